@@ -1,0 +1,20 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vitest/config'
+
+/** `--mode web` builds the plain web page; every other build is for the shells. */
+export default defineConfig(({ mode }) => ({
+  plugins: [react()],
+  base: './', // the same build runs in a plain page and under a native shell's own scheme
+  resolve: { tsconfigPaths: true },
+  define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
+  worker: { format: 'es' },
+  build: { target: 'es2023', sourcemap: true, outDir: mode === 'web' ? 'dist-web' : 'dist' },
+  test: {
+    pool: 'threads',
+    isolate: false, // several times faster with many files: a test must reset the stores it changes
+    projects: [
+      { extends: true, test: { name: 'node', include: ['src/**/*.test.ts'], environment: 'node' } },
+      { extends: true, test: { name: 'dom', include: ['src/**/*.test.tsx'], environment: 'happy-dom' } },
+    ],
+  },
+}))
