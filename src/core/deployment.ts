@@ -1,0 +1,20 @@
+/**
+ * The built-in hosts of the service. One file, so that another deployment changes them in one place,
+ * or at build time through the environment.
+ */
+const env: Record<string, string | undefined> = import.meta.env ?? {}
+
+/** The service space: the default account domain, with two managed endpoints. */
+export const DEFAULT_XMPP_DOMAIN = env.VITE_XMPP_DOMAIN ?? 'kavinta.test'
+export const DEFAULT_TURN_HOST = env.VITE_TURN_HOST ?? `turn.${DEFAULT_XMPP_DOMAIN}`
+/** The retired server: the host and all of its subdomains are refused. */
+export const LEGACY_HOST = env.VITE_LEGACY_HOST ?? 'old-space.test'
+/** Hosts of the second managed endpoint, used when the primary one can't be reached. */
+export const BACKUP_XMPP_HOST = env.VITE_BACKUP_XMPP_HOST ?? `backup.${DEFAULT_XMPP_DOMAIN}`
+
+const UPDATE_HOST = env.VITE_UPDATE_HOST ?? `update.${DEFAULT_XMPP_DOMAIN}`
+export const TELEGRAM_RELAY_URL = `https://${UPDATE_HOST}/tg`
+export const REPORT_URL = `https://${UPDATE_HOST}/report`
+export const TELEGRAM_API_BASE = env.VITE_TELEGRAM_API_BASE ?? 'https://telegram-api.test'
+/** Id of the one bot whose token must never be used. */
+export const DENIED_TELEGRAM_BOT = env.VITE_DENIED_TELEGRAM_BOT ?? '1000000001'

@@ -1,0 +1,47 @@
+/** The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. */
+export function bareJid(jid: string | null | undefined): string {
+  return (jid ?? '').split('/', 1)[0]!.toLowerCase()
+}
+
+export function sameBareJid(a: string | null | undefined, b: string | null | undefined): boolean {
+  return Boolean(a) && Boolean(b) && bareJid(a) === bareJid(b)
+}
+
+/** Host names compare trimmed, in lower case and without one trailing dot. */
+export function normalizeHost(host: string): string {
+  return host.trim().toLowerCase().replace(/\.$/, '')
+}
+
+/** The domain of a full user address; none for a plain name. */
+export function jidDomain(jid: string | null | undefined): string | undefined {
+  const address = (jid ?? '').trim().split('/', 1)[0]!
+  const at = address.lastIndexOf('@')
+  return at < 0 ? undefined : normalizeHost(address.slice(at + 1))
+}
+
+/** The part before "@", or the whole bare JID when it has none. */
+export function localPart(jid: string): string {
+  const bare = bareJid(jid)
+  const at = bare.indexOf('@')
+  return at > 0 ? bare.slice(0, at) : bare
+}
+
+/** What follows the first "/": a device of a person, or the nick in a room. */
+export function jidResource(jid: string | null | undefined): string {
+  const slash = (jid ?? '').indexOf('/')
+  return slash < 0 ? '' : jid!.slice(slash + 1)
+}
+
+/** Key of the conversation between two parties, the same whichever is named first. Stored data depends on its form. */
+export function conversationKey(a: string, b: string): string {
+  return [bareJid(a), bareJid(b)].toSorted().join('|')
+}
+
+/** Local parts of cabins, the group voice rooms, begin with this. */
+export const CABIN_ROOM_PREFIX = 'music-'
+/** How many people can talk in one cabin. */
+export const CABIN_VOICE_LIMIT = 10
+
+export function isCabinRoom(jid: string | null | undefined): boolean {
+  return bareJid(jid).startsWith(CABIN_ROOM_PREFIX)
+}

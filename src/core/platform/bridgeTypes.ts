@@ -1,0 +1,92 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+/** What every shell call answers: it never raises into its caller. */
+export interface BridgeResult {
+  ok: boolean
+  error?: string
+}
+
+/** Only GET requests are made. */
+export interface FetchRequest {
+  url: string
+  responseType?: 'arrayBuffer' | 'text' | 'json'
+}
+
+export interface FetchResult {
+  ok: boolean
+  /** HTTP status, when a response arrived. */
+  status?: number
+  /** The body, by the asked response type. */
+  base64?: string
+  text?: string
+  json?: unknown
+  contentType?: string
+  error?: string
+}
+
+/** The stored key state of one account: plain data whose contents belong to the crypto worker. */
+export type StoredSnapshot = Record<string, unknown>
+
+export interface SavedAccountRecord {
+  user: string
+  domain: string
+  password: string
+  rememberPassword: boolean
+  autoLogin: boolean
+}
+
+export interface DisplaySource {
+  id: string
+  name: string
+  thumbnail?: string
+}
+
+export type Unsubscribe = () => void
+
+/**
+ * The object through which every shell serves the program, `window.tremzorchat`. The desktop shell brings its own;
+ * elsewhere the program installs one. All members are optional: a missing one is a shell without that service.
+ */
+export interface PlatformBridge {
+  platform?: string
+  version?: string
+  logWrite?(line: string): void
+  logOpenFolder?(): void | Promise<void>
+  notifyShow?(notification: { title: string; body: string; peerJid?: string }): Promise<{ ok: boolean }>
+  windowFocus?(): unknown
+  windowFlash?(on: boolean): unknown
+  windowIsFocused?(): boolean | Promise<boolean>
+  setOpenAtLogin?(on: boolean): unknown
+  setCloseToTray?(on: boolean): Promise<{ ok: boolean; closeToTray: boolean }>
+  takeInstallerPrefs?(): Promise<Record<string, unknown> | null>
+  profileLoad?(): Promise<{ path?: string; account?: unknown; settings?: unknown }>
+  profileSaveSettings?(settings: Record<string, unknown>): Promise<unknown>
+  profileSaveAccount?(account: SavedAccountRecord): Promise<unknown>
+  profileClearAccount?(): Promise<unknown>
+  profileOpenFolder?(): unknown
+  historyGetAll?(account: string): Promise<BridgeResult & { chats?: Record<string, ChatMessage[]> }>
+  historyPut?(account: string, chatKey: string, messages: ChatMessage[]): Promise<BridgeResult>
+  historyDelete?(account: string, chatKey: string): Promise<BridgeResult>
+  omemoLoad?(account: string): Promise<BridgeResult & { snapshot?: StoredSnapshot | null; path?: string }>
+  omemoSave?(account: string, snapshot: StoredSnapshot): Promise<BridgeResult & { path?: string; bytes?: number }>
+  saveFile?(file: {
+    dataBase64: string
+    fileName: string
+    mime?: string
+  }): Promise<BridgeResult & { path?: string; bytes?: number; browserHandoff?: boolean; canceled?: boolean }>
+  netFetch?(request: FetchRequest): Promise<FetchResult>
+  linkReferenceTime?(): Promise<number | null>
+  onWindowMode?(listener: (mode: string) => void): Unsubscribe
+  listDisplaySources?(): Promise<DisplaySource[]>
+  clipboardWriteText?(text: string): boolean | Promise<boolean>
+}
+
+declare global {
+  interface Window {
+    tremzorchat?: PlatformBridge
+  }
+}
+
+/** The shell's bridge, if the page has one. */
+export const platformBridge = (): PlatformBridge | undefined =>
+  typeof window === 'undefined' ? undefined : window.tremzorchat

@@ -1,0 +1,30 @@
+/** A typed slot for a call that must go up to a higher folder. */
+export interface Port<A extends unknown[], R> {
+  (...args: A): R
+  /** Plugs the real function in; the answer unplugs it again. */
+  connect(real: (...args: A) => R): () => void
+}
+
+/** Makes a port that answers neutrally until `shell/wiring.ts` connects it. */
+export function port<A extends unknown[], R>(neutral: (...args: A) => R): Port<A, R> {
+  let target = neutral
+  return Object.assign((...args: A) => target(...args), {
+    connect(real: (...args: A) => R) {
+      target = real
+      return () => {
+        if (target === real) target = neutral
+      }
+    },
+  })
+}
+
+/** Removes the stored permissions to recover messages; false defers the deletion that asked for it. */
+export const forgetMessageRecoveryAuthorization = port(
+  (_account: string, _peer: string, _messageIds?: readonly string[]): boolean => true,
+)
+/** Room messages that waited for a sender's real address may open now. */
+export const retryPendingMucDecrypt = port((_room: string): void => {})
+export const leaveMuc = port((_room: string, _nick?: string): Promise<void> => Promise.resolve())
+export const removeBookmark = port((_room: string): Promise<void> => Promise.resolve())
+export const dropQueuedText = port((_messageId: string): void => {})
+export const dropQueuedChat = port((_peer: string): void => {})

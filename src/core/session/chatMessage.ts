@@ -1,0 +1,70 @@
+import { conversationKey } from '@/core/jid'
+
+export type MediaKind = 'text' | 'image' | 'video' | 'audio' | 'file' | 'sticker' | 'videonote'
+
+/** In rising order; a missing receipt counts as "sent". */
+export type Receipt = 'failed' | 'sending' | 'sent' | 'delivered' | 'displayed'
+
+export interface StanzaId {
+  /** Who assigned it: the account's server or the room. */
+  by: string
+  id: string
+}
+
+export interface RecoveryRequest {
+  requestedAt: number
+  expiresAt: number
+  state: 'waiting' | 'failed'
+}
+
+/** One message of a conversation. Records are replaced, never edited. */
+export interface ChatMessage {
+  id: string
+  /** Bare JID of the sender; for room messages the room, or the account for its own. */
+  from: string
+  /** Bare JID of the recipient, or the room. */
+  to: string
+  body: string
+  /** Milliseconds. */
+  ts: number
+  mine: boolean
+  mediaKind?: MediaKind
+  mediaUrl?: string
+  fileName?: string
+  fileSize?: number
+  mime?: string
+  encrypted?: boolean
+  omemoError?: boolean
+  cabinInvite?: { room: string; issuedAt: number }
+  omemoTrustHelp?: true
+  /** The sender that decryption proved. */
+  authenticatedSender?: string
+  receipt?: Receipt
+  sendError?: string
+  replyToId?: string
+  replyToFrom?: string
+  replyToBody?: string
+  mucNick?: string
+  stanzaIds?: StanzaId[]
+  originId?: string
+  reactions?: Record<string, string[]>
+  /** Nicks of room members who displayed it. */
+  readBy?: string[]
+  edited?: true
+  retracted?: true
+  fromArchive?: true
+  recoveryRequest?: RecoveryRequest
+  cryptoProtocol?: 'signal-chat' | 'signal-preview'
+  callEvent?: 'missed' | 'no-answer'
+}
+
+/** The message with exactly that id in the conversation of the account and the peer. */
+export function findChatMessage(
+  messages: Record<string, readonly ChatMessage[]>,
+  account: string | null | undefined,
+  peer: string,
+  id: string,
+): ChatMessage | undefined {
+  if (!account || !id) return undefined
+  return messages[conversationKey(account, peer)]?.find((message) => message.id === id)
+}

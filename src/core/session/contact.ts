@@ -1,0 +1,57 @@
+export type ChatKind = 'chat' | 'group' | 'channel'
+
+export interface MucMember {
+  jid: string
+  nick?: string
+  affiliation: string
+}
+
+export interface TroubledVoiceLink {
+  nick: string
+  state: 'connecting' | 'reconnecting' | 'failed'
+}
+
+/** One chat partner or room. A missing field means that the value isn't known. */
+export interface Contact {
+  /** Bare JID, the key. */
+  jid: string
+  name: string
+  /** Missing means a one-to-one chat. */
+  kind?: ChatKind
+  /** Only entries that came from the roster have one. */
+  subscription?: string
+  circles?: string[]
+  /** Online devices as full JIDs, the best one for a call first; for a room, room/nick of each present occupant. */
+  resources?: string[]
+  status?: 'online' | 'offline'
+  unread?: number
+  lastTs?: number
+  lastPreview?: string
+  avatarUrl?: string
+  profileLevel?: number
+  chatState?: string
+  chatStateAt?: number
+  mamLoaded?: boolean
+  mamComplete?: boolean
+  mamFirstId?: string
+  mucNick?: string
+  /** Chosen when this account created the room. */
+  mucRole?: 'group' | 'channel'
+  mucJoined?: boolean
+  mucOccupants?: string[]
+  /** Real bare JIDs by nick, where the room reveals them. */
+  mucOccupantJids?: Record<string, string>
+  mucOccupantColors?: Record<string, string>
+  mucMembers?: MucMember[]
+  callNicks?: string[]
+  callPreparingNicks?: string[]
+  callVoicePairs?: Record<string, TroubledVoiceLink[]>
+  subject?: string
+}
+
+export const isRoom = (contact: Pick<Contact, 'kind'> | null | undefined): boolean =>
+  contact?.kind === 'group' || contact?.kind === 'channel'
+
+/** The store also holds people who merely wrote to us; these are nobody's contacts yet. */
+export const isRosterContact = (contact: Pick<Contact, 'subscription' | 'kind'> | null | undefined): boolean =>
+  contact?.subscription !== undefined && !isRoom(contact)
