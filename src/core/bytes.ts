@@ -1,0 +1,33 @@
+/** Bytes with a buffer of their own, as the platform's cryptography wants them. */
+export type Bytes = Uint8Array<ArrayBuffer>
+
+const CHUNK = 0x8000 // more arguments than this can overflow the stack
+
+/** One character per byte. */
+export function toBinaryString(bytes: Uint8Array): string {
+  let text = ''
+  for (let at = 0; at < bytes.length; at += CHUNK) text += String.fromCharCode(...bytes.subarray(at, at + CHUNK))
+  return text
+}
+
+export function fromBinaryString(text: string): Bytes {
+  const bytes = new Uint8Array(text.length)
+  for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i)
+  return bytes
+}
+
+/** Standard alphabet, padded, without line breaks. */
+export const toBase64 = (bytes: Uint8Array): string => btoa(toBinaryString(bytes))
+
+/** Ignores white space; throws on anything else outside the standard alphabet. */
+export const fromBase64 = (text: string): Bytes => fromBinaryString(atob(text))
+
+export function concatBytes(...parts: Uint8Array[]): Bytes {
+  const all = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    all.set(part, at)
+    at += part.length
+  }
+  return all
+}

@@ -1,0 +1,99 @@
+/**
+ * The whole key state of one account as one flat object of plain data. Only the crypto worker looks inside; everybody
+ * else copies, seals and stores it.
+ */
+export type OmemoSnapshot = Record<string, unknown>
+
+/** One device of a person: a bare JID, used verbatim, and the device's id. */
+export interface DeviceRef {
+  jid: string
+  deviceId: number
+}
+
+/** This device's public keys, as they are published. Keys and signature are base64, public keys 33 bytes long. */
+export interface PublicBundle {
+  deviceId: number
+  registrationId: number
+  identityKeyB64: string
+  signedPreKeyId: number
+  signedPreKeyPubB64: string
+  signedPreKeySigB64: string
+  preKeys: { id: number; pubB64: string }[]
+}
+
+/** A contact device's published keys with the one-time prekey chosen for us, all base64. */
+export interface PeerBundle {
+  identityKey: string
+  registrationId?: number
+  signedPreKey: { keyId: number; publicKey: string; signature: string }
+  preKey?: { keyId: number; publicKey: string }
+}
+
+/** A payload key wrapped for one device. `prekey`: the message also starts a session. */
+export interface WrappedKey {
+  type: 1 | 3
+  /** Base64. */
+  body: string
+  prekey: boolean
+}
+
+/** A wrapped key as it arrived from a device. */
+export interface ReceivedKey extends DeviceRef {
+  bodyB64: string
+  prekey: boolean
+}
+
+export interface ReceivedPayload {
+  ivB64: string
+  payloadB64: string
+  /** The address under which the opened key is kept in the payload-key cache. */
+  hash: string
+}
+
+export interface OpenedPayload {
+  keyB64: string
+  text: string
+}
+
+export interface PinnedIdentity {
+  deviceId: number
+  identityKeyB64: string
+}
+
+/** The state after all of an operation's changes; left out when the request was part of a batch. */
+interface Changed {
+  snapshot?: OmemoSnapshot
+}
+
+/** Every operation of the worker: what its request carries and what it answers. */
+export interface WorkerOperations {
+  ping: { takes: object; gives: 'pong' }
+  loadSnapshot: { takes: { snapshot?: OmemoSnapshot }; gives: undefined }
+  dumpSnapshot: { takes: object; gives: OmemoSnapshot }
+  ensureIdentity: { takes: object; gives: { deviceId: number; registrationId: number } }
+  getPublicBundle: { takes: object; gives: PublicBundle }
+  processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean }; gives: OmemoSnapshot | undefined }
+  hasSession: { takes: DeviceRef; gives: boolean }
+  encryptKey: { takes: DeviceRef & { keyB64: string }; gives: WrappedKey & Changed }
+  decryptKey: { takes: ReceivedKey; gives: { keyB64: string } & Changed }
+  decryptPreKeyFresh: { takes: DeviceRef & { bodyB64: string }; gives: { keyB64: string } & Changed }
+  decryptPayload: {
+    takes: ReceivedKey & { fresh: boolean; payload: ReceivedPayload }
+    gives: OpenedPayload & Changed
+  }
+  removeSession: { takes: DeviceRef; gives: OmemoSnapshot | undefined }
+  getCachedPayloadKey: { takes: { hash: string }; gives: string | null }
+  putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: OmemoSnapshot | undefined }
+  getPinnedIdentity: { takes: DeviceRef; gives: string | null }
+  getPinnedIdentities: { takes: { jid: string }; gives: PinnedIdentity[] }
+}
+
+export type WorkerOp = keyof WorkerOperations
+export type Takes<Op extends WorkerOp> = WorkerOperations[Op]['takes']
+export type Gives<Op extends WorkerOp> = WorkerOperations[Op]['gives']
+
+/** `batch`: one of several requests, after which the client asks for the snapshot once. */
+export type WorkerRequest<Op extends WorkerOp = WorkerOp> = { op: Op; batch?: boolean } & Takes<Op>
+
+/** Exactly one for each request. `error` is the error's name, ": " and its message; callers match parts of it. */
+export type WorkerReply = { id: number; ok: true; result?: unknown } | { id: number; ok: false; error: string }
