@@ -1,0 +1,15 @@
+/** Encryption is impossible now. The message is a finished sentence for the user. */
+export class TextOmemoUnavailable extends Error {}
+
+/** The recipient's devices wait for a trust decision. */
+export class TextOmemoTrustRequired extends TextOmemoUnavailable {}
+
+/**
+ * The stanza was written, but the server never said that it has it. Counts as an attempt even when the line is
+ * down: a stanza that the server refuses closes the connection, and would otherwise go out for ever.
+ */
+export class DeliveryUnconfirmed extends Error {
+  constructor() {
+    super('Подключение изменилось. Повторим отправку.')
+  }
+}

@@ -1,0 +1,129 @@
+import { bareJid } from '@/core/jid'
+
+export interface ReplyTarget {
+  id: string
+  body: string
+  /** JID of the quoted message's author. */
+  from: string
+}
+
+/** One queued text. */
+export interface OutboxItem {
+  /** Equal to the id of the own bubble and of the stanza. */
+  id: string
+  /** Bare JID of the peer or the room. */
+  to: string
+  body: string
+  ts: number
+  replyTo?: ReplyTarget
+  /** Failed attempts counted so far. */
+  attempts: number
+  /** Milliseconds; infinity once the item has failed. */
+  nextAt: number
+  failed?: boolean
+  /** Parked until the recipient's devices get a trust decision. */
+  awaitingTrust?: boolean
+  /** The last failure was one of encryption. */
+  omemoBlocked?: boolean
+  /** The text was about to be written to the connection at least once; absent after a retry by hand. */
+  wireAttempted?: boolean
+  error?: string
+}
+
+export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'retrying' | 'waiting'
+
+export const OUTBOX_BODY_LIMIT = 60_000
+export const OUTBOX_ITEM_LIMIT = 500
+export const MAX_ATTEMPTS = 6
+
+const RETRY_BASE_MS = 2000
+const RETRY_CAP_MS = 120_000
+
+/** Only a text that never reached the connection may later go out once without encryption. */
+export const isPlaintextCandidate = (item: OutboxItem): boolean =>
+  item.wireAttempted === false && item.omemoBlocked === true && !item.replyTo
+
+export function retryDelayMs(attempts: number, rand: number): number {
+  const n = Math.max(1, Math.floor(attempts))
+  return Math.round(Math.min(RETRY_CAP_MS, RETRY_BASE_MS * 2 ** (n - 1)) * (0.7 + rand * 0.6))
+}
+
+export function noteFailure(item: OutboxItem, error: string, now: number, rand: number): OutboxItem {
+  const attempts = item.attempts + 1
+  const failed = attempts >= MAX_ATTEMPTS
+  return { ...item, attempts, error, failed, nextAt: failed ? Infinity : now + retryDelayMs(attempts, rand) }
+}
+
+/** The item as fresh as for its first attempt. */
+export function resetItem(item: OutboxItem, now: number): OutboxItem {
+  return {
+    ...item,
+    attempts: 0,
+    failed: false,
+    awaitingTrust: false,
+    omemoBlocked: false,
+    error: undefined,
+    nextAt: now,
+  }
+}
+
+export const dueItems = (items: readonly OutboxItem[], now: number): OutboxItem[] =>
+  items.filter((item) => !item.failed && !item.awaitingTrust && item.nextAt <= now).toSorted((a, b) => a.ts - b.ts)
+
+/** Replaces the item in its place or appends it. */
+export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): OutboxItem[] {
+  return items.some(({ id }) => id === item.id)
+    ? items.map((old) => (old.id === item.id ? item : old))
+    : [...items, item]
+}
+
+export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
+  if (inflight) return 'inflight'
+  if (item.failed) return 'failed'
+  if (item.awaitingTrust) return 'trust'
+  return online && item.attempts > 0 ? 'retrying' : 'waiting'
+}
+
+export const outboxKey = (account: string): string => `tremzor.textOutbox.${bareJid(account)}`
+
+function loadItem(entry: unknown): OutboxItem[] {
+  if (!entry || typeof entry !== 'object') return []
+  const item = entry as OutboxItem
+  if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
+  if (typeof item.ts !== 'number') return []
+  const attempts = typeof item.attempts === 'number' ? item.attempts : 0
+  return [{ ...item, attempts, nextAt: item.failed ? Infinity : 0 }]
+}
+
+/** The stored queue: after a restart every item that hasn't failed is due at once. */
+export function loadOutbox(storage: Storage | null, account: string): OutboxItem[] {
+  try {
+    const stored: unknown = JSON.parse(storage?.getItem(outboxKey(account)) ?? '[]')
+    return Array.isArray(stored) ? stored.flatMap(loadItem) : []
+  } catch {
+    return []
+  }
+}
+
+/** The stored form of a queue; due times mean nothing to the next run. */
+export const storedOutbox = (items: readonly OutboxItem[]): string =>
+  items.length === 0 ? '' : JSON.stringify(items.map((item) => ({ ...item, nextAt: 0 })))
+
+/** A storage that refuses leaves the queue in memory only. */
+export function saveOutbox(storage: Storage | null, account: string, items: readonly OutboxItem[]): void {
+  try {
+    const text = storedOutbox(items)
+    if (text) storage?.setItem(outboxKey(account), text)
+    else storage?.removeItem(outboxKey(account))
+  } catch {
+    // full or blocked storage
+  }
+}
+
+export function outboxStorage(): Storage | null {
+  try {
+    return localStorage
+  } catch {
+    return null
+  }
+}

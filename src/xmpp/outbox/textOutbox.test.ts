@@ -1,0 +1,182 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DeliveryUnconfirmed, TextOmemoTrustRequired, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import { MAX_ATTEMPTS, outboxKey, retryDelayMs, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { createTextOutbox, type OutboxHooks, type TextOutbox } from '@/xmpp/outbox/textOutbox'
+
+const memoryStorage = () => {
+  const map = new Map<string, string>()
+  return {
+    getItem: (key: string) => map.get(key) ?? null,
+    setItem: (key: string, value: string) => void map.set(key, value),
+    removeItem: (key: string) => void map.delete(key),
+  } as unknown as Storage
+}
+
+const text = (id: string, more: Partial<OutboxItem> = {}): OutboxItem => ({
+  id,
+  to: 'bob@a.test',
+  body: id,
+  ts: Number(id.replace(/\D/g, '')) || 0,
+  attempts: 0,
+  nextAt: 0,
+  wireAttempted: false,
+  ...more,
+})
+
+const state = { account: 'ann@a.test', online: true }
+let storage: Storage
+let changed: () => void
+let outbox: TextOutbox
+const sent: string[] = []
+
+function start(hooks: Partial<OutboxHooks> = {}): TextOutbox {
+  outbox = createTextOutbox({
+    account: () => state.account,
+    online: () => state.online,
+    transmit: (item, mark) => {
+      if (!mark()) throw new Error('changed')
+      sent.push(item.id)
+      return Promise.resolve()
+    },
+    ensureBubble: () => {},
+    subscribe: (listener) => {
+      changed = listener
+      return () => {}
+    },
+    rand: () => 0.5,
+    storage,
+    ...hooks,
+  })
+  return outbox
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  Object.assign(state, { account: 'ann@a.test', online: true })
+  storage = memoryStorage()
+  sent.length = 0
+})
+afterEach(() => {
+  outbox.stop()
+  vi.useRealTimers()
+})
+
+test('texts leave in the order written and the stored queue empties', async () => {
+  start()
+  for (const id of ['m2', 'm1', 'm3']) outbox.enqueue(text(id))
+  expect(storage.getItem(outboxKey('ann@a.test'))).toContain('m3')
+  await outbox.flush()
+  expect(sent).toEqual(['m1', 'm2', 'm3'])
+  expect(storage.getItem(outboxKey('ann@a.test'))).toBeNull()
+})
+
+test('six counted failures end in failed, with growing pauses', async () => {
+  const failed = vi.fn()
+  const transmit = vi.fn(() => Promise.reject(new Error('нет')))
+  start({ transmit, onFailed: failed })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'retrying' })
+  await vi.advanceTimersByTimeAsync(retryDelayMs(1, 0.5) - 1)
+  expect(transmit).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(transmit).toHaveBeenCalledTimes(MAX_ATTEMPTS)
+  expect(failed).toHaveBeenCalledWith(expect.objectContaining({ id: 'm1', error: 'нет' }))
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'failed' })
+})
+
+test('a dropped line costs no attempt, an unconfirmed stanza does and stays first', async () => {
+  const errors: Error[] = [new Error('down'), new DeliveryUnconfirmed()]
+  start({
+    transmit: () => {
+      state.online = false
+      return Promise.reject(errors.shift()!)
+    },
+  })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  expect(outbox.items()).toMatchObject([{ attempts: 0 }])
+  state.online = true
+  await outbox.flush()
+  expect(outbox.items()).toMatchObject([{ attempts: 1, nextAt: Date.now() }])
+})
+
+test('a text parked for trust goes out after the decision, also one that came meanwhile', async () => {
+  let decide = () => {}
+  const answers = [
+    () => Promise.reject(new TextOmemoTrustRequired('Подтвердите')),
+    () =>
+      new Promise<void>((_, reject) => {
+        decide = () => reject(new TextOmemoTrustRequired('Подтвердите'))
+      }),
+    () => Promise.resolve(),
+  ]
+  start({ transmit: () => answers.shift()!() })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  expect(useTextOutbox.getState().trustPending).toEqual({ m1: 'bob@a.test' })
+  expect(useTextOutbox.getState().plaintextCandidates).toEqual({ m1: true })
+  outbox.resumeTrust('carol@a.test')
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust' })
+  outbox.resumeTrust('bob@a.test')
+  outbox.resumeTrust('bob@a.test')
+  decide()
+  await vi.runAllTimersAsync()
+  expect(outbox.items()).toEqual([])
+})
+
+test('an account sees only its own queue, and a late success empties the right one', async () => {
+  let done = () => {}
+  start({ transmit: () => new Promise<void>((resolve) => (done = resolve)) })
+  outbox.enqueue(text('m1'))
+  void outbox.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  state.account = 'eve@a.test'
+  changed()
+  expect(outbox.items()).toEqual([])
+  done()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(storage.getItem(outboxKey('ann@a.test'))).toBeNull()
+})
+
+test('a restart sends what waited once the line is back', async () => {
+  storage.setItem(
+    outboxKey('ann@a.test'),
+    JSON.stringify([text('m1', { attempts: 2 }), text('m2', { failed: true }), { id: 5 }, null]),
+  )
+  state.online = false
+  const bubbles: string[] = []
+  start({ ensureBubble: (item) => bubbles.push(item.id) })
+  expect(bubbles).toEqual(['m1', 'm2'])
+  state.online = true
+  changed()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['m1'])
+  expect(outbox.items()).toMatchObject([{ id: 'm2', failed: true }])
+})
+
+test('only a text that never reached the connection may go out in the clear, once', async () => {
+  const errors = [new TextOmemoUnavailable('🔒')]
+  start({ transmit: () => Promise.reject(errors[0]!) })
+  outbox.enqueue(text('m1'))
+  outbox.enqueue(text('m2', { replyTo: { id: 'x', body: '', from: 'bob@a.test' } }))
+  outbox.enqueue(text('m3', { wireAttempted: true }))
+  await outbox.flush()
+  expect(useTextOutbox.getState().plaintextCandidates).toEqual({ m1: true })
+  await expect(outbox.sendWithoutOmemoOnce('m2', () => Promise.resolve())).rejects.toThrow('больше не ждёт')
+  await expect(outbox.sendWithoutOmemoOnce('m1', () => Promise.reject(new Error('down')))).rejects.toThrow('down')
+  expect(useTextOutbox.getState()).toMatchObject({ phase: { m1: 'failed' }, plaintextCandidates: { m1: true } })
+  await outbox.sendWithoutOmemoOnce('m1', () => Promise.resolve())
+  expect(outbox.has('m1')).toBe(false)
+})
+
+test('the text pushed out by the 501st tells its bubble', () => {
+  const failed = vi.fn()
+  state.online = false
+  start({ onFailed: failed })
+  for (let i = 1; i <= 501; i++) outbox.enqueue(text(`m${i}`, { body: 'я'.repeat(i === 501 ? 60_001 : 1) }))
+  expect(outbox.items()).toHaveLength(500)
+  expect(outbox.items().at(-1)!.body).toHaveLength(60_000)
+  expect(failed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'm1' }))
+})

@@ -1,0 +1,328 @@
+import { bareJid } from '@/core/jid'
+import { DeliveryUnconfirmed, TextOmemoTrustRequired, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import {
+  dueItems,
+  isPlaintextCandidate,
+  loadOutbox,
+  noteFailure,
+  OUTBOX_BODY_LIMIT,
+  OUTBOX_ITEM_LIMIT,
+  outboxPhase,
+  outboxStorage,
+  resetItem,
+  saveOutbox,
+  storedOutbox,
+  upsertItem,
+  type OutboxItem,
+} from '@/xmpp/outbox/outboxItems'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+
+const DEFER_MS = 400
+const RESUME_MS = 300
+const RESUME_SPREAD_MS = 1200
+
+export interface OutboxHooks {
+  /** The current account, if any. */
+  account(): string | null | undefined
+  /** Whether a text may be sent now. */
+  online(): boolean
+  /** One attempt. Calls `markWireAttempted` right before it writes, and gives up when that answers false. */
+  transmit(item: OutboxItem, markWireAttempted: () => boolean): Promise<void>
+  /** Makes sure that a loaded item has its bubble. */
+  ensureBubble(item: OutboxItem): void
+  onRetryLater?(item: OutboxItem): void
+  onTrustPending?(item: OutboxItem): void
+  onFailed?(item: OutboxItem): void
+  /** Calls the listener on every change of account or connectivity. */
+  subscribe?(listener: () => void): () => void
+  /** True while the item may not be tried yet. */
+  defer?(item: OutboxItem): boolean
+  now?(): number
+  rand?(): number
+  storage?: Storage | null
+}
+
+export type TextOutbox = ReturnType<typeof createTextOutbox>
+
+let activeOutbox: TextOutbox | undefined
+
+export const activeTextOutbox = (): TextOutbox | undefined => activeOutbox
+
+/** The persistent queue of one account's outgoing texts. It decides when; `transmit` does the sending. */
+export function createTextOutbox(hooks: OutboxHooks) {
+  const now = () => hooks.now?.() ?? Date.now()
+  const rand = () => hooks.rand?.() ?? Math.random()
+  const storage = hooks.storage === undefined ? outboxStorage() : hooks.storage
+
+  let account = ''
+  let items: OutboxItem[] = []
+  let inflight = new Set<string>()
+  let saved = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let loop: Promise<void> | undefined
+  let wasOnline = false
+  let trustGeneration = 0
+
+  const find = (id: string) => items.find((item) => item.id === id)
+
+  function publish(): void {
+    const online = hooks.online()
+    useTextOutbox.setState(
+      {
+        phase: Object.fromEntries(items.map((item) => [item.id, outboxPhase(item, inflight.has(item.id), online)])),
+        plaintextCandidates: Object.fromEntries(
+          items.filter((item) => isPlaintextCandidate(item) && !inflight.has(item.id)).map(({ id }) => [id, true]),
+        ),
+        trustPending: Object.fromEntries(
+          items
+            .filter((item) => outboxPhase(item, inflight.has(item.id), online) === 'trust')
+            .map(({ id, to }) => [id, to]),
+        ),
+      },
+      true,
+    )
+  }
+
+  /** Writes only what changed: the queue can hold megabytes. */
+  function save(): void {
+    if (!account) return
+    const text = storedOutbox(items)
+    if (text === saved) return
+    saved = text
+    saveOutbox(storage, account, items)
+  }
+
+  function store(next: OutboxItem[]): void {
+    items = next
+    save()
+    publish()
+  }
+
+  function syncAccount(): void {
+    const current = bareJid(hooks.account())
+    if (current === account) return
+    account = current
+    items = account ? loadOutbox(storage, account) : []
+    saved = storedOutbox(items)
+    inflight = new Set()
+    for (const item of items) hooks.ensureBubble(item)
+    publish()
+  }
+
+  function cancelTimer(): void {
+    clearTimeout(timer)
+    timer = undefined
+  }
+
+  function wakeIn(ms: number, wake: () => void): void {
+    cancelTimer()
+    timer = setTimeout(() => {
+      timer = undefined
+      wake()
+    }, ms)
+  }
+
+  function schedule(): void {
+    cancelTimer()
+    if (!hooks.online()) return
+    const waiting = items.filter((item) => !item.failed && !item.awaitingTrust && !inflight.has(item.id))
+    const next = Math.min(...waiting.map((item) => item.nextAt))
+    if (Number.isFinite(next)) wakeIn(Math.max(0, next - now()), () => void flush())
+  }
+
+  /** What becomes of an item whose attempt failed; the hooks tell its bubble. */
+  function settleFailure(id: string, error: unknown, generation: number): void {
+    const current = find(id)
+    if (!current) return
+    const message = error instanceof Error ? error.message : String(error)
+    const needsTrust = error instanceof TextOmemoTrustRequired
+    const item = { ...current, omemoBlocked: error instanceof TextOmemoUnavailable, awaitingTrust: needsTrust }
+    if (needsTrust && generation !== trustGeneration) {
+      items = upsertItem(items, { ...item, awaitingTrust: false, nextAt: now() })
+    } else if (needsTrust) {
+      const parked = { ...item, error: message }
+      items = upsertItem(items, parked)
+      hooks.onTrustPending?.(parked)
+    } else if (!hooks.online() && !(error instanceof DeliveryUnconfirmed)) {
+      items = upsertItem(items, { ...item, nextAt: now(), error: message })
+    } else {
+      const noted = noteFailure(item, message, now(), rand())
+      // Due at once, or the next text would overtake this one.
+      const next = error instanceof DeliveryUnconfirmed && !noted.failed ? { ...noted, nextAt: now() } : noted
+      items = upsertItem(items, next)
+      if (next.failed) hooks.onFailed?.(next)
+      else hooks.onRetryLater?.(next)
+    }
+  }
+
+  /** A text of an earlier account went out: take it from that account's stored queue. */
+  const removeStored = (owner: string, id: string) =>
+    saveOutbox(
+      storage,
+      owner,
+      loadOutbox(storage, owner).filter((item) => item.id !== id),
+    )
+
+  async function attempt(item: OutboxItem): Promise<void> {
+    const owner = account
+    const generation = trustGeneration
+    const stale = () => account !== owner || !find(item.id)
+    inflight.add(item.id)
+    publish()
+    try {
+      if (hooks.defer?.(item)) {
+        items = upsertItem(items, { ...item, nextAt: now() + DEFER_MS })
+        return
+      }
+      await hooks.transmit(item, () => {
+        if (stale() || !hooks.online()) return false
+        items = upsertItem(items, { ...find(item.id)!, wireAttempted: true, awaitingTrust: false, omemoBlocked: false })
+        save()
+        return true
+      })
+      if (account === owner) items = items.filter(({ id }) => id !== item.id)
+      else removeStored(owner, item.id)
+    } catch (error) {
+      if (!stale()) settleFailure(item.id, error, generation)
+    } finally {
+      if (account === owner) {
+        inflight.delete(item.id)
+        save()
+        publish()
+      }
+    }
+  }
+
+  const nextDue = () => dueItems(items, now()).find((item) => !inflight.has(item.id))
+
+  async function run(): Promise<void> {
+    for (let item = nextDue(); item && hooks.online(); item = nextDue()) await attempt(item)
+  }
+
+  function flush(): Promise<void> {
+    syncAccount()
+    loop ??= run().finally(() => {
+      loop = undefined
+      if (hooks.online() && nextDue()) void flush()
+      else schedule()
+    })
+    return loop
+  }
+
+  /** Items that wait for a trust decision, of all peers or one, become due. */
+  function resumeTrust(peer?: string): void {
+    syncAccount()
+    trustGeneration += 1
+    const resumes = (item: OutboxItem) =>
+      item.awaitingTrust &&
+      !item.failed &&
+      !inflight.has(item.id) &&
+      (peer === undefined || bareJid(item.to) === bareJid(peer))
+    if (!items.some(resumes)) return
+    store(items.map((item) => (resumes(item) ? { ...item, awaitingTrust: false, nextAt: now() } : item)))
+    void flush()
+  }
+
+  function onChange(): void {
+    const before = account
+    syncAccount()
+    const switched = account !== before
+    const online = hooks.online()
+    if (online && (!wasOnline || switched))
+      wakeIn(RESUME_MS + Math.round(rand() * RESUME_SPREAD_MS), () => {
+        resumeTrust()
+        void flush()
+      })
+    else if (!online) cancelTimer()
+    if (online !== wasOnline && !switched) publish()
+    wasOnline = online
+  }
+
+  const outbox = {
+    /** Queues a text without sending it. */
+    enqueue(item: OutboxItem): void {
+      syncAccount()
+      if (!account) return
+      const next = upsertItem(items, { ...item, body: item.body.slice(0, OUTBOX_BODY_LIMIT) })
+      const pushedOut = next.slice(0, Math.max(0, next.length - OUTBOX_ITEM_LIMIT))
+      store(next.slice(pushedOut.length))
+      for (const lost of pushedOut) hooks.onFailed?.({ ...lost, failed: true })
+    },
+    flush,
+    has(id: string): boolean {
+      syncAccount()
+      return find(id) !== undefined
+    },
+    retryNow(id: string): void {
+      syncAccount()
+      const item = find(id)
+      if (item && !inflight.has(id)) store(upsertItem(items, resetItem(item, now())))
+    },
+    resumeTrust,
+    /** Hands one text that encryption held back to a sender that writes it in the clear. */
+    async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
+      syncAccount()
+      const owner = account
+      const item = find(id)
+      if (!owner || !item || !isPlaintextCandidate(item) || inflight.has(id))
+        throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
+      const held = { ...item, failed: true, awaitingTrust: false, nextAt: Infinity }
+      inflight.add(id)
+      store(upsertItem(items, held))
+      try {
+        await sender(held)
+        if (account === owner) items = items.filter((other) => other.id !== id)
+        else removeStored(owner, id)
+      } finally {
+        if (account === owner) {
+          inflight.delete(id)
+          save()
+          publish()
+          schedule()
+        }
+      }
+    },
+    drop(id: string): 'inflight' | 'queued' | 'none' {
+      syncAccount()
+      if (!find(id)) return 'none'
+      const answer = inflight.has(id) ? 'inflight' : 'queued'
+      store(items.filter((item) => item.id !== id))
+      return answer
+    },
+    /** Answers how many texts were dropped. */
+    dropChat(peer: string): number {
+      syncAccount()
+      const kept = items.filter((item) => bareJid(item.to) !== bareJid(peer))
+      const dropped = items.length - kept.length
+      if (dropped > 0) store(kept)
+      return dropped
+    },
+    /** Empties the account's queue and answers what it held. */
+    clear(): OutboxItem[] {
+      syncAccount()
+      const removed = items
+      cancelTimer()
+      store([])
+      return removed
+    },
+    items(): OutboxItem[] {
+      syncAccount()
+      return [...items]
+    },
+    stop(): void {
+      unsubscribe?.()
+      cancelTimer()
+      if (activeOutbox === outbox) activeOutbox = undefined
+    },
+  }
+
+  activeOutbox = outbox
+  const unsubscribe = hooks.subscribe?.(onChange)
+  onChange()
+  return outbox
+}
+
+export const dropQueuedText = (id: string): 'inflight' | 'queued' | 'none' => activeOutbox?.drop(id) ?? 'none'
+export const dropQueuedChat = (peer: string): number => activeOutbox?.dropChat(peer) ?? 0
+export const clearQueuedText = (): OutboxItem[] => activeOutbox?.clear() ?? []
+export const flushActiveTextOutbox = (): Promise<void> => activeOutbox?.flush() ?? Promise.resolve()
