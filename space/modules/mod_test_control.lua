@@ -1,0 +1,48 @@
+-- For tests only: does what no client may. Each call is POST /control/NAME with a text as its body.
+--   people  "anna:secret boris:secret": makes these accounts, mutual contacts
+--   inject  one stanza, delivered as if its "from" had sent it
+--   cut     a bare or full JID: its sockets drop without a word, and the stream can be resumed
+--   kick    a bare or full JID: its sessions end with a stream error
+local jid = require "util.jid";
+local parse = require "util.xml".parse;
+local people = module:depends "people";
+
+local function each_session(address, act)
+	local wanted, found = jid.prep(address), {};
+	for full, session in pairs(prosody.full_sessions) do
+		if full == wanted or jid.bare(full) == wanted then found[#found + 1] = session; end
+	end
+	for _, session in ipairs(found) do act(session); end
+	return tostring(#found);
+end
+
+local function refused(reason) return { status_code = 400; body = tostring(reason) }; end
+
+module:depends "http";
+module:provides("http", {
+	name = "control";
+	default_path = "/control";
+	route = {
+		["POST /people"] = function (event)
+			local ok, problem = people.add_people(event.request.body);
+			return ok and "made" or refused(problem);
+		end;
+		["POST /inject"] = function (event)
+			local stanza, problem = parse(event.request.body);
+			if not stanza then return refused(problem); end
+			stanza.attr.xmlns = nil;
+			module:send(stanza);
+			return "sent";
+		end;
+		["POST /cut"] = function (event)
+			return each_session(event.request.body, function (session)
+				if session.conn then session.conn:close(); end
+			end);
+		end;
+		["POST /kick"] = function (event)
+			return each_session(event.request.body, function (session)
+				session:close({ condition = "policy-violation"; text = "Ended by a test" });
+			end);
+		end;
+	};
+});
