@@ -12,6 +12,7 @@ export default defineConfig(({ mode }) => ({
   test: {
     pool: 'threads',
     isolate: false, // several times faster with many files: a test must reset the stores it changes
+    silent: 'passed-only', // the log writes to the console
     projects: [
       { extends: true, test: { name: 'node', include: ['src/**/*.test.ts'], environment: 'node' } },
       { extends: true, test: { name: 'dom', include: ['src/**/*.test.tsx'], environment: 'happy-dom' } },

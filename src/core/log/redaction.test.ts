@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { maskSecretElements, redactLogData, redactLogText } from '@/core/log/redaction'
+
+const hex = '0aF9'.repeat(16)
+const token = `123456789:${'aB_-'.repeat(9)}`
+
+test.each([
+  [
+    "<message to='b'><body xml:lang='ru'>тайна\n!</body></message>",
+    "<message to='b'><body>[redacted]</body></message>",
+  ],
+  ['<x><secret a="1">s</secret></x>', '<x><secret>[redacted]</secret></x>'],
+  ['put https://share.test/a?b=c "aesgcm://x/y#k"', 'put [private URL] "[private URL]"'],
+  [`fingerprint ${hex}!`, 'fingerprint [redacted key]!'],
+  [`${hex.slice(1)} stays`, `${hex.slice(1)} stays`],
+  [`/bot${token}/getMe`, '/bot[redacted token]/getMe'],
+  ['password = hunter2, user=bob', 'password = [redacted], user=bob'],
+  [String.raw`{"passwordPlain": "a\"b c", "n": 1}`, '{"passwordPlain": [redacted], "n": 1}'],
+  ["privKey:'a b';", 'privKey:[redacted];'],
+])('%s', (text, expected) => {
+  expect(redactLogText(text)).toBe(expected)
+})
+
+test('masking secrets leaves the other elements alone', () => {
+  expect(maskSecretElements('<a><secret k="v">x</secret><body>y</body></a>')).toBe(
+    '<a><secret>***</secret><body>y</body></a>',
+  )
+})
+
+test('data is redacted by key at any depth, texts by their content', () => {
+  const data = {
+    name: 'TypeError',
+    peer: { name: 'Боб', avatarUrl: 'x', passwordLen: 8, candidates: [1], urls: 2, nameless: true },
+    list: ['token=abc', null, 7],
+  }
+  expect(redactLogData(data)).toEqual({
+    name: 'TypeError',
+    peer: {
+      name: '[redacted]',
+      avatarUrl: '[redacted]',
+      passwordLen: '[redacted]',
+      candidates: '[redacted]',
+      urls: 2,
+      nameless: true,
+    },
+    list: ['token=[redacted]', null, 7],
+  })
+})

@@ -1,0 +1,45 @@
+/** Keeps message texts, keys, passwords, tokens and addresses out of everything that is logged. */
+
+const SECRET_ELEMENT = /<secret(?:\s[^>]*)?>[^]*?<\/secret\s*>/gi
+const PRIVATE_ELEMENT =
+  /<(body|secret|password|identityKey|preKeyPublic|signedPreKeyPublic)(?:\s[^>]*)?>[^]*?<\/\1\s*>/gi
+const PRIVATE_URL = /\b(?:https?|aesgcm|blob):\/\/[^\s<>"']+/gi
+const HEX_KEY = /\b[0-9a-f]{64,}\b/gi
+/** Bot tokens, also with letters right before them, as in a path. */
+const BOT_TOKEN = /(?<!\d)\d{8,}:[\w-]{30,}/g
+const SECRET_ASSIGNMENT =
+  /("?(?:passwordPlain|passwordEnc|password|pass|token|secret|privKey|keyMaterialB64|keyB64)"?\s*[:=]\s*)(?:"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|[^\s,;}]+)/gi
+
+/** Keys whose values never reach the log, whatever they hold. */
+export const LOG_SENSITIVE_KEYS =
+  /^(?:body|bodyB64|keyBody|plaintext|text|content|caption|replyToBody|payload|head|tail|xml|xmlStr|sdp|candidates?|password.*|pass|pwd|ufrag|token|secret|credential|authorization|privKey|privateKey|pubKey|identityKeyPair|key|keyB64|keyAndTag|keyMaterialB64|snapshot|name|filename|label|.*url|aesgcm|https)$/is
+
+const REDACTED = '[redacted]'
+
+/** Hides only what `secret` elements hold: for the stream log, which redacts the rest by key. */
+export const maskSecretElements = (text: string): string =>
+  text.includes('<') ? text.replace(SECRET_ELEMENT, '<secret>***</secret>') : text
+
+export function redactLogText(text: string): string {
+  return (text.includes('<') ? text.replace(PRIVATE_ELEMENT, `<$1>${REDACTED}</$1>`) : text)
+    .replace(PRIVATE_URL, '[private URL]')
+    .replace(HEX_KEY, '[redacted key]')
+    .replace(BOT_TOKEN, '[redacted token]')
+    .replace(SECRET_ASSIGNMENT, `$1${REDACTED}`)
+}
+
+const isErrorName = (key: string, value: unknown) =>
+  key === 'name' && typeof value === 'string' && /^[a-z]*Error$/i.test(value)
+
+/** Redacts plain data, as `serializeLogData` makes it. */
+export function redactLogData(value: unknown): unknown {
+  if (typeof value === 'string') return redactLogText(value)
+  if (Array.isArray(value)) return value.map(redactLogData)
+  if (!value || typeof value !== 'object') return value
+  const redacted = Object.entries(value).map(([key, member]: [string, unknown]) => [
+    key,
+    // The key decides first: a stanza's text under "xml" is never scanned.
+    LOG_SENSITIVE_KEYS.test(key) && !isErrorName(key, member) ? REDACTED : redactLogData(member),
+  ])
+  return Object.fromEntries(redacted)
+}
