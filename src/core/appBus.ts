@@ -1,0 +1,20 @@
+/** The window events through which parts that don't call each other talk. Each belongs to the part that announces it. */
+export interface AppEvents {
+  /** The user confirmed further members of a room for encryption. */
+  'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
+  'tremzor-omemo-device-verified': { account: string; peer: string }
+  'tremzor-omemo-device-list-changed': { account: string; peer: string }
+}
+
+const bus: EventTarget = typeof window === 'undefined' ? new EventTarget() : window
+
+export function announce<K extends keyof AppEvents>(name: K, detail: AppEvents[K]): void {
+  bus.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+/** The answer ends the subscription. */
+export function onAnnounced<K extends keyof AppEvents>(name: K, listener: (detail: AppEvents[K]) => void): () => void {
+  const handle = (event: Event) => listener((event as CustomEvent<AppEvents[K]>).detail)
+  bus.addEventListener(name, handle)
+  return () => bus.removeEventListener(name, handle)
+}

@@ -1,0 +1,6 @@
+import { port } from '@/core/ports'
+
+/** Puts a file on the space's file service; the address answers with the same bytes later. */
+export const uploadViaHttpSlot = port((_file: Blob, _name: string, _mime: string): Promise<{ getUrl: string }> =>
+  Promise.reject(new Error('Отправка файлов недоступна')),
+)

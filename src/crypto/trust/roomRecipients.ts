@@ -1,0 +1,51 @@
+import { announce } from '@/core/appBus'
+import { bareJid } from '@/core/jid'
+
+const MAX_RECIPIENTS = 256
+const MAX_JID_LENGTH = 3071
+
+const isBareJid = (jid: unknown): jid is string =>
+  typeof jid === 'string' && jid.length <= MAX_JID_LENGTH && /^[^\s@/]+@[^\s@/]+$/.test(jid)
+
+const storageKey = (account: string, room: string) =>
+  `tremzor.omemo.roomRecipients.v1:${bareJid(account)}:${bareJid(room)}`
+
+const distinctBare = (jids: readonly string[]) => [...new Set(jids.map(bareJid))]
+
+/** The people whom the user allowed to read this room's encrypted messages. An unreadable list allows nobody. */
+export function loadRoomRecipients(account: string, room: string): string[] {
+  if (!isBareJid(bareJid(account)) || !isBareJid(bareJid(room))) return []
+  try {
+    const list: unknown = JSON.parse(localStorage.getItem(storageKey(account, room)) ?? '[]')
+    return Array.isArray(list) && list.length <= MAX_RECIPIENTS && list.every(isBareJid) ? list : []
+  } catch {
+    return []
+  }
+}
+
+/** The members to whom nothing encrypted may go yet. */
+export function unconfirmedRoomRecipients(account: string, room: string, members: readonly string[]): string[] {
+  const confirmed = new Set([bareJid(account), ...loadRoomRecipients(account, room)])
+  return distinctBare(members).filter((member) => !confirmed.has(member))
+}
+
+export function isConfirmedRoomRecipient(account: string, room: string, jid: string): boolean {
+  return jid !== '' && unconfirmedRoomRecipients(account, room, [jid]).length === 0
+}
+
+/** Replaces the whole list. Throws with a text for the user when the list is unusable or wasn't kept. */
+export function saveRoomRecipients(account: string, room: string, recipients: readonly string[]): void {
+  const list = distinctBare(recipients).toSorted()
+  const valid = isBareJid(bareJid(account)) && isBareJid(bareJid(room)) && list.every(isBareJid)
+  if (!valid || list.length > MAX_RECIPIENTS) throw new Error('Не удалось проверить участников')
+  const before = new Set(loadRoomRecipients(account, room))
+  const key = storageKey(account, room)
+  const text = JSON.stringify(list)
+  localStorage.setItem(key, text)
+  if (localStorage.getItem(key) !== text) throw new Error('Список участников не сохранился')
+  announce('tremzor-room-recipients', {
+    account: bareJid(account),
+    room: bareJid(room),
+    recipients: list.filter((jid) => !before.has(jid)),
+  })
+}
