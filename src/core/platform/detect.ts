@@ -1,0 +1,43 @@
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { isNativeAndroid } from '@/core/platform/nativeRuntime'
+
+export type PlatformKind = 'desktop' | 'android' | 'web'
+
+/** Outside the web build, a page without a shell runs as the Android app does. */
+export function detectPlatform(): PlatformKind {
+  const shell = platformBridge()?.platform
+  if (shell === 'win32') return 'desktop'
+  if (shell === 'android' || isNativeAndroid()) return 'android'
+  return __WEB_SHELL__ ? 'web' : 'android'
+}
+
+const matches = (query: string) => window.matchMedia(query).matches
+
+export function looksLikePhone(): boolean {
+  if (typeof window === 'undefined') return false
+  try {
+    const { innerWidth: width, innerHeight: height } = window
+    if (matches('(max-width: 920px)') || width <= 920) return true
+    if (!matches('(pointer: coarse)')) return false
+    return matches('(display-mode: standalone)') || Math.min(width, height) < 500 || width < 1100
+  } catch {
+    return false
+  }
+}
+
+export function isMobileShell(): boolean {
+  const platform = detectPlatform()
+  return platform === 'android' || (platform === 'web' && looksLikePhone())
+}
+
+export function isCompactDesktopWindow(): boolean {
+  return detectPlatform() === 'desktop' && matches('(max-width: 680px)')
+}
+
+/** Marks the root element for the style sheets; to be repeated on every resize. */
+export function applyShellDataset(): void {
+  const { dataset } = document.documentElement
+  dataset.platform = detectPlatform()
+  if (isMobileShell()) dataset.mobile = '1'
+  else delete dataset.mobile
+}
