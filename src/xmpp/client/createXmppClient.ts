@@ -1,0 +1,85 @@
+import { Client, type Element, jid, type JID, xml } from '@xmpp/client-core'
+import iqCallee, { type IqCallee } from '@xmpp/iq/callee.js'
+import iqCaller, { type IqCaller } from '@xmpp/iq/caller.js'
+import middleware from '@xmpp/middleware'
+import streamFeatures, { type StreamFeatures } from '@xmpp/stream-features'
+import streamManagement, { type StreamManagement } from '@xmpp/stream-management'
+import websocket from '@xmpp/websocket'
+import { anonymous, plain, scramSha1 } from '@/xmpp/client/saslMechanisms'
+import { negotiateSasl } from '@/xmpp/client/saslNegotiation'
+
+export { jid, xml }
+export type { Element, JID }
+
+const NS_BIND = 'urn:ietf:params:xml:ns:xmpp-bind'
+const NS_SESSION = 'urn:ietf:params:xml:ns:xmpp-session'
+
+/** The library also limits single steps with this, far too short for a slow line unless it is raised. */
+const STEP_TIMEOUT_MS = 30_000
+
+export interface XmppClient extends Client {
+  iqCaller: IqCaller
+  iqCallee: IqCallee
+  streamManagement: StreamManagement
+}
+
+export interface XmppLogin {
+  /** The WebSocket URL. */
+  service: string
+  domain: string
+  /** The account's local part. */
+  username: string
+  password: string
+  resource: string
+}
+
+/** A client that is neither started nor the session's current one. It never reconnects by itself. */
+export function createXmppClient({ service, domain, username, password, resource }: XmppLogin): XmppClient {
+  const entity = new Client({ service, domain, timeout: STEP_TIMEOUT_MS })
+  websocket({ entity })
+  const stanzas = middleware({ entity })
+  const features = streamFeatures({ middleware: stanzas })
+  const caller = iqCaller({ entity, middleware: stanzas })
+  const callee = iqCallee({ entity, middleware: stanzas })
+
+  const mechanisms = negotiateSasl(features, domain, { username, password })
+  for (const mechanism of [plain, anonymous, scramSha1]) mechanisms.use(mechanism)
+
+  // Each feature runs around the next one: "online" comes last, after stream management, which needs the binding.
+  features.use('bind', NS_BIND, async (_context, next) => {
+    await next()
+    entity._ready(false)
+  })
+  const management = streamManagement({ streamFeatures: features, entity, middleware: stanzas })
+  bindResource(features, caller, entity, resource)
+
+  return Object.assign(entity, {
+    start: startOrFail(entity),
+    iqCaller: caller,
+    iqCallee: callee,
+    streamManagement: management,
+  })
+}
+
+function bindResource(features: StreamFeatures, caller: IqCaller, entity: Client, resource: string): void {
+  features.use('bind', NS_BIND, async ({ stanza }, next) => {
+    const bound = await caller.set(xml('bind', { xmlns: NS_BIND }, xml('resource', {}, resource)))
+    entity._jid(bound?.getChildText('jid') ?? '')
+    const session = stanza.getChild('session', NS_SESSION)
+    if (session && !session.getChild('optional')) await caller.set(xml('session', { xmlns: NS_SESSION }))
+    await next()
+  })
+}
+
+/** The library's own start never settles when the socket closes between the opened stream and "online". */
+function startOrFail(entity: Client): () => Promise<JID> {
+  const start = entity.start.bind(entity)
+  return () =>
+    new Promise((resolve, reject) => {
+      const dropped = () => reject(new Error('The connection closed before the session was online'))
+      entity.once('disconnect', dropped)
+      start()
+        .then(resolve, reject)
+        .finally(() => entity.removeListener('disconnect', dropped))
+    })
+}

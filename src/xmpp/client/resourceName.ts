@@ -1,0 +1,42 @@
+const KEY = 'tremzorchat-xmpp-resource'
+
+/** Each tab of the plain web page is an installation of its own. */
+function tailStorage(): Storage | undefined {
+  try {
+    return __WEB_SHELL__ ? sessionStorage : localStorage
+  } catch {
+    return undefined
+  }
+}
+
+function newTail(): string {
+  const digits = crypto.getRandomValues(new Uint32Array(2)).reduce((text, part) => text + part.toString(36), '')
+  return digits.slice(-6).padEnd(6, 'x')
+}
+
+function storedTail(): string {
+  const storage = tailStorage()
+  try {
+    const stored = storage?.getItem(KEY) ?? ''
+    if (/^[a-z0-9]{6}$/.test(stored)) return stored
+    const tail = newTail()
+    storage?.setItem(KEY, tail)
+    return tail
+  } catch {
+    return newTail()
+  }
+}
+
+/** The resource of a new client: one installation keeps one across sessions. */
+export function xmppResourceName(): string {
+  return `tremzorchat.${__WEB_SHELL__ ? 'web.' : ''}${storedTail()}`
+}
+
+/** The next client takes another resource, since someone else uses this one. */
+export function forgetXmppResource(): void {
+  try {
+    tailStorage()?.removeItem(KEY)
+  } catch {
+    // without storage every client draws a new one anyway
+  }
+}

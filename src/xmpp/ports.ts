@@ -1,0 +1,237 @@
+import { type Port, port } from '@/core/ports'
+import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+
+/*
+ * Slots for what the session calls but doesn't know. `shell/wiring.ts` connects the features above,
+ * `xmpp/wiring.ts` those of this folder that build on the session themselves. In a group, the order of the slots
+ * is the order in which they are asked or told; an empty slot is skipped.
+ */
+
+const nothing = () => port((): void => {})
+const settled = () => port((): Promise<void> => Promise.resolve())
+/** Offered a stanza; true when it took it, which ends the offer. */
+const taker = () => port((_stanza: Element): boolean => false)
+
+// Encryption
+
+export interface EncryptOptions {
+  /** Its presence means a group text: the first argument is then the room. */
+  members?: readonly string[]
+  /** People of the room who are away: left out when they can't be reached, without holding the text. */
+  awayMembers?: readonly string[]
+  /** Every device of the recipient must be verified. */
+  requireVerifiedRecipients?: boolean
+}
+
+export interface DecryptOptions {
+  /** The process trace to write into. */
+  diagnosticId?: string
+  /** From the archive: spent keys are expected, and no live session is replaced. */
+  historyReplay?: boolean
+  stamp?: number
+}
+
+export const encryption = {
+  /** Prepares the account's keys; rejects when they can't be opened. */
+  init: port((_account: string): Promise<void> => Promise.resolve()),
+  isReady: port((): boolean => false),
+  getDeviceId: port((): number | null => null),
+  /** `forget`: the account changed, nothing of it may stay. */
+  pauseAutomaticRepair: port((_options?: { forget?: boolean }): void => {}),
+  canEncrypt: port((): boolean => false),
+  /** The elements for the stanza, or null when refused; rejects when the peer's devices must be confirmed first. */
+  encryptMessage: port((_to: string, _text: string, _options?: EncryptOptions): Promise<Element[] | null> =>
+    Promise.resolve(null),
+  ),
+  /** Why the last text was refused, for the user. */
+  getLastEncryptError: port((): string | null => null),
+  /** The text, empty for a mere key exchange, or null when it wasn't opened now. */
+  decryptMessage: port((_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null)),
+  consumeDecryptWasSpent: port((): boolean => false),
+  getDecryptFailHint: port((_peer: string): string | null => null),
+  maybeAutoRepair: port(
+    (_peer: string, _options?: { existing?: boolean }): Promise<{ ok: boolean; message: string } | null> =>
+      Promise.resolve(null),
+  ),
+}
+
+/** The people of a room that the user confirmed on this device. */
+export const roomRecipients = {
+  load: port((_account: string, _room: string): string[] => []),
+  save: port((_account: string, _room: string, _recipients: readonly string[]): void => {}),
+}
+
+export type ControlKind = 'call' | 'music' | 'moderation' | 'reactions' | 'link' | 'p2p-file' | 'geo'
+
+/** Sealed control messages. */
+export const control = {
+  /** The elements that carry the sealed child. */
+  seal: port((_kind: ControlKind, _to: string, _type: 'chat' | 'groupchat', _child: Element): Promise<Element[]> =>
+    Promise.reject(new Error('Шифрование ещё не готово')),
+  ),
+  /** The message with the opened child; null for one that isn't for us. Rejects when it isn't authentic. */
+  open: port((_message: Element): Promise<Element | null> => Promise.resolve(null)),
+  /** Whether the message was opened from a sealed control of the current account and connection. */
+  isAuthenticated: port((_message: Element): boolean => false),
+}
+
+/** The second channel of one-to-one texts, kept by the desktop shell. */
+export const signalMode = {
+  isMessage: taker(),
+  flushOutboxes: port((_account: string): Promise<void> => Promise.resolve()),
+}
+
+// Where a stanza goes
+
+/** PubSub events and the like, asked before everything else that isn't from the archive. */
+export const eventTakers = {
+  deviceLists: taker(),
+  displayedMarkers: taker(),
+  avatars: taker(),
+  historyTransfer: taker(),
+}
+
+/** Feature messages. Each is asked for plain ones and for those opened from a sealed control. */
+export const messageTakers = {
+  call: taker(),
+  music: taker(),
+  cabinModeration: taker(),
+  geo: taker(),
+  directFiles: taker(),
+}
+
+/** Opened call IQs, and the errors that answer our own. */
+export const callIqTakers = {
+  robotStream: taker(),
+  screenShare: taker(),
+  cabinCall: taker(),
+  call: taker(),
+}
+
+export const callIqs = {
+  /** The call IQ inside a sealed one; rejects when it isn't authentic. */
+  open: port((_iq: Element): Promise<Element> => Promise.reject(new Error('No call engine'))),
+  /** The sealed reply of whoever took the opened IQ; true for an empty one. */
+  replyFor: port((_inner: Element): Promise<Element | true> => Promise.resolve(true)),
+  answerCabinKeys: port((_iq: Element): Promise<Element | null> => Promise.resolve(null)),
+  noteRejected: port((_sender: string, _failure: unknown): void => {}),
+}
+
+/** Whether the message holds a room invitation in the clear. */
+export const isPlainRoomInvite = taker()
+
+/** The gateway's answer to a push registration. */
+export const notePushAck = port(
+  (_sender: string, _node: string, _request: string, _client: XmppClient): Promise<void> => Promise.resolve(),
+)
+
+// Messages, rooms and archive
+
+/** Takes every chat message that nobody else took. May reject; only the session's guarded handler calls it. */
+export const handleChatMessage = port((_message: Element): Promise<void> => Promise.resolve())
+
+export const rooms = {
+  handlePresence: taker(),
+  /** No room takes texts until it is joined again. */
+  resetSendReady: nothing(),
+  loadBookmarksAndJoin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
+}
+
+/** Holds encrypted messages back until the keys are open. */
+export interface StartupBuffer {
+  /** Whether the buffer took the message. */
+  defer(message: Element): boolean
+  finish(ready: boolean): Promise<{ overflowed: boolean }>
+}
+
+export const archive = {
+  createStartupBuffer: port(
+    (_client: XmppClient, _isCurrent: () => boolean, _handle: (message: Element) => Promise<void>): StartupBuffer => ({
+      defer: () => false,
+      finish: () => Promise.resolve({ overflowed: false }),
+    }),
+  ),
+  /** Must be called without a wait before it: the answer of a query overtakes its results otherwise. */
+  collectResult: taker(),
+  catchUp: port((): Promise<unknown> => Promise.resolve()),
+  catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
+}
+
+export const localHistory = {
+  /** Whether the account's stored chats are loaded; waits at most that long. */
+  waitUntilReady: port((_ms: number): Promise<boolean> => Promise.resolve(false)),
+  /** Writes everything pending; must be done before the session store is reset. */
+  flushNow: settled(),
+}
+
+export const displayedMarkers = {
+  applyPendingWhenHistoryReady: nothing(),
+  readAtLogin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
+}
+
+/** Fails every text that still waits, at logout. */
+export const failQueuedTexts = port((_sendError: string): void => {})
+export const flushFileOutbox = settled()
+export const retryFailedVideoNotes = nothing()
+
+// Link, the pairing of one's devices
+
+export interface LinkDevice {
+  fullJid: string
+  deviceId: string
+}
+
+export const link = {
+  isPairedMessage: taker(),
+  initializeEnrollment: port((_fullJid: string, _desktop: boolean, _isCurrent: () => boolean): Promise<void> =>
+    Promise.resolve(),
+  ),
+  enrolledId: port((_fullJid: string): string | null => null),
+  loadPairs: port((_account: string, _deviceId: string): Promise<void> => Promise.resolve()),
+  announceCard: port((_force: boolean): Promise<void> => Promise.resolve()),
+  openFrame: port((_message: Element, _fullJid: string, _deviceId: string): Promise<Element | null> =>
+    Promise.resolve(null),
+  ),
+  handlePacket: port((_packet: Element): boolean => false),
+  reset: port((_options: { retireAccount: boolean }): void => {}),
+}
+
+// Ends of an account
+
+/** Everything bound to the account forgets it. */
+export const accountReset = {
+  link: nothing(),
+  pendingAttachments: nothing(),
+  replyDraft: nothing(),
+  chatDrafts: nothing(),
+  messageRecovery: nothing(),
+  geoSession: nothing(),
+  fileTransfers: nothing(),
+  uploadLimit: nothing(),
+  mapPositions: nothing(),
+  cabinSession: nothing(),
+  cabinList: nothing(),
+  mediaObjectUrls: nothing(),
+  sentPreviews: nothing(),
+  displayedMarkers: nothing(),
+} satisfies Record<string, Port<[], void>>
+
+/** Ends the call without its sounds. */
+export const hangUpSilently = nothing()
+export const stopCabinScreenShare = settled()
+export const leaveCabinCall = settled()
+
+export const spaceHead = {
+  /** Another account forgets the unlocked password. */
+  bindAccount: port((_account: string): void => {}),
+  forgetMasterPassword: nothing(),
+}
+
+export const forgetPassport = nothing()
+export const forgetTelegram = nothing()
+
+// Connection state for the device
+
+export const noteXmppAlive = port((_online: boolean): void => {})
+export const recordSessionBind = port((_management: { enabled: boolean; id: string }): void => {})
+export const stopAndroidKeepAlive = settled()
