@@ -1,0 +1,210 @@
+import { bareJid, conversationKey, localPart, sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
+import { isRoom, type Contact } from '@/core/session/contact'
+import {
+  changeContact,
+  findContact,
+  mergeContactList,
+  patchContact,
+  sortContactsByActivity,
+} from '@/core/session/contactList'
+import {
+  buildHiddenChatMarker,
+  hiddenChatMarker,
+  hideChat,
+  isArchiveCatchUpActive,
+  isHideableChat,
+  unhideChat,
+} from '@/core/session/hiddenChats'
+import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
+
+const MAX_REMOVED_CONTACTS = 500
+/** People removed in this run: when they write again they come back under their names. */
+const removedContacts = new Map<string, Contact>()
+
+function rememberRemoved(contact: Contact) {
+  const jid = bareJid(contact.jid)
+  removedContacts.delete(jid)
+  removedContacts.set(jid, contact)
+  for (const oldest of removedContacts.keys()) {
+    if (removedContacts.size <= MAX_REMOVED_CONTACTS) break
+    removedContacts.delete(oldest)
+  }
+}
+
+/** A contact for someone whom no list has named yet. */
+function buildContact(jid: string, fields: Partial<Contact>): Contact {
+  const bare = bareJid(jid)
+  const removed = removedContacts.get(bare)
+  removedContacts.delete(bare)
+  return {
+    name: removed?.name ?? localPart(bare),
+    ...(removed?.subscription !== undefined && { subscription: removed.subscription }),
+    ...(removed?.circles && { circles: removed.circles }),
+    ...fields,
+    jid: bare,
+  }
+}
+
+/** Other people's usual programs ring first, further windows of this one last. */
+function resourceRank(fullJid: string): number {
+  const name = fullJid.toLowerCase()
+  if (['snikket', 'conversations', 'siskin', 'monal'].some((client) => name.includes(client))) return 0
+  return name.includes('tremzorchat') ? 2 : 1
+}
+
+async function inBackground(task: () => Promise<void>) {
+  try {
+    await task()
+  } catch {
+    // The server forgets an absent occupant by itself, and the bookmark goes with the next removal.
+  }
+}
+
+export function contactOperations(set: SetSession, get: GetSession): ContactOperations {
+  const isHidden = (jid: string) => Boolean(hiddenChatMarker(get().jid, jid))
+
+  const change = (jid: string, edit: (contact: Contact) => Contact) => {
+    const { contacts } = get()
+    const next = changeContact(contacts, jid, edit)
+    if (next !== contacts) set({ contacts: next })
+  }
+
+  const removeWhere = (gone: (contact: Contact) => boolean) => {
+    const { contacts, activeJid } = get()
+    const left = contacts.filter((contact) => !gone(contact))
+    if (left.length === contacts.length) return
+    const closed = activeJid !== null && contacts.some((c) => gone(c) && sameBareJid(c.jid, activeJid))
+    set({ contacts: left, ...(closed && { activeJid: null }) })
+  }
+
+  return {
+    setContacts(list) {
+      const { jid: account, contacts } = get()
+      const listed = list.filter(
+        (entry) => !(hiddenChatMarker(account, entry.jid) && isHideableChat(account, entry.jid, entry)),
+      )
+      for (const entry of listed) removedContacts.delete(bareJid(entry.jid))
+      const next = mergeContactList(contacts, listed, () => undefined)
+      if (next !== contacts) set({ contacts: next })
+    },
+
+    removeContacts(jids) {
+      const gone = new Set(jids.map(bareJid))
+      const own = bareJid(get().jid)
+      removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
+    },
+
+    pruneRoster(jids) {
+      const roster = new Set(jids.map(bareJid))
+      const left = get().contacts.filter(
+        (c) => !isRoom(c) && c.subscription !== undefined && !roster.has(bareJid(c.jid)),
+      )
+      if (left.length) get().removeContacts(left.map((c) => c.jid))
+    },
+
+    setContactAvatar: (jid, avatarUrl) => change(jid, (c) => patchContact(c, { avatarUrl })),
+    setContactName(jid, name) {
+      if (name.trim()) change(jid, (c) => patchContact(c, { name: name.trim() }))
+    },
+
+    touchContact(jid, preview, ts) {
+      const { contacts } = get()
+      const known = findContact(contacts, jid)
+      if (!known && isHidden(jid)) return
+      const next = known
+        ? changeContact(contacts, jid, (c) =>
+            c.lastTs === undefined || ts >= c.lastTs
+              ? patchContact(c, { lastPreview: preview, lastTs: ts })
+              : patchContact(c, { lastPreview: c.lastPreview ?? preview }),
+          )
+        : [...contacts, buildContact(jid, { lastPreview: preview, lastTs: ts, unread: 0 })]
+      if (next !== contacts) set({ contacts: sortContactsByActivity(next) })
+    },
+
+    incrementUnread(jid) {
+      if (isHidden(jid)) return
+      const { contacts } = get()
+      const unread = (findContact(contacts, jid)?.unread ?? 0) + 1
+      const next = findContact(contacts, jid)
+        ? changeContact(contacts, jid, (c) => patchContact(c, { unread }))
+        : [...contacts, buildContact(jid, { unread, lastTs: Date.now() })]
+      set({ contacts: sortContactsByActivity(next) })
+    },
+
+    totalUnread: () => get().contacts.reduce((sum, contact) => sum + (contact.unread ?? 0), 0),
+
+    setActive(jid) {
+      if (jid && isHidden(jid)) {
+        get().allowChatBack(jid)
+        const { contacts } = get()
+        if (!findContact(contacts, jid))
+          set({ contacts: sortContactsByActivity([...contacts, buildContact(jid, { unread: 0 })]) })
+      }
+      set({ activeJid: jid })
+      if (jid) get().markRead(jid)
+    },
+
+    setResourceOnline(fullJid, online) {
+      if (!fullJid.includes('/')) return
+      change(fullJid, (contact) => {
+        const others = (contact.resources ?? []).filter((resource) => resource !== fullJid)
+        const known = others.length < (contact.resources?.length ?? 0)
+        const all = !online ? others : known ? contact.resources! : [...others, fullJid]
+        const resources = all.toSorted((a, b) => resourceRank(a) - resourceRank(b))
+        return patchContact(contact, { resources, status: resources.length ? 'online' : 'offline' })
+      })
+    },
+
+    getBestResource: (jid) => findContact(get().contacts, jid)?.resources?.[0],
+
+    setChatState: (jid, state) =>
+      change(jid, (c) =>
+        patchContact(c, { chatState: state || undefined, chatStateAt: state ? Date.now() : undefined }),
+      ),
+
+    setMamMeta(jid, fields) {
+      const { contacts } = get()
+      if (findContact(contacts, jid)) change(jid, (c) => patchContact(c, fields))
+      else if (!isHidden(jid)) set({ contacts: [...contacts, buildContact(jid, fields)] })
+    },
+
+    setMamLoading(jid, loading) {
+      const { mamLoading } = get()
+      if (Boolean(mamLoading[bareJid(jid)]) !== loading) set({ mamLoading: { ...mamLoading, [bareJid(jid)]: loading } })
+    },
+
+    allowChatBack: (jid) => unhideChat(get().jid, jid),
+
+    removeChatLocal(jid) {
+      const { jid: account, contacts, conn, messages, activeJid, mucOccupantResources } = get()
+      const peer = bareJid(jid)
+      if (account && !forgetMessageRecoveryAuthorization(bareJid(account), peer)) {
+        log.warn('history', 'Chat removal deferred: recovery authorization could not be removed')
+        return
+      }
+      const contact = findContact(contacts, peer)
+      if (isRoom(contact)) {
+        // The nick goes with the contact, and the room knows us only by it.
+        void inBackground(() => leaveMuc(peer, contact?.mucNick))
+        void inBackground(() => removeBookmark(peer))
+      }
+      const key = account ? conversationKey(account, peer) : ''
+      if (account && contact && isHideableChat(account, peer, contact)) {
+        rememberRemoved(contact)
+        const useCurrentTime = isArchiveCatchUpActive() || conn !== 'online'
+        hideChat(account, peer, buildHiddenChatMarker(messages[key] ?? [], Date.now(), useCurrentTime))
+      }
+      if (account) dropQueuedChat(peer)
+      const { [peer]: _room, ...otherRooms } = mucOccupantResources
+      const { [key]: _conversation, ...otherMessages } = get().messages
+      set({
+        mucOccupantResources: otherRooms,
+        contacts: get().contacts.filter((other) => bareJid(other.jid) !== peer),
+        ...(account && { messages: otherMessages }),
+        ...(account && sameBareJid(activeJid, peer) && { activeJid: null }),
+      })
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { Contact } from '@/core/session/contact'
+import { messageIds } from '@/core/session/messageIndex'
+
+/** Keeps a removed one-to-one chat away until something new is said in it. */
+export interface HiddenChatMarker {
+  /** Archived messages after this time bring the chat back. */
+  at: number
+  /** `at` comes from this device's clock, which may be behind the server's. */
+  dev?: true
+  /** Live messages that were already there: the archive will repeat them. */
+  ids?: string[]
+}
+
+const STORAGE_PREFIX = 'tremzor.noReturn.v1:'
+const MAX_PEERS = 500
+const MAX_IDS = 60
+const CLOCK_GRACE_MS = 60_000
+
+type Markers = Readonly<Record<string, HiddenChatMarker>>
+
+let cached: { account: string; markers: Markers } | undefined
+let archiveCatchUpActive = false
+
+/** While old messages stream in, their times say nothing about when a chat was removed. */
+export function setArchiveCatchUpActive(active: boolean): void {
+  archiveCatchUpActive = active
+}
+export const isArchiveCatchUpActive = (): boolean => archiveCatchUpActive
+
+function readMarker(value: unknown): HiddenChatMarker | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? { at: value, dev: true } : undefined
+  if (!value || typeof value !== 'object') return undefined
+  const { at, dev, ids } = value as { at?: unknown; dev?: unknown; ids?: unknown }
+  if (typeof at !== 'number' || !Number.isFinite(at)) return undefined
+  const texts = Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string').slice(0, MAX_IDS) : []
+  return { at, ...(dev === true && { dev }), ...(texts.length > 0 && { ids: texts }) }
+}
+
+function load(account: string): Markers {
+  if (cached?.account === account) return cached.markers
+  let stored: unknown
+  try {
+    stored = JSON.parse(localStorage.getItem(STORAGE_PREFIX + account) ?? 'null')
+  } catch {
+    stored = undefined
+  }
+  const entries = Object.entries(stored && typeof stored === 'object' && !Array.isArray(stored) ? stored : {})
+  const markers = Object.fromEntries(
+    entries.flatMap(([peer, value]) => {
+      const marker = readMarker(value)
+      return marker ? [[peer, marker]] : []
+    }),
+  )
+  cached = { account, markers }
+  return markers
+}
+
+function save(account: string, markers: Markers) {
+  cached = { account, markers }
+  const entries = Object.entries(markers)
+  const latest =
+    entries.length > MAX_PEERS ? entries.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX_PEERS) : entries
+  try {
+    localStorage.setItem(STORAGE_PREFIX + account, JSON.stringify(Object.fromEntries(latest)))
+  } catch {
+    // A full storage: the chat stays away until the next start.
+  }
+}
+
+export function hiddenChatMarker(account: string | null, jid: string): HiddenChatMarker | undefined {
+  const markers = account ? load(bareJid(account)) : {}
+  const peer = bareJid(jid)
+  return Object.hasOwn(markers, peer) ? markers[peer] : undefined
+}
+
+export function hideChat(account: string, jid: string, marker: HiddenChatMarker): void {
+  const owner = bareJid(account)
+  save(owner, { ...load(owner), [bareJid(jid)]: marker })
+}
+
+export function unhideChat(account: string | null, jid: string): void {
+  if (!account || !hiddenChatMarker(account, jid)) return
+  const owner = bareJid(account)
+  const { [bareJid(jid)]: _, ...others } = load(owner)
+  save(owner, others)
+}
+
+/** Only a one-to-one chat with someone else can stay hidden. */
+export function isHideableChat(
+  account: string | null,
+  jid: string,
+  contactOrKind?: Pick<Contact, 'kind' | 'mucNick'> | Contact['kind'],
+): boolean {
+  const contact = typeof contactOrKind === 'string' ? { kind: contactOrKind } : contactOrKind
+  const oneToOne = (contact?.kind ?? 'chat') === 'chat' && !contact?.mucNick
+  return jid.includes('@') && oneToOne && !isCabinRoom(jid) && !sameBareJid(account, jid)
+}
+
+export function buildHiddenChatMarker(
+  messages: readonly ChatMessage[],
+  now: number,
+  useCurrentTime: boolean,
+): HiddenChatMarker {
+  const archivedTimes = messages.filter((m) => m.fromArchive && Number.isFinite(m.ts)).map((m) => m.ts)
+  const newest = archivedTimes.reduce<number | undefined>((a, b) => (a === undefined || b > a ? b : a), undefined)
+  const ids = new Set<string>()
+  for (const message of messages.toReversed()) {
+    if (ids.size >= MAX_IDS) break
+    if (!message.fromArchive && !message.mine) for (const id of messageIds(message)) ids.add(id)
+  }
+  const marker: HiddenChatMarker =
+    newest === undefined || (useCurrentTime && now > newest) ? { at: now, dev: true } : { at: newest }
+  return ids.size ? { ...marker, ids: [...ids].slice(0, MAX_IDS) } : marker
+}
+
+/** What a message does to a removed chat: nothing to decide, stay away, or come back. */
+export function hiddenChatDecision(
+  marker: HiddenChatMarker | undefined,
+  message: ChatMessage,
+): 'pass' | 'drop' | 'unhide' {
+  if (!marker) return 'pass'
+  if (message.mine) return 'drop'
+  if (!message.fromArchive) return 'unhide'
+  if (messageIds(message).some((id) => marker.ids?.includes(id))) return 'drop'
+  const limit = marker.at + (marker.dev ? CLOCK_GRACE_MS : 0)
+  return Number.isFinite(message.ts) && message.ts > limit ? 'unhide' : 'drop'
+}

@@ -1,0 +1,30 @@
+import { bareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+/** One message per identity in a conversation: the same id from two people stays two messages. */
+export const messageIdentity = (message: ChatMessage): string =>
+  `${message.mine ? 'me' : message.mucNick || message.from || '?'} ${message.id}`
+
+const time = (message: ChatMessage) => (Number.isFinite(message.ts) ? message.ts : 0)
+
+/** By time, then by identity, so that every device shows the same order. */
+export function compareMessages(a: ChatMessage, b: ChatMessage): number {
+  const difference = time(a) - time(b)
+  if (difference) return difference
+  const left = messageIdentity(a)
+  const right = messageIdentity(b)
+  return left < right ? -1 : left > right ? 1 : 0
+}
+
+/** Two records of one message, such as the live and the archived copy. */
+export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
+  a.id === b.id &&
+  a.mine === b.mine &&
+  Boolean(a.from && b.from && a.to && b.to) &&
+  bareJid(a.from) === bareJid(b.from) &&
+  bareJid(a.to) === bareJid(b.to) &&
+  (a.mucNick ?? '') === (b.mucNick ?? '')
+
+/** Element id of the message's row. */
+export const messageDomId = (message: ChatMessage): string =>
+  `msg-${messageIdentity(message).replace(/[^A-Za-z0-9_-]+/g, '_')}`

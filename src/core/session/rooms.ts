@@ -1,0 +1,183 @@
+import { bareJid, localPart } from '@/core/jid'
+import { retryPendingMucDecrypt } from '@/core/ports'
+import type { Contact, MucMember, TroubledVoiceLink } from '@/core/session/contact'
+import { changeContact, findContact, patchContact, russianOrder, sameData } from '@/core/session/contactList'
+import type { GetSession, RoomOperations, SetSession } from '@/core/session/sessionState'
+
+const FULL_JID = /^[^\s/@]+@[^\s/@]+\/\S+$/
+
+const AFFILIATION_RANKS = new Map([
+  ['owner', 3],
+  ['admin', 2],
+  ['member', 1],
+])
+const rankOf = (member: MucMember) => AFFILIATION_RANKS.get(member.affiliation) ?? 0
+
+function without<T>(map: Readonly<Record<string, T>> | undefined, key: string): Record<string, T> {
+  const { [key]: _, ...others } = map ?? {}
+  return others
+}
+
+const withItem = (list: readonly string[] | undefined, item: string): string[] => [...new Set([...(list ?? []), item])]
+const withoutItem = (list: readonly string[] | undefined, item: string): string[] =>
+  (list ?? []).filter((other) => other !== item)
+
+/** One entry per person, under the highest role that the room's lists give them. */
+function normalizeMembers(members: Parameters<RoomOperations['setMucMembers']>[1]): MucMember[] {
+  const byJid = new Map<string, MucMember>()
+  for (const { jid, nick, affiliation } of members) {
+    const bare = bareJid(jid)
+    const name = nick?.trim()
+    const member: MucMember = { jid: bare, ...(name && { nick: name }), affiliation: affiliation || 'member' }
+    const known = byJid.get(bare)
+    if (bare && (!known || rankOf(member) > rankOf(known))) byJid.set(bare, member)
+  }
+  return [...byJid.values()].toSorted((a, b) => russianOrder.compare(a.nick || a.jid, b.nick || b.jid))
+}
+
+/** The troubled links after a call member's report; whoever leaves the call is in nobody's list any more. */
+function nextVoicePairs(
+  pairs: Readonly<Record<string, TroubledVoiceLink[]>>,
+  nick: string,
+  talking: boolean,
+  reported: readonly TroubledVoiceLink[] | undefined,
+): Record<string, TroubledVoiceLink[]> {
+  if (talking) {
+    if (!reported) return pairs
+    return reported.length ? { ...pairs, [nick]: [...reported] } : without(pairs, nick)
+  }
+  return Object.fromEntries(
+    Object.entries(without(pairs, nick))
+      .map(([other, links]) => [other, links.filter((link) => link.nick !== nick)] as const)
+      .filter(([, links]) => links.length > 0),
+  )
+}
+
+export function roomOperations(set: SetSession, get: GetSession): RoomOperations {
+  const change = (room: string, edit: (contact: Contact) => Partial<Contact>) => {
+    const { contacts } = get()
+    const next = changeContact(contacts, room, (contact) => patchContact(contact, edit(contact)))
+    if (next !== contacts) set({ contacts: next })
+  }
+
+  const setResources = (room: string, resources: Record<string, string>) => {
+    const { mucOccupantResources: all } = get()
+    const key = bareJid(room)
+    if (Object.keys(resources).length) {
+      if (!sameData(all[key], resources)) set({ mucOccupantResources: { ...all, [key]: resources } })
+    } else if (Object.hasOwn(all, key)) set({ mucOccupantResources: without(all, key) })
+  }
+
+  const retryWaitingMessages = (room: string) => {
+    queueMicrotask(() => {
+      try {
+        retryPendingMucDecrypt(bareJid(room))
+      } catch {
+        // They wait for the next arrival.
+      }
+    })
+  }
+
+  return {
+    setMucJoined(room, mucJoined) {
+      change(room, ({ kind = 'group' }) => ({ kind, mucJoined, ...(!mucJoined && { callVoicePairs: {} }) }))
+      if (!mucJoined) setResources(room, {})
+    },
+
+    setMucOccupant(room, nick, present, realJid) {
+      if (!nick) return
+      const key = bareJid(room)
+      const address = `${key}/${nick}`
+      if (findContact(get().contacts, key)) {
+        change(key, ({ kind = 'group', mucOccupants, mucOccupantJids = {}, resources }) =>
+          present
+            ? {
+                kind,
+                mucOccupants: withItem(mucOccupants, nick),
+                mucOccupantJids: realJid ? { ...mucOccupantJids, [nick]: bareJid(realJid) } : mucOccupantJids,
+                resources: withItem(resources, address),
+              }
+            : {
+                kind,
+                mucOccupants: withoutItem(mucOccupants, nick),
+                mucOccupantJids: without(mucOccupantJids, nick),
+                resources: (resources ?? []).filter((resource) => !resource.endsWith(`/${nick}`)),
+              },
+        )
+      } else if (present) {
+        // Only an arrival: the last "unavailable" of a room that was just left must not bring it back.
+        const contact: Contact = { jid: key, name: localPart(key), kind: 'group', mucOccupants: [nick] }
+        const added = realJid ? { ...contact, mucOccupantJids: { [nick]: bareJid(realJid) } } : contact
+        set({ contacts: [...get().contacts, added] })
+      }
+      const others = without(get().mucOccupantResources[key], nick)
+      setResources(key, present && realJid && FULL_JID.test(realJid) ? { ...others, [nick]: realJid } : others)
+      if (present && realJid) retryWaitingMessages(key)
+    },
+
+    setMucMembers(room, members) {
+      change(room, ({ kind = 'group' }) => ({ kind, mucMembers: normalizeMembers(members) }))
+      retryWaitingMessages(room)
+    },
+
+    setMucOccupantColor(room, nick, color) {
+      if (!nick) return
+      change(room, ({ mucOccupantColors }) => ({
+        mucOccupantColors: color ? { ...mucOccupantColors, [nick]: color } : without(mucOccupantColors, nick),
+      }))
+    },
+
+    setMucCallState(room, nick, inCall, preparing = false, pairs) {
+      if (!nick) return
+      change(room, ({ callNicks, callPreparingNicks, callVoicePairs = {} }) => ({
+        callPreparingNicks: (inCall && preparing ? withItem : withoutItem)(callPreparingNicks, nick),
+        callNicks: (inCall ? withItem : withoutItem)(callNicks, nick),
+        callVoicePairs: nextVoicePairs(callVoicePairs, nick, inCall && !preparing, pairs),
+      }))
+    },
+
+    resetMucLive(room) {
+      change(room, () => ({
+        mucOccupants: [],
+        mucOccupantJids: {},
+        callNicks: [],
+        callPreparingNicks: [],
+        callVoicePairs: {},
+      }))
+      setResources(room, {})
+    },
+
+    getMucMemberBareJids(room) {
+      const { contacts, jid } = get()
+      const contact = findContact(contacts, room)
+      const people = new Set([
+        ...Object.values(contact?.mucOccupantJids ?? {}).map(bareJid),
+        ...(contact?.mucMembers ?? []).map((member) => bareJid(member.jid)),
+      ])
+      people.delete(bareJid(jid))
+      people.delete('')
+      return [...people]
+    },
+
+    resolveMucOccupantJid(room, nick) {
+      const contact = findContact(get().contacts, room)
+      if (!nick || !contact) return undefined
+      const jids = contact.mucOccupantJids ?? {}
+      return Object.hasOwn(jids, nick) ? jids[nick] : contact.mucMembers?.find((member) => member.nick === nick)?.jid
+    },
+
+    resolveMucOccupantResource(room, nick) {
+      const { contacts, mucOccupantResources } = get()
+      const contact = findContact(contacts, room)
+      if (!nick || !contact?.mucJoined || !contact.mucOccupants?.includes(nick)) return undefined
+      const resources = mucOccupantResources[bareJid(room)] ?? {}
+      const jids = contact.mucOccupantJids ?? {}
+      if (!Object.hasOwn(resources, nick) || !Object.hasOwn(jids, nick)) return undefined
+      const full = resources[nick]!
+      return FULL_JID.test(full) && bareJid(full) === jids[nick] ? full : undefined
+    },
+
+    setRoomSubject: (room, subject) =>
+      change(room, ({ kind = 'group', name }) => ({ kind, subject, name: subject || name })),
+  }
+}
