@@ -120,6 +120,11 @@ export const log = {
     writeLogEntry('info', 'app', 'log buffer cleared')
   },
 
+  async copyToClipboard(): Promise<boolean> {
+    const { copyText } = await import('@/core/window/copyText') // it logs, so it can't be loaded first
+    return copyText(getText(), 'Логи скопированы')
+  },
+
   /** Does nothing where the shell keeps no log folder. */
   async openLogFolder(): Promise<void> {
     try {

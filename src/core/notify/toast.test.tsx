@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { installAlertToast, showToast, toastRoot } from '@/core/notify/toast'
+
+const texts = () => [...toastRoot().querySelectorAll('.toast-text')].map((node) => node.textContent)
+const button = (className: string) => toastRoot().querySelector<HTMLButtonElement>(`.${className}`)!
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  toastRoot().remove()
+})
+
+test('the newest four stay, for eight seconds each unless sticky', () => {
+  for (const text of ['1', '2', '3', '4']) showToast(text)
+  showToast('5', { sticky: true })
+  expect(texts()).toEqual(['2', '3', '4', '5'])
+  vi.advanceTimersByTime(8000)
+  expect(toastRoot().querySelectorAll('.toast.out')).toHaveLength(3)
+  vi.advanceTimersByTime(220)
+  expect(texts()).toEqual(['5'])
+  button('toast-close').click()
+  vi.advanceTimersByTime(220)
+  expect(texts()).toEqual([])
+})
+
+test('an alert is a toast that takes its text literally', () => {
+  installAlertToast()
+  window.alert('<b>x</b>')
+  window.alert()
+  expect(texts()).toEqual(['<b>x</b>', 'Ошибка'])
+})
+
+test('an action runs once and closes its toast, even when it fails', () => {
+  const onClick = vi.fn(() => {
+    throw new Error('failed')
+  })
+  showToast('Удалено', { action: { label: 'Вернуть', onClick } })
+  const action = button('toast-action')
+  action.click()
+  action.click()
+  expect(onClick).toHaveBeenCalledOnce()
+  vi.advanceTimersByTime(220)
+  action.click()
+  expect(onClick).toHaveBeenCalledOnce()
+  expect(texts()).toEqual([])
+})

@@ -1,0 +1,79 @@
+import { log } from '@/core/log/logger'
+import { plainText } from '@/core/log/serializeLogData'
+
+export interface ToastOptions {
+  /** Stays until it is closed or newer toasts push it out. */
+  sticky?: boolean
+  action?: { label: string; onClick: () => void }
+}
+
+export const TOAST_DURATION_MS = 8000
+const LEAVING_MS = 220
+const MAX_TOASTS = 4
+
+let root: HTMLElement | undefined
+
+/** The element that holds every toast, made anew when it left the page. */
+export function toastRoot(): HTMLElement {
+  if (root?.isConnected) return root
+  root = document.createElement('div')
+  root.id = 'toast-root'
+  document.body.append(root)
+  return root
+}
+
+function element<K extends 'div' | 'button'>(tag: K, className: string, text = ''): HTMLElementTagNameMap[K] {
+  const made = document.createElement(tag)
+  made.className = className
+  made.textContent = text
+  if (made instanceof HTMLButtonElement) made.type = 'button'
+  return made
+}
+
+/** Shows a short notice that doesn't block anything. */
+export function showToast(text: string, { sticky = false, action }: ToastOptions = {}): void {
+  const shown = text.trim() || 'Ошибка'
+  log.info('ui', 'toast', { text: shown.slice(0, 200), sticky })
+
+  const toast = element('div', 'toast')
+  toast.role = 'alert'
+  let left = false
+  const leave = () => {
+    if (left) return
+    left = true
+    toast.classList.add('out')
+    setTimeout(() => toast.remove(), LEAVING_MS)
+  }
+
+  const content = element('div', 'toast-content')
+  content.append(element('div', 'toast-text', shown))
+  if (action) {
+    const button = element('button', 'toast-action', action.label)
+    button.addEventListener('click', () => {
+      if (left || !toast.isConnected) return
+      try {
+        action.onClick()
+      } catch (error) {
+        log.warn('ui', 'toast action failed', error)
+      }
+      leave()
+    })
+    content.append(button)
+  }
+  const close = element('button', 'toast-close', '✕')
+  close.title = 'Закрыть'
+  close.ariaLabel = 'Закрыть уведомление'
+  close.addEventListener('click', leave)
+  toast.append(content, close)
+
+  const parent = toastRoot()
+  parent.append(toast)
+  for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
+  if (!sticky) setTimeout(leave, TOAST_DURATION_MS)
+}
+
+/** From now on an alert shows a toast and doesn't stop the page. */
+export function installAlertToast(): void {
+  window.alert = (message?: unknown) => showToast(plainText(message ?? ''))
+  log.info('app', 'alert() routed to non-blocking toast')
+}

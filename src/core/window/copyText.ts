@@ -1,0 +1,38 @@
+import { showToast } from '@/core/notify/toast'
+
+async function writeClipboard(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** For pages that may not use the clipboard directly: copies what is selected in a field nobody sees. */
+function copyThroughField(text: string): boolean {
+  const field = document.createElement('textarea')
+  field.value = text
+  field.readOnly = true
+  field.style.cssText = 'position: fixed; left: -9999px'
+  const focused = document.activeElement
+  // Inside an open dialog, or the dialog would take the focus back before the copy.
+  const parent = focused?.closest('dialog') ?? document.body
+  parent.append(field)
+  try {
+    field.select()
+    return document.execCommand('copy')
+  } catch {
+    return false
+  } finally {
+    field.remove()
+    if (focused instanceof HTMLElement) focused.focus()
+  }
+}
+
+/** Copies a text and says in a toast whether it worked. */
+export async function copyText(text: string, message = 'Скопировано'): Promise<boolean> {
+  const copied = (await writeClipboard(text)) || copyThroughField(text)
+  showToast(copied ? message : 'Не вышло скопировать – выделите текст вручную')
+  return copied
+}
