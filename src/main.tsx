@@ -1,3 +1,4 @@
 import { createRoot } from 'react-dom/client'
+import './look/theme/theme.css'
 
 createRoot(document.getElementById('root')!).render(null)

@@ -1,0 +1,65 @@
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { keepInWindow, WINDOW_MARGIN } from '../menu/placement'
+import { useDismiss } from '../menu/useDismiss'
+
+type PopoverProps = {
+  /** The button that opened it; it goes on toggling by itself. */
+  anchor: RefObject<HTMLElement | null>
+  label: string
+  /** A press elsewhere or Escape. The caller then stops rendering it. */
+  onClose: () => void
+  children: ReactNode
+}
+
+const GAP = 6
+
+/** A small panel beside its button: below it where there is room, else above. */
+export function Popover({ anchor, label, onClose, children }: PopoverProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState<{ left: number; top: number; maxHeight: number }>()
+  useDismiss((pressed) => Boolean(panel.current?.contains(pressed) || anchor.current?.contains(pressed)), onClose)
+
+  useLayoutEffect(() => {
+    const element = panel.current
+    const button = anchor.current
+    if (!element || !button) return
+    const arrange = () => {
+      const at = button.getBoundingClientRect()
+      const box = { width: element.offsetWidth, height: element.scrollHeight + 2 }
+      const below = innerHeight - at.bottom - GAP - WINDOW_MARGIN
+      const above = at.top - GAP - WINDOW_MARGIN
+      const under = box.height <= below || below >= above
+      const maxHeight = under ? below : above
+      const y = under ? at.bottom + GAP : at.top - GAP - Math.min(box.height, maxHeight)
+      // Right edges meet when the button stands in the right half.
+      const x = at.left + at.width / 2 > innerWidth / 2 ? at.right - box.width : at.left
+      const { left } = keepInWindow(x, y, box, { width: innerWidth, height: innerHeight })
+      setPlace({ left, top: y, maxHeight })
+    }
+    arrange()
+    const observer = new ResizeObserver(arrange)
+    observer.observe(element)
+    addEventListener('resize', arrange)
+    return () => {
+      observer.disconnect()
+      removeEventListener('resize', arrange)
+    }
+  }, [anchor])
+
+  useLayoutEffect(() => {
+    const element = panel.current
+    const button = anchor.current
+    element?.querySelector<HTMLElement>('input, textarea, select, button')?.focus({ preventScroll: true })
+    return () => {
+      if (element?.contains(document.activeElement)) button?.focus({ preventScroll: true })
+    }
+  }, [anchor])
+
+  return createPortal(
+    <div ref={panel} className="ui-popover" role="dialog" aria-label={label} style={place}>
+      {children}
+    </div>,
+    document.body,
+  )
+}

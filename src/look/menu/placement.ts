@@ -1,0 +1,15 @@
+/** Nothing that floats comes closer to the window's edge than this, in px. */
+export const WINDOW_MARGIN = 8
+
+export interface Size {
+  width: number
+  height: number
+}
+
+/** The top left corner for a floating box that should start at a point, moved so that the window holds it. */
+export function keepInWindow(x: number, y: number, box: Size, window: Size): { left: number; top: number } {
+  return {
+    left: Math.max(WINDOW_MARGIN, Math.min(x, window.width - box.width - WINDOW_MARGIN)),
+    top: Math.max(WINDOW_MARGIN, Math.min(y, window.height - box.height - WINDOW_MARGIN)),
+  }
+}
