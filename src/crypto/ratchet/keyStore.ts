@@ -1,0 +1,21 @@
+import type { Bytes } from '@/core/bytes'
+import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { KeyPair } from './curve'
+
+/** What the ratchet reads and writes. Addresses are those of `deviceAddress`. */
+export interface RatchetKeyStore {
+  getIdentityKeyPair(): KeyPair | undefined
+  getLocalRegistrationId(): number | undefined
+  /** False when another key is pinned for the device, or the key is malformed. */
+  isTrustedIdentity(address: string, key: Bytes): boolean
+  /** Pins the key; throws when another one is pinned. */
+  saveIdentity(address: string, key: Bytes): void
+  loadPreKey(id: number): KeyPair | undefined
+  removePreKey(id: number): void
+  loadSignedPreKey(id: number): KeyPair | undefined
+  loadSession(address: string): string | undefined
+  storeSession(address: string, record: string): void
+}
+
+/** The name under which a device's session and pinned key are stored. */
+export const deviceAddress = ({ jid, deviceId }: DeviceRef): string => `${jid}.${deviceId}`

@@ -1,0 +1,183 @@
+import { toBinaryString, type Bytes } from '@/core/bytes'
+import type { DeviceRef } from '@/crypto/worker/protocol'
+import { runSerialForAddress } from './addressQueue'
+import { advanceChain, stepReceiving, stepSending } from './chains'
+import { deviceAddress, type RatchetKeyStore } from './keyStore'
+import { legacyOmemoProfile } from './legacyProfile'
+import { aesCbcDecrypt, aesCbcEncrypt, hkdf } from './primitives'
+import { SessionBuilder } from './sessionBuilder'
+import { ChainKind, copySession, isOpen, sendingChain, SessionRecord, type SessionState } from './sessionRecord'
+import { loadRecord, serializeRecord } from './sessionRecordText'
+
+export interface EncryptedMessage {
+  /** 3: a key-exchange message, which also starts the session on the other side. */
+  type: 1 | 3
+  body: Bytes
+  /** The remote device's. */
+  registrationId?: number
+}
+
+/** The key of this counter was used already, or fell out of the window. Callers know it by its name. */
+class MessageCounterError extends Error {
+  override readonly name = 'MessageCounterError'
+}
+
+async function deriveMessageKeys(seed: Bytes): Promise<{ cipherKey: Bytes; macKey: Bytes; iv: Bytes }> {
+  const [cipherKey, macKey, iv] = await hkdf(seed, new Uint8Array(32), legacyOmemoProfile.messageKeyInfo)
+  return { cipherKey, macKey, iv: iv.slice(0, 16) }
+}
+
+/** Encrypts and decrypts for one device. A failure leaves changes in the store to be rolled back by the caller. */
+export class SessionCipher {
+  private readonly store: RatchetKeyStore
+  private readonly device: DeviceRef
+  private readonly address: string
+
+  constructor(store: RatchetKeyStore, device: DeviceRef) {
+    this.store = store
+    this.device = device
+    this.address = deviceAddress(device)
+  }
+
+  hasOpenSession(): boolean {
+    return loadRecord(this.store, this.address)?.hasOpenSession() ?? false
+  }
+
+  encrypt(plaintext: Bytes): Promise<EncryptedMessage> {
+    return runSerialForAddress(this.address, async () => {
+      const identity = this.store.getIdentityKeyPair()
+      if (!identity) throw new Error("Can't encrypt: no identity key")
+      const record = loadRecord(this.store, this.address)
+      if (!record) throw new Error(`Can't encrypt: no record for ${this.address}`)
+      const session = record.getOpenSession()
+      const chain = session && sendingChain(session)
+      if (!chain) throw new Error(`No session to encrypt message for ${this.address}`)
+      if (chain.chainType === ChainKind.RECEIVING) throw new Error('Tried to encrypt on a receiving chain')
+
+      const counter = chain.chainKey.counter + 1
+      await advanceChain(chain, counter)
+      const keys = await deriveMessageKeys(chain.messageKeys.get(counter)!)
+      chain.messageKeys.delete(counter)
+
+      const { currentRatchet, indexInfo, pendingPreKey, registrationId } = session
+      const encoded = legacyOmemoProfile.encodeInner({
+        ephemeralKey: currentRatchet.ephemeralKeyPair.pubKey,
+        counter,
+        previousCounter: Math.max(0, currentRatchet.previousCounter), // older stored sessions may hold −1
+        ciphertext: await aesCbcEncrypt(keys.cipherKey, plaintext, keys.iv),
+      })
+      const mac = await legacyOmemoProfile.computeMac(keys.macKey, encoded, {
+        ourIdentityKey: identity.pubKey,
+        remoteIdentityKey: indexInfo.remoteIdentityKey,
+        direction: 'sending',
+      })
+      const message = legacyOmemoProfile.frameMessage(encoded, mac)
+      this.save(record, session)
+
+      if (!pendingPreKey) return { type: 1, body: message, registrationId }
+      const localRegistrationId = this.store.getLocalRegistrationId()
+      if (localRegistrationId === undefined)
+        throw new Error("Can't encrypt key-exchange message: no local registrationId")
+      const body = legacyOmemoProfile.encodeKeyExchange({
+        registrationId: localRegistrationId,
+        preKeyId: pendingPreKey.preKeyId,
+        signedPreKeyId: pendingPreKey.signedKeyId,
+        baseKey: pendingPreKey.baseKey,
+        identityKey: identity.pubKey,
+        message,
+      })
+      return { type: 3, body, registrationId }
+    })
+  }
+
+  decryptWhisperMessage(body: Bytes): Promise<Bytes> {
+    return runSerialForAddress(this.address, async () => {
+      const record = loadRecord(this.store, this.address)
+      if (!record) throw new Error(`No record for device ${this.address}`)
+      const { session, plaintext } = await this.findSession(record, body)
+      // A session without a sending chain came from a backup: it reads, but must never send with its old keys.
+      if (!isOpen(session) && sendingChain(session)) {
+        record.archiveCurrentState()
+        record.promoteState(session)
+      }
+      this.save(record, session)
+      return plaintext
+    })
+  }
+
+  decryptPreKeyWhisperMessage(body: Bytes): Promise<Bytes> {
+    return runSerialForAddress(this.address, async () => {
+      const message = legacyOmemoProfile.parseKeyExchange(body)
+      const record = loadRecord(this.store, this.address) ?? new SessionRecord()
+      const usedPreKey = await new SessionBuilder(this.store, this.device).processV3(record, message)
+      const session = record.getSessionByBaseKey(message.baseKey)
+      if (!session) throw new Error(`No session found to decrypt message from ${this.address}`)
+      const plaintext = await this.decryptWith(session, message.message)
+      this.save(record, session)
+      if (usedPreKey !== undefined) this.store.removePreKey(usedPreKey)
+      return plaintext
+    })
+  }
+
+  /**
+   * Tries the sessions from the newest to the oldest, each on a copy: a message tried on the wrong session advances that
+   * session's ratchet with a foreign key, and it could never read its own messages again.
+   */
+  private async findSession(record: SessionRecord, body: Bytes): Promise<{ session: SessionState; plaintext: Bytes }> {
+    let firstError: unknown
+    for (const candidate of record.getSessions().toReversed()) {
+      const session = copySession(candidate)
+      try {
+        return { session, plaintext: await this.decryptWith(session, body) }
+      } catch (error) {
+        if (error instanceof MessageCounterError) throw error
+        firstError ??= error
+      }
+    }
+    throw firstError ?? new Error(`No session found to decrypt message from ${this.address}`)
+  }
+
+  /** Decrypts and advances the session, in memory only. */
+  private async decryptWith(session: SessionState, framed: Bytes): Promise<Bytes> {
+    const message = legacyOmemoProfile.parseMessage(framed)
+    const { ephemeralKey, counter, previousCounter } = message
+    if (!isOpen(session)) console.debug('decrypting message for closed session')
+    const chainName = toBinaryString(ephemeralKey)
+    const isNewRatchet = !session.chains.has(chainName)
+    if (isNewRatchet) await stepReceiving(session, ephemeralKey, previousCounter)
+
+    const chain = session.chains.get(chainName)!
+    if (chain.chainType === ChainKind.SENDING) throw new Error('Tried to decrypt on a sending chain')
+    await advanceChain(chain, counter)
+    const seed = chain.messageKeys.get(counter)
+    if (!seed)
+      throw new MessageCounterError('Message key not found. The counter was repeated or the key was not filled.')
+    chain.messageKeys.delete(counter)
+    const keys = await deriveMessageKeys(seed)
+
+    const identity = this.store.getIdentityKeyPair()
+    if (!identity) throw new Error('No identity keypair to verify MAC')
+    await legacyOmemoProfile.verifyMac(
+      keys.macKey,
+      message.encodedInner,
+      {
+        ourIdentityKey: identity.pubKey,
+        remoteIdentityKey: session.indexInfo.remoteIdentityKey,
+        direction: 'receiving',
+      },
+      message.mac,
+    )
+    const plaintext = await aesCbcDecrypt(keys.cipherKey, message.ciphertext, keys.iv)
+    if (isNewRatchet) await stepSending(session, ephemeralKey)
+    delete session.pendingPreKey
+    return plaintext
+  }
+
+  private save(record: SessionRecord, session: SessionState): void {
+    const { remoteIdentityKey } = session.indexInfo
+    if (!this.store.isTrustedIdentity(this.address, remoteIdentityKey)) throw new Error('Identity key changed')
+    this.store.saveIdentity(this.address, remoteIdentityKey)
+    record.updateSessionState(session)
+    this.store.storeSession(this.address, serializeRecord(record))
+  }
+}

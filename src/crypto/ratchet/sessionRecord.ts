@@ -1,0 +1,129 @@
+import { toBinaryString, type Bytes } from '@/core/bytes'
+import type { KeyPair } from './curve'
+
+export const BaseKeyOwner = { OURS: 1, THEIRS: 2 } as const
+export const ChainKind = { SENDING: 1, RECEIVING: 2 } as const
+
+export interface Chain {
+  chainType: (typeof ChainKind)[keyof typeof ChainKind]
+  /** `counter`: the last message key derived, −1 for none. The key is gone once the chain is closed. */
+  chainKey: { counter: number; key?: Bytes }
+  /** Seeds derived ahead and not used yet, by counter. */
+  messageKeys: Map<number, Bytes>
+}
+
+/** One session. Byte arrays inside are never changed in place, so copies may share them. */
+export interface SessionState {
+  /** The remote device's. */
+  registrationId?: number
+  protocolVersion: string
+  currentRatchet: {
+    rootKey: Bytes
+    lastRemoteEphemeralKey: Bytes
+    /** Counter of the last message of our previous sending chain. */
+    previousCounter: number
+    ephemeralKeyPair: KeyPair
+  }
+  indexInfo: {
+    baseKey: Bytes
+    baseKeyType: (typeof BaseKeyOwner)[keyof typeof BaseKeyOwner]
+    /** −1 while the session is open, else the time when it was closed. */
+    closed: number
+    remoteIdentityKey: Bytes
+  }
+  /** Receiving chains closed by a ratchet step, oldest first. */
+  oldRatchetList: { added: number; ephemeralKey: Bytes }[]
+  /** What our messages repeat until the other side answered for the first time. */
+  pendingPreKey?: { signedKeyId: number; baseKey: Bytes; preKeyId?: number }
+  /** By the binary string of the chain's ratchet key: ours for a sending chain, the remote one for a receiving chain. */
+  chains: Map<string, Chain>
+}
+
+const SESSION_LIMIT = 40
+const OLD_RATCHET_LIMIT = 10
+
+export const isOpen = (session: SessionState): boolean => session.indexInfo.closed === -1
+
+/** The chain that our next message belongs to. */
+export const sendingChain = (session: SessionState): Chain | undefined =>
+  session.chains.get(toBinaryString(session.currentRatchet.ephemeralKeyPair.pubKey))
+
+/** A copy to try something on: changes to it leave the original alone. */
+export const copySession = (session: SessionState): SessionState => ({
+  ...session,
+  currentRatchet: { ...session.currentRatchet },
+  indexInfo: { ...session.indexInfo },
+  oldRatchetList: [...session.oldRatchetList],
+  chains: new Map(
+    Array.from(session.chains, ([key, chain]) => [
+      key,
+      { ...chain, chainKey: { ...chain.chainKey }, messageKeys: new Map(chain.messageKeys) },
+    ]),
+  ),
+})
+
+const smallest = <T>(items: T[], value: (item: T) => number): T | undefined =>
+  items.reduce<T | undefined>((best, item) => (best && value(best) <= value(item) ? best : item), undefined)
+
+/** All sessions with one device: the open one that sends, and closed ones that still read late messages. */
+export class SessionRecord {
+  readonly sessions: Map<string, SessionState>
+
+  constructor(sessions = new Map<string, SessionState>()) {
+    this.sessions = sessions
+  }
+
+  getOpenSession(): SessionState | undefined {
+    const open = [...this.sessions.values()].filter(isOpen)
+    if (open.length > 1) throw new Error('Datastore inconsistensy: multiple open sessions')
+    return open[0]
+  }
+
+  hasOpenSession(): boolean {
+    return typeof this.getOpenSession()?.registrationId === 'number'
+  }
+
+  /** A session that the other side started with this base key. */
+  getSessionByBaseKey(baseKey: Bytes): SessionState | undefined {
+    const session = this.sessions.get(toBinaryString(baseKey))
+    if (session?.indexInfo.baseKeyType !== BaseKeyOwner.OURS) return session
+    console.debug('Tried to lookup a session using our basekey')
+    return undefined
+  }
+
+  /** The closed sessions, earliest closed first, then the open one. */
+  getSessions(): SessionState[] {
+    const age = (session: SessionState) => (isOpen(session) ? Infinity : session.indexInfo.closed)
+    return [...this.sessions.values()].toSorted((a, b) => (age(a) === age(b) ? 0 : age(a) - age(b)))
+  }
+
+  /** Stores a new or changed session and drops what exceeds the limits. The open session always stays. */
+  updateSessionState(session: SessionState): void {
+    while (session.oldRatchetList.length > OLD_RATCHET_LIMIT) {
+      const oldest = smallest(session.oldRatchetList, (entry) => entry.added)!
+      console.debug('Deleting chain closed at', oldest.added)
+      session.chains.delete(toBinaryString(oldest.ephemeralKey))
+      session.oldRatchetList.splice(session.oldRatchetList.indexOf(oldest), 1)
+    }
+    this.sessions.set(toBinaryString(session.indexInfo.baseKey), session)
+    while (this.sessions.size > SESSION_LIMIT) {
+      const closed = [...this.sessions].filter(([, stored]) => !isOpen(stored))
+      const [key, oldest] = smallest(closed, ([, stored]) => stored.indexInfo.closed)!
+      console.debug('Deleting session closed at', oldest.indexInfo.closed)
+      this.sessions.delete(key)
+    }
+  }
+
+  archiveCurrentState(): void {
+    const open = this.getOpenSession()
+    if (!open) return
+    console.debug('closing session')
+    open.indexInfo.closed = Date.now()
+    this.updateSessionState(open)
+  }
+
+  promoteState(session: SessionState): void {
+    console.debug('promoting session')
+    session.indexInfo.closed = -1
+  }
+}

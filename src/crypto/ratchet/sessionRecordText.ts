@@ -1,0 +1,135 @@
+import { fromBinaryString, toBinaryString, type Bytes } from '@/core/bytes'
+import type { RatchetKeyStore } from './keyStore'
+import { legacyOmemoProfile } from './legacyProfile'
+import { SessionRecord, type Chain, type SessionState } from './sessionRecord'
+
+/*
+ * The stored form is JSON with one character per byte, and a session's chains lie beside its own fields. Stored keys and
+ * backups depend on it.
+ */
+const VERSION = 'v2'
+
+type Json = Record<string, unknown>
+
+const isObject = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export function serializeRecord(record: SessionRecord): string {
+  const sessions = Object.fromEntries(
+    Array.from(record.sessions, ([key, { chains, ...session }]) => [
+      key,
+      {
+        ...session,
+        ...Object.fromEntries(
+          Array.from(chains, ([ratchetKey, chain]) => [
+            ratchetKey,
+            { ...chain, messageKeys: Object.fromEntries(chain.messageKeys) },
+          ]),
+        ),
+      },
+    ]),
+  )
+  return JSON.stringify({ sessions, version: VERSION }, (_key, value: unknown) =>
+    value instanceof Uint8Array ? toBinaryString(value) : value,
+  )
+}
+
+const bytes = (value: unknown): Bytes => fromBinaryString(typeof value === 'string' ? value : '')
+const object = (value: unknown): Json => (isObject(value) ? value : {})
+const number = (value: unknown): number => (typeof value === 'number' ? value : 0)
+
+/** Each brings the sessions of an older stored form to the next version. */
+const migrations: { version: string; migrate: (record: Json, sessions: Json[]) => void }[] = [
+  {
+    version: 'v1',
+    migrate: (record, sessions) => {
+      if (record.registrationId !== undefined)
+        for (const session of sessions) session.registrationId ??= record.registrationId
+      else if (sessions.some((session) => object(session.indexInfo).closed === -1))
+        console.debug('V1 session storage migration error: registrationId')
+    },
+  },
+  {
+    version: VERSION,
+    migrate: (_record, sessions) => {
+      for (const session of sessions) session.protocolVersion ??= legacyOmemoProfile.version
+    },
+  },
+]
+
+function migrate(record: Json, sessions: Json[]): void {
+  const stored = migrations.findIndex(({ version }) => version === record.version)
+  if (stored < 0 && record.version !== undefined) throw new Error('Error migrating SessionRecord')
+  for (const step of migrations.slice(stored + 1)) step.migrate(record, sessions)
+}
+
+export function deserializeRecord(text: string): SessionRecord {
+  const record: unknown = JSON.parse(text)
+  if (!isObject(record) || !isObject(record.sessions)) throw new Error('Error deserializing SessionRecord')
+  migrate(record, Object.values(record.sessions).filter(isObject))
+  const sessions = new Map<string, SessionState>()
+  for (const [key, stored] of Object.entries(record.sessions)) {
+    const session = readSession(object(stored))
+    if (session) sessions.set(key, session)
+  }
+  return new SessionRecord(sessions)
+}
+
+/** The device's stored record; none when there is no session with it yet. */
+export function loadRecord(store: RatchetKeyStore, address: string): SessionRecord | undefined {
+  const text = store.loadSession(address)
+  return text === undefined ? undefined : deserializeRecord(text)
+}
+
+function readSession(stored: Json): SessionState | undefined {
+  const { currentRatchet: ratchet, indexInfo, pendingPreKey: pending } = stored
+  if (!isObject(ratchet) || !isObject(indexInfo)) {
+    console.debug(`Skipping corrupted session state: missing ${isObject(ratchet) ? 'indexInfo' : 'currentRatchet'}`)
+    return undefined
+  }
+  const keyPair = object(ratchet.ephemeralKeyPair)
+  const chains = new Map<string, Chain>()
+  for (const [key, value] of Object.entries(stored)) {
+    const chain = readChain(value)
+    if (chain) chains.set(key, chain)
+  }
+  return {
+    registrationId: typeof stored.registrationId === 'number' ? stored.registrationId : undefined,
+    protocolVersion: typeof stored.protocolVersion === 'string' ? stored.protocolVersion : legacyOmemoProfile.version,
+    currentRatchet: {
+      rootKey: bytes(ratchet.rootKey),
+      lastRemoteEphemeralKey: bytes(ratchet.lastRemoteEphemeralKey),
+      previousCounter: number(ratchet.previousCounter),
+      ephemeralKeyPair: { pubKey: bytes(keyPair.pubKey), privKey: bytes(keyPair.privKey) },
+    },
+    indexInfo: {
+      baseKey: bytes(indexInfo.baseKey),
+      baseKeyType: indexInfo.baseKeyType === 1 ? 1 : 2,
+      closed: number(indexInfo.closed),
+      remoteIdentityKey: bytes(indexInfo.remoteIdentityKey),
+    },
+    oldRatchetList: (Array.isArray(stored.oldRatchetList) ? stored.oldRatchetList : []).map((entry: unknown) => ({
+      added: number(object(entry).added),
+      ephemeralKey: bytes(object(entry).ephemeralKey),
+    })),
+    pendingPreKey:
+      isObject(pending) && typeof pending.baseKey === 'string'
+        ? {
+            signedKeyId: number(pending.signedKeyId),
+            baseKey: bytes(pending.baseKey),
+            preKeyId: typeof pending.preKeyId === 'number' ? pending.preKeyId : undefined,
+          }
+        : undefined,
+    chains,
+  }
+}
+
+function readChain(stored: unknown): Chain | undefined {
+  if (!isObject(stored) || !isObject(stored.messageKeys) || !isObject(stored.chainKey) || !stored.chainType)
+    return undefined
+  const { counter, key } = stored.chainKey
+  return {
+    chainType: stored.chainType === 1 ? 1 : 2,
+    chainKey: { counter: number(counter), key: typeof key === 'string' ? bytes(key) : undefined },
+    messageKeys: new Map(Object.entries(stored.messageKeys).map(([at, seed]) => [Number(at), bytes(seed)])),
+  }
+}

@@ -1,0 +1,37 @@
+import type { SnapshotKeyStore } from './snapshotKeyStore'
+
+const payloadKeyCacheLimit = 8000
+
+/** Changed in place, since copying thousands of entries for every message would take longer than the message. */
+function readCache(store: SnapshotKeyStore): { cache: Record<string, unknown> | undefined; order: string[] } {
+  const cache = store.get('keycache')
+  const order = store.get('keycacheOrder')
+  return {
+    cache: cache && typeof cache === 'object' && !Array.isArray(cache) ? (cache as Record<string, unknown>) : undefined,
+    order: Array.isArray(order) ? (order as string[]) : [],
+  }
+}
+
+export function getCachedPayloadKey(store: SnapshotKeyStore, address: string): string | null {
+  const { cache } = readCache(store)
+  const key = cache && Object.hasOwn(cache, address) ? cache[address] : undefined
+  return typeof key === 'string' ? key : null
+}
+
+/** The addresses that came first go first; writing one again doesn't move it. */
+export function putCachedPayloadKey(store: SnapshotKeyStore, address: string, keyB64: string): void {
+  const { cache = {}, order } = readCache(store)
+  const set = (name: string, value: unknown): void => {
+    const before = cache[name]
+    store.onRollback(() => (before === undefined ? delete cache[name] : (cache[name] = before)))
+    if (value === undefined) delete cache[name]
+    else cache[name] = value
+  }
+
+  const kept = [...order]
+  if (!Object.hasOwn(cache, address)) kept.push(address)
+  set(address, keyB64)
+  for (const dropped of kept.splice(0, kept.length - payloadKeyCacheLimit)) set(dropped, undefined)
+  store.put('keycache', cache)
+  store.put('keycacheOrder', kept)
+}
