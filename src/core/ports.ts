@@ -28,3 +28,7 @@ export const leaveMuc = port((_room: string, _nick?: string): Promise<void> => P
 export const removeBookmark = port((_room: string): Promise<void> => Promise.resolve())
 export const dropQueuedText = port((_messageId: string): void => {})
 export const dropQueuedChat = port((_peer: string): void => {})
+
+/** The network radar: whether it runs, and for which account it reports. */
+export const setRadarEnabled = port((_on: boolean): void => {})
+export const syncRadarAccount = port((_account: string): void => {})

@@ -1,0 +1,76 @@
+/**
+ * Seals short secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
+ * and never hands out.
+ */
+const PREFIX = 'sealed:'
+const KEY_STORE = 'keys'
+const KEY_ID = 'secretSealKey'
+
+function requestResult<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error ?? new Error('key storage failed'))
+  })
+}
+
+function openKeyDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open('tremzor-secrets', 1)
+  request.onupgradeneeded = () => request.result.createObjectStore(KEY_STORE)
+  return requestResult(request)
+}
+
+const readKey = (keys: IDBObjectStore) => requestResult<CryptoKey | undefined>(keys.get(KEY_ID))
+
+async function keepKey(database: IDBDatabase, fresh: CryptoKey): Promise<CryptoKey> {
+  const transaction = database.transaction(KEY_STORE, 'readwrite')
+  const kept = new Promise((resolve, reject) => {
+    transaction.oncomplete = resolve
+    transaction.onabort = () => reject(transaction.error ?? new Error('key storage failed'))
+  })
+  const keys = transaction.objectStore(KEY_STORE)
+  // Another window may have been faster; both must use the one key.
+  const other = await readKey(keys)
+  if (!other) keys.add(fresh, KEY_ID)
+  await kept
+  return other ?? fresh
+}
+
+async function sealKey(createMissing: boolean): Promise<CryptoKey | undefined> {
+  const database = await openKeyDatabase()
+  try {
+    const key = await readKey(database.transaction(KEY_STORE).objectStore(KEY_STORE))
+    if (key || !createMissing) return key
+    const fresh = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+    return await keepKey(database, fresh)
+  } finally {
+    database.close()
+  }
+}
+
+export const isSealed = (text: unknown): text is string => typeof text === 'string' && text.startsWith(PREFIX)
+
+/** The sealed form of a secret; none where no key can be kept, and the secret must then not be stored. */
+export async function sealSecret(secret: string): Promise<string | undefined> {
+  try {
+    const key = await sealKey(true)
+    if (!key) return undefined
+    const iv = crypto.getRandomValues(new Uint8Array(12))
+    const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(secret))
+    return PREFIX + btoa(String.fromCharCode(...iv, ...new Uint8Array(sealed)))
+  } catch {
+    return undefined
+  }
+}
+
+/** The secret in a sealed text; none when it was sealed elsewhere or the key is gone. */
+export async function openSecret(sealed: string): Promise<string | undefined> {
+  try {
+    const key = await sealKey(false)
+    if (!key) return undefined
+    const bytes = Uint8Array.from(atob(sealed.slice(PREFIX.length)), (char) => char.charCodeAt(0))
+    const secret = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: bytes.subarray(0, 12) }, key, bytes.subarray(12))
+    return new TextDecoder().decode(secret)
+  } catch {
+    return undefined
+  }
+}

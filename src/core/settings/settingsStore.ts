@@ -1,0 +1,184 @@
+import { profileBridge, saveSettingsToDisk } from '@/core/account/profileFolder'
+import { isSealed } from '@/core/account/secretSeal'
+import { chosenWebsocketUrl, cleanTelegramBotToken } from '@/core/config'
+import { log } from '@/core/log/logger'
+import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { setRadarEnabled } from '@/core/ports'
+import { botTokenSeal } from '@/core/settings/botTokenSeal'
+import type { Settings } from '@/core/settings/defaults'
+import { normalizeSetting, normalizeSettings, normalizeSystemSoundVolume } from '@/core/settings/normalize'
+import { settingsFromProfile } from '@/core/settings/profileCopy'
+
+const STORAGE_KEY = 'tremzorchat-settings'
+const MIRROR_DELAY_MS = 300
+
+export interface SettingsState extends Settings {
+  /** The settings dialog is open, at this section. */
+  open: boolean
+  section: string
+  /** The profile folder's copy has been applied. */
+  hydratedFromDisk: boolean
+
+  setOpen: (open: boolean) => void
+  setSection: (section: string) => void
+  setAppLook: (look: string) => void
+  /** Changes any settings. Everything that changes them goes through here. */
+  patch: (changes: Partial<Settings>) => void
+  resetMediaToSystemDefault: () => void
+  /** Takes over the copy kept in the profile folder. */
+  applyFromDisk: (copy: Record<string, unknown>) => void
+}
+
+const NORMALIZED_AT_ONCE = [
+  'cabinMicGain',
+  'cabinAutoGainControl',
+  'cabinEchoCancellation',
+  'cabinVoiceThresholdAuto',
+  'cabinVoiceThresholdDb',
+  'audioOutputExplicit',
+] as const
+
+/** A standard server address belongs to its domain: it doesn't outlive a move to another one. */
+function withOwnEndpoint(current: Settings, changes: Partial<Settings>): Partial<Settings> {
+  const { xmppDomain, xmppWsUrl } = changes
+  if (xmppDomain === undefined || xmppWsUrl !== undefined || xmppDomain === current.xmppDomain) return changes
+  return { ...changes, xmppWsUrl: chosenWebsocketUrl(current) }
+}
+
+const stored = readStoredState(STORAGE_KEY) ?? {}
+const loaded = normalizeSettings(stored)
+
+/** The application's settings: of this device, not of an account. */
+export const useSettings = observableStore<SettingsState>((set, get) => ({
+  ...loaded,
+  telegramBotToken: isSealed(loaded.telegramBotToken) ? '' : loaded.telegramBotToken,
+  open: false,
+  section: 'general',
+  hydratedFromDisk: false,
+
+  setOpen: (open) => set({ open }),
+  setSection: (section) => set({ section }),
+  setAppLook(appLook) {
+    set({ appLook })
+    scheduleSettingsMirror()
+  },
+  patch(changes) {
+    const { telegramBotToken, openAtLogin, radarEnabled } = changes
+    if (telegramBotToken !== undefined) takeBotToken(telegramBotToken)
+    const normalized = NORMALIZED_AT_ONCE.filter((key) => key in changes).map((key) => [
+      key,
+      normalizeSetting(key, changes[key]),
+    ])
+    set({ ...withOwnEndpoint(get(), changes), ...Object.fromEntries(normalized), omemoEnabled: true })
+    scheduleSettingsMirror()
+    if (typeof openAtLogin === 'boolean') platformBridge()?.setOpenAtLogin?.(openAtLogin)
+    if (typeof radarEnabled === 'boolean') setRadarEnabled(radarEnabled)
+  },
+  resetMediaToSystemDefault() {
+    set({ audioInputId: 'default', audioOutputId: 'default', videoInputId: 'default', audioOutputExplicit: false })
+    scheduleSettingsMirror()
+  },
+  applyFromDisk(copy) {
+    const taken = settingsFromProfile(copy)
+    const token = copy.telegramBotToken
+    if (isSealed(token)) {
+      if (token !== botToken.form()) botToken.open(token)
+    } else if (typeof token === 'string') {
+      taken.telegramBotToken = cleanTelegramBotToken(token)
+      takeBotToken(taken.telegramBotToken)
+    }
+    if (isFirstRun()) {
+      taken.openAtLogin = taken.startMinimized = true
+      platformBridge()?.setOpenAtLogin?.(true)
+    }
+    set({ ...withOwnEndpoint(get(), taken), hydratedFromDisk: true })
+    if (copy.omemoEnabled === false) scheduleSettingsMirror()
+  },
+}))
+
+const botToken = botTokenSeal(stored.telegramBotToken, {
+  opened(token) {
+    const telegramBotToken = cleanTelegramBotToken(token)
+    if (!telegramBotToken) botToken.seal('')
+    useSettings.setState({ telegramBotToken })
+  },
+  sealed() {
+    writeRecord()
+    scheduleSettingsMirror()
+  },
+})
+
+function takeBotToken(token: string): void {
+  if (!token || token !== useSettings.getState().telegramBotToken) botToken.seal(token)
+}
+
+/** The program starts with the computer unless the user decides otherwise later. */
+function isFirstRun(): boolean {
+  try {
+    if (localStorage.getItem('tc_autostart_v1') !== null) return false
+    localStorage.setItem('tc_autostart_v1', '1')
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The record as it is stored, here and in the profile folder. */
+export const settingsForDisk = (settings: Settings): Settings => ({
+  ...normalizeSettings(settings),
+  telegramBotToken: botToken.form(),
+})
+
+let storageFailed = false
+
+function writeRecord(): void {
+  try {
+    writeStoredState(STORAGE_KEY, settingsForDisk(useSettings.getState()))
+    storageFailed = false
+  } catch (error) {
+    if (!storageFailed) log.warn('settings', 'settings not stored, kept for this run', error)
+    storageFailed = true
+  }
+}
+
+useSettings.subscribe(writeRecord)
+
+let mirrorTimer: ReturnType<typeof setTimeout> | undefined
+let mirrored = Promise.resolve()
+
+function writeMirror(): void {
+  clearTimeout(mirrorTimer)
+  mirrorTimer = undefined
+  mirrored = saveSettingsToDisk({ ...settingsForDisk(useSettings.getState()) })
+}
+
+function scheduleSettingsMirror(): void {
+  if (!profileBridge()) return
+  clearTimeout(mirrorTimer)
+  mirrorTimer = setTimeout(writeMirror, MIRROR_DELAY_MS)
+}
+
+/**
+ * Brings the profile folder's copy up to date now. The next start applies that copy, so a change of the last
+ * moment that isn't in it would be undone.
+ */
+export async function flushSettingsMirror(): Promise<void> {
+  if (mirrorTimer) writeMirror() // before the first wait: a closing page gets no second turn
+  await mirrored
+  await botToken.settled()
+  if (mirrorTimer) writeMirror()
+  await mirrored
+}
+
+if (typeof window !== 'undefined') window.addEventListener('pagehide', () => void flushSettingsMirror())
+
+/** The factor for every system sound. */
+export function systemSoundGain(settings: Pick<Settings, 'systemSoundsEnabled' | 'systemSoundVolume'>): number {
+  return settings.systemSoundsEnabled === false ? 0 : normalizeSystemSoundVolume(settings.systemSoundVolume) / 100
+}
+
+/** The bot token to use: the given one, else the user's own. */
+export function resolveTelegramBotToken(token?: string): string {
+  return cleanTelegramBotToken(token?.trim() || useSettings.getState().telegramBotToken)
+}
