@@ -14,8 +14,27 @@ export default defineConfig(({ mode }) => ({
     isolate: false, // several times faster with many files: a test must reset the stores it changes
     silent: 'passed-only', // the log writes to the console
     projects: [
-      { extends: true, test: { name: 'node', include: ['src/**/*.test.ts'], environment: 'node' } },
+      {
+        extends: true,
+        test: {
+          name: 'node',
+          include: ['src/**/*.test.ts'],
+          exclude: ['src/**/*.space.test.ts'],
+          environment: 'node',
+        },
+      },
       { extends: true, test: { name: 'dom', include: ['src/**/*.test.tsx'], environment: 'happy-dom' } },
+      {
+        extends: true,
+        test: {
+          name: 'space', // against a real XMPP server
+          include: ['src/**/*.space.test.ts'],
+          environment: 'happy-dom',
+          environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
+          globalSetup: './space/forUnitTests.ts',
+          setupFiles: './space/webSocket.ts',
+        },
+      },
     ],
   },
 }))

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { test as base, type BrowserContextOptions, type Page } from '@playwright/test'
 import { listen, pageFiles } from '../../devshell/pageServer.js'
+import { portBlocks } from '../../space/portBlocks.js'
 import { domain, startSpace, type Person, type Space } from '../../space/server.js'
 import { connectRaw, type RawClient } from './rawClient'
 
@@ -89,12 +90,5 @@ export const test = base.extend<PerTest, PerWorker & { ports: { space: number; p
 })
 
 let madeSoFar = 0
-
-/** Blocks of ten ports, from a random one on. Whoever has the first port of a block has all of it. */
-function* portBlocks(): Generator<number> {
-  const count = 70
-  const first = Math.floor(Math.random() * count)
-  for (let n = 0; n < count; n++) yield 15_300 + ((first + n) % count) * 10
-}
 
 export { expect } from '@playwright/test'

@@ -1,0 +1,72 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
+import { createXmppClient, xml } from '@/xmpp/client/createXmppClient'
+import { connectPeer, control, makePeople, serviceUrl } from '@/xmpp/testing/people'
+
+function clientOf(username: string, password: string) {
+  const client = createXmppClient({
+    service: serviceUrl,
+    domain: DEFAULT_XMPP_DOMAIN,
+    username,
+    password,
+    resource: 'tremzorchat.ab12cd',
+  })
+  client.on('error', () => {})
+  onTestFinished(() => client.stop().then(() => {}))
+  return client
+}
+
+test('goes online once the resource is bound and stream management runs', async () => {
+  const [anna] = await makePeople('anna')
+  const client = clientOf(anna!.name, anna!.password)
+  const atOnline: unknown[] = []
+  client.on('online', (address) => atOnline.push([address.toString(), client.streamManagement.enabled]))
+  await client.start()
+  expect(atOnline).toEqual([[`${anna!.jid}/tremzorchat.ab12cd`, true]])
+  expect(client.streamManagement.id).not.toBe('')
+})
+
+test('signs in with a Cyrillic password, and refuses a wrong one by its condition', async () => {
+  const name = `ivan-${Math.random().toString(36).slice(2, 8)}`
+  await control('people', `${name}:пароль`)
+  await clientOf(name, 'пароль').start()
+  await expect(clientOf(name, 'парол').start()).rejects.toMatchObject({
+    name: 'SASLError',
+    condition: 'not-authorized',
+  })
+})
+
+test('proves the password without sending it where others could read along', async () => {
+  const name = `ivan-${Math.random().toString(36).slice(2, 8)}`
+  await control('people', `${name}:пароль`)
+  const onOpenLine = (password: string) => {
+    const client = clientOf(name, password)
+    client.isSecure = () => false
+    const sent: string[] = []
+    client.on('send', (element) => sent.push(element.toString()))
+    return { client, sent }
+  }
+  const { client, sent } = onOpenLine('пароль')
+  await client.start()
+  expect(sent[0]).toContain('SCRAM-SHA-1')
+  await expect(onOpenLine('чужой').client.start()).rejects.toMatchObject({ condition: 'not-authorized' })
+})
+
+test('a start fails when the socket closes before the session is online', async () => {
+  const [anna] = await makePeople('anna')
+  const client = clientOf(anna!.name, anna!.password)
+  client.once('open', () => client.socket?.end())
+  await expect(client.start()).rejects.toThrow('closed before the session was online')
+})
+
+test('answers requests once, and refuses those that nobody handles', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const annas = await connectPeer(anna!)
+  const boriss = await connectPeer(boris!)
+  annas.client.iqCallee.get('urn:test', 'known', () => xml('known', { xmlns: 'urn:test', answer: 'yes' }))
+  const answer = await boriss.client.iqCaller.get(xml('known', { xmlns: 'urn:test' }), annas.jid)
+  expect(answer?.attrs.answer).toBe('yes')
+  await expect(boriss.client.iqCaller.get(xml('strange', { xmlns: 'urn:test' }), annas.jid)).rejects.toMatchObject({
+    condition: 'service-unavailable',
+  })
+})
