@@ -16,5 +16,6 @@ const UPDATE_HOST = env.VITE_UPDATE_HOST ?? `update.${DEFAULT_XMPP_DOMAIN}`
 export const TELEGRAM_RELAY_URL = `https://${UPDATE_HOST}/tg`
 export const REPORT_URL = `https://${UPDATE_HOST}/report`
 export const TELEGRAM_API_BASE = env.VITE_TELEGRAM_API_BASE ?? 'https://telegram-api.test'
+export const TELEGRAM_DOMAIN = new URL(TELEGRAM_API_BASE).hostname.split('.').slice(-2).join('.')
 /** Id of the one bot whose token must never be used. */
 export const DENIED_TELEGRAM_BOT = env.VITE_DENIED_TELEGRAM_BOT ?? '1000000001'
