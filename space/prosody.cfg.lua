@@ -79,7 +79,7 @@ VirtualHost (domain)
 
 Component ("groups." .. domain) "muc"
 	name = "Groups"
-	modules_enabled = { "muc_mam"; "message_moderation"; "vcard_muc" }
+	modules_enabled = { "muc_mam"; "message_moderation" }
 	muc_room_locking = false                -- a new room is open at once
 	muc_room_default_public = true
 	muc_room_default_persistent = true

@@ -84,5 +84,6 @@ export async function connectRaw(space: Space, person: Person, resource = 'raw')
   )
   client.address = /<jid>([^<]*)/.exec(bound)![1]!
   client.send('<presence xmlns="jabber:client"/>')
+  await find((stanza) => stanza.startsWith('<presence') && stanza.includes(client.address), 'its own presence')
   return client
 }

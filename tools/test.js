@@ -1,0 +1,100 @@
+// Proves the program: types, lint, formatting, unit tests and browser journeys. The last line counts them all.
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { tiedToUs } from './childProcess.js'
+import { setUp } from './setup.js'
+
+/** @typedef {{ passed: number, failed: number }} Count */
+
+const root = join(import.meta.dirname, '..')
+const reports = mkdtempSync(join(tmpdir(), 'reports-'))
+
+/**
+ * @typedef {object} Step
+ * @property {string} name
+ * @property {string[]} command a program of node_modules/.bin and its arguments
+ * @property {(report: any) => Count} [count] reads the runner's own report; without it the step is one check
+ */
+
+/** What only reads the code can run side by side. @type {Step[]} */
+const checks = [
+  { name: 'types', command: ['tsc', '-b'] },
+  { name: 'lint', command: ['oxlint', '--type-aware', '--deny-warnings'] },
+  { name: 'format', command: ['oxfmt', '--check'] },
+]
+
+/** @type {Step[]} */
+const tests = [
+  {
+    name: 'unit tests',
+    command: ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${reports}/unit tests`],
+    count: (report) => ({
+      passed: report.numPassedTests,
+      failed: report.numTotalTests - report.numPassedTests,
+    }),
+  },
+  {
+    name: 'journeys',
+    command: ['playwright', 'test', '--forbid-only', '--reporter=list,json'],
+    count: ({ stats }) => ({
+      passed: stats.expected,
+      failed: stats.unexpected + stats.flaky + stats.skipped,
+    }),
+  },
+]
+
+/**
+ * Runs one step and shows what it says.
+ * @param {Step} step
+ * @returns {Promise<Count>}
+ */
+async function run({ name, command: [program = '', ...args], count }) {
+  const started = Date.now()
+  const [command, allArgs] = tiedToUs(join(root, 'node_modules', '.bin', program), args)
+  const child = spawn(command, allArgs, {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: { ...process.env, PLAYWRIGHT_JSON_OUTPUT_FILE: join(reports, name) },
+  })
+  /** @type {string[]} */
+  const said = []
+  for (const stream of [child.stdout, child.stderr])
+    stream.on('data', (text) => (count ? process.stdout.write(text) : said.push(String(text))))
+  const ok = await new Promise((resolve) => {
+    child.once('error', () => resolve(false))
+    child.once('close', (code) => resolve(code === 0))
+  })
+  if (!ok) process.stdout.write(said.join(''))
+  console.log(`${ok ? 'passed' : 'FAILED'}: ${name}, ${((Date.now() - started) / 1000).toFixed(1)} s`)
+  if (!count) return ok ? { passed: 1, failed: 0 } : { passed: 0, failed: 1 }
+  return readCount(name, count, ok)
+}
+
+/**
+ * A runner that left no report, ran nothing, or failed without a failed test counts as a failure itself.
+ * @param {string} name
+ * @param {(report: any) => Count} count
+ * @param {boolean} ok
+ * @returns {Count}
+ */
+function readCount(name, count, ok) {
+  try {
+    const { passed, failed } = count(JSON.parse(readFileSync(join(reports, name), 'utf8')))
+    return passed + failed > 0 && (ok || failed > 0) ? { passed, failed } : { passed, failed: failed + 1 }
+  } catch {
+    return { passed: 0, failed: 1 }
+  }
+}
+
+setUp()
+const counts = await Promise.all(checks.map(run))
+for (const step of tests) counts.push(await run(step))
+rmSync(reports, { recursive: true, force: true })
+
+const failedSteps = [...checks, ...tests].filter((_, n) => counts[n]?.failed).map(({ name }) => name)
+if (failedSteps.length > 0) console.log(`Look above for: ${failedSteps.join(', ')}`)
+const total = (/** @type {keyof Count} */ key) => counts.reduce((sum, count) => sum + count[key], 0)
+console.log(`${total('passed')} passed, ${total('failed')} failed`)
+process.exitCode = failedSteps.length > 0 ? 1 : 0
