@@ -1,0 +1,24 @@
+import type { Element } from '@xmpp/client-core'
+
+/** What programs without OMEMO show in place of an encrypted message. */
+export const FALLBACK_BODY = "I sent you an OMEMO encrypted message but your client doesn't seem to support that."
+/** Stands for a message that didn't open. */
+export const OMEMO_UI_HINT = '🔒 Сообщение пока не открылось. Восстанавливаем защищённую связь.'
+
+/** Also true for the encrypted elements of neighbouring OMEMO versions. */
+export const isOmemoMessage = (message: Element): boolean =>
+  message.getChildren('encrypted').some((child) => {
+    const namespace = child.attrs.xmlns ?? ''
+    return !namespace || namespace.includes('axolotl') || namespace.includes('omemo')
+  })
+
+const FALLBACK_WORDINGS = [
+  "doesn't seem to support",
+  'does not support',
+  'encrypted with OMEMO',
+  FALLBACK_BODY.slice(0, 40),
+]
+
+/** Any program's notice that the real text is encrypted. */
+export const omemoFallbackBody = (text: string | null | undefined): boolean =>
+  Boolean(text?.includes('OMEMO') && FALLBACK_WORDINGS.some((wording) => text.includes(wording)))
