@@ -13,6 +13,7 @@ export default defineConfig(({ mode }) => ({
     pool: 'threads',
     isolate: false, // several times faster with many files: a test must reset the stores it changes
     silent: 'passed-only', // the log writes to the console
+    css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
     projects: [
       {
         extends: true,

@@ -19,11 +19,13 @@ import { Tabs } from '@/look/controls/Tabs'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { Icon } from '@/look/icons/Icon'
 import { IconSheet } from './IconSheet'
+import { LookSwitch } from './LookSwitch'
 
 export function Lookbook() {
   return (
     <main className="book">
       <h1>Оформление</h1>
+      <LookSwitch />
       <div className="book-grid">
         <Buttons />
         <Fields />

@@ -166,6 +166,16 @@ export const MOTION_MODES = [
 
 export type MotionMode = (typeof MOTION_MODES)[number]['id']
 
+/** The font of an id; an unknown id gives the plain one. */
+export const lookFont = (id: string): (typeof LOOK_FONTS)[number] =>
+  LOOK_FONTS.find((font) => font.id === id) ?? LOOK_FONTS[LOOK_FONTS.length - 1]!
+
+/** The typefaces of running text beside a heading font: its own, or the plain ones when it is decorative. */
+export function uiFontStack(id: string): string {
+  const font = lookFont(id)
+  return (font.decorative ? lookFont('plain') : font).stack
+}
+
 /** The chosen look, with the colours of every palette. */
 export interface Look {
   selected: PaletteId

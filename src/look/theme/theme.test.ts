@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+import { GOLD_CSS_VARIABLES } from '@/core/theme/lookVariables'
+import tokens from './tokens.css?raw'
+
+it('starts with the gold look that the palettes know', () => {
+  const found = Object.keys(GOLD_CSS_VARIABLES).map((name) => [name, new RegExp(`\\s${name}: (.*);`).exec(tokens)?.[1]])
+  expect(Object.fromEntries(found)).toEqual(GOLD_CSS_VARIABLES)
+})
+
+/** Files with colours of their own, and why the palette must not change them. */
+const OWN_COLOURS = [
+  '/src/look/theme/tokens.css', // where the variables come from
+]
+
+it('takes every other colour from a variable', () => {
+  const sources = import.meta.glob<string>(['/src/**/*.css', '/src/**/*.tsx', '!/src/**/*.test.tsx'], {
+    query: '?raw',
+    import: 'default',
+    eager: true,
+  })
+  const colour =
+    /(?<![\w&/])#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})\b|\b(?:rgb|hsl)a?\(\s*[\d.]+|:\s*(?:black|white)\b/gi
+  const stray = Object.entries(sources)
+    .filter(([file]) => !OWN_COLOURS.includes(file))
+    .flatMap(([file, text]) => (text.match(colour) ?? []).map((found) => `${file}: ${found}`))
+  expect(stray).toEqual([])
+})
