@@ -1,0 +1,200 @@
+import { fromBase64 } from '@/core/bytes'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { useSettings } from '@/core/settings/settingsStore'
+import { fingerprintOfIdentityKey, plainFingerprint } from '@/crypto/trust/fingerprint'
+import { changeTrustMap, deviceRoster, readTrustMap, storedFingerprint } from '@/crypto/trust/trustMap'
+
+export type TrustLevel = 'verified' | 'blind' | 'untrusted'
+
+export interface DeviceTrust {
+  level: TrustLevel | 'undecided'
+  allowEncrypt: boolean
+  allowDecrypt: boolean
+  /** Why nothing of the device is read until the user decides. */
+  reason?: 'identity_changed' | 'new_device'
+}
+
+export const TRUST_UI: Readonly<Record<DeviceTrust['level'], string>> = {
+  blind: 'Слепое доверие',
+  verified: 'Проверено',
+  untrusted: 'Не доверено',
+  undecided: 'Не проверено',
+}
+
+const MAX_DEVICE_ID = 2147483647
+
+/** The key that each device presented last, by device key. Lives as long as the page. */
+const pinnedFingerprints = new Map<string, string>()
+
+export const trustKey = (jid: string, deviceId: number): string => `${bareJid(jid)}:${deviceId}`
+const boundKey = (device: string, fingerprint: string) => `${device}:fp:${fingerprint}`
+const rosterKey = (device: string) => `roster:${device}`
+
+const levelAt = (key: string): TrustLevel | null => {
+  const level = readTrustMap()[key]
+  return level === 'verified' || level === 'blind' || level === 'untrusted' ? level : null
+}
+
+/** Trust on first use, for devices that a contact had when we met. */
+export const getBlindTrust = (): boolean => useSettings.getState().omemoBlindTrust !== false
+
+const isOutsideRoster = (jid: string, deviceId: number) => deviceRoster(bareJid(jid))?.has(String(deviceId)) === false
+
+/**
+ * Remembers the first devices of a contact as its known ones. Later ones count as new until the user verifies them,
+ * so a server can't slip in a reader.
+ */
+export function seedDeviceBaseline(jid: string, deviceIds: readonly number[]): void {
+  const listed = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0).map(String)
+  const bare = bareJid(jid)
+  if (listed.length === 0 || deviceRoster(bare)) return
+  const prefix = `${bare}:`
+  const bound = Object.keys(readTrustMap())
+    .filter((key) => key.startsWith(prefix) && key.includes(':fp:'))
+    .map((key) => key.slice(prefix.length).split(':', 1)[0]!)
+  const known = bound.length > 0 ? bound : listed
+  changeTrustMap(Object.fromEntries(known.map((id) => [rosterKey(prefix + id), 'blind'])))
+}
+
+/** Notes the key that a device presents. False when it is unusable or isn't the one we know the device by. */
+export function pinDeviceIdentity(jid: string, deviceId: number, identityKeyB64: string): boolean {
+  const fingerprint = decodedFingerprint(identityKeyB64)
+  if (!fingerprint) return false
+  const device = trustKey(jid, deviceId)
+  pinnedFingerprints.set(device, fingerprint)
+  const stored = storedFingerprint(device)
+  if (stored === fingerprint) return true
+  if (stored !== undefined) {
+    changeTrustMap({ [boundKey(device, stored)]: 'untrusted' })
+    log.warn('omemo', 'device identity changed - encryption blocked', { jid: bareJid(jid), deviceId })
+    return false
+  }
+  const oldest = String(deviceId)
+  const refused = (levelAt(device) ?? levelAt(oldest)) === 'untrusted' || isOutsideRoster(jid, deviceId)
+  changeTrustMap({
+    [boundKey(device, fingerprint)]: !refused && getBlindTrust() ? 'blind' : 'untrusted',
+    [device]: undefined,
+    [oldest]: undefined,
+  })
+  return true
+}
+
+function decodedFingerprint(identityKeyB64: string): string | null {
+  try {
+    return fingerprintOfIdentityKey(fromBase64(identityKeyB64))
+  } catch {
+    return null
+  }
+}
+
+/** Stores the user's decision. Throws with a text for the user when it can't hold for the key that the device shows. */
+export function setDeviceTrust(
+  jid: string,
+  deviceId: number,
+  level: TrustLevel,
+  { expectedFingerprint }: { expectedFingerprint?: string } = {},
+): void {
+  const device = trustKey(jid, deviceId)
+  const stored = storedFingerprint(device)
+  const current = pinnedFingerprints.get(device) ?? stored
+  if (stored !== undefined && current !== stored && level !== 'untrusted')
+    throw new Error('Ключ устройства изменился. Подтвердите личность собеседника на другом устройстве.')
+  if (level === 'verified') {
+    if (!current) throw new Error('Сначала загрузите отпечаток устройства.')
+    if (expectedFingerprint && plainFingerprint(expectedFingerprint) !== current)
+      throw new Error('Отпечаток устройства изменился. Обновите список и сравните его ещё раз.')
+  }
+  changeTrustMap({
+    [String(deviceId)]: undefined,
+    ...(current ? { [boundKey(device, stored ?? current)]: level, [device]: undefined } : { [device]: level }),
+    ...(current && level === 'verified' && { [rosterKey(device)]: 'blind' }),
+  })
+  log.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level })
+}
+
+/** The stored decision about a device, whatever it allows. */
+export function deviceTrustLevel(jid: string, deviceId: number): TrustLevel | null {
+  const device = trustKey(jid, deviceId)
+  const stored = storedFingerprint(device)
+  if (stored !== undefined) {
+    const pinned = pinnedFingerprints.get(device)
+    return pinned !== undefined && pinned !== stored ? 'untrusted' : levelAt(boundKey(device, stored))
+  }
+  if (isOutsideRoster(jid, deviceId)) return 'untrusted'
+  return levelAt(device) ?? levelAt(String(deviceId))
+}
+
+/** What may pass between us and a device. With `recordUnknown` a device met for the first time is remembered. */
+export function resolveDeviceTrust(
+  jid: string,
+  deviceId: number,
+  { recordUnknown = true }: { recordUnknown?: boolean } = {},
+): DeviceTrust {
+  const device = trustKey(jid, deviceId)
+  const stored = storedFingerprint(device)
+  const pinned = pinnedFingerprints.get(device)
+  const closed = { level: 'untrusted', allowEncrypt: false, allowDecrypt: false } as const
+  if (stored !== undefined && pinned !== undefined && pinned !== stored)
+    return { ...closed, reason: 'identity_changed' }
+  const level = deviceTrustLevel(jid, deviceId)
+  if (stored !== undefined && level === 'verified') return { level, allowEncrypt: true, allowDecrypt: true }
+  if (isOutsideRoster(jid, deviceId)) return { ...closed, reason: 'new_device' }
+  if (level) return { level, allowEncrypt: level !== 'untrusted', allowDecrypt: true }
+  if (!getBlindTrust()) return { level: 'undecided', allowEncrypt: false, allowDecrypt: true }
+  if (recordUnknown) setDeviceTrust(jid, deviceId, 'blind')
+  return { level: 'blind', allowEncrypt: true, allowDecrypt: true }
+}
+
+export const canEncryptToDevice = (jid: string, deviceId: number): boolean =>
+  resolveDeviceTrust(jid, deviceId).allowEncrypt
+
+/** A device whose fingerprint the user compared and that still shows that key. */
+export function verifiedDevice(jid: string, deviceId: number): { id: number; fingerprint: string } | null {
+  if (!Number.isInteger(deviceId) || deviceId < 1 || deviceId > MAX_DEVICE_ID) return null
+  const fingerprint = storedFingerprint(trustKey(jid, deviceId))
+  if (!fingerprint || !/^[0-9a-f]{64}$/.test(fingerprint)) return null
+  return deviceTrustLevel(jid, deviceId) === 'verified' ? { id: deviceId, fingerprint } : null
+}
+
+/** Verified by fingerprint, but not yet among the contact's known devices. */
+export function isVerifiedRosterDevice(jid: string, deviceId: number): boolean {
+  const device = trustKey(jid, deviceId)
+  const stored = storedFingerprint(device)
+  return stored !== undefined && levelAt(boundKey(device, stored)) === 'verified' && isOutsideRoster(jid, deviceId)
+}
+
+/** Counts a verified device among the known ones, once the key that it publishes was seen to be the verified one. */
+export function adoptVerifiedDevice(jid: string, deviceId: number): boolean {
+  const device = trustKey(jid, deviceId)
+  const stored = storedFingerprint(device)
+  if (stored === undefined || pinnedFingerprints.get(device) !== stored) return false
+  if (levelAt(boundKey(device, stored)) !== 'verified') return false
+  seedDeviceBaseline(jid, [deviceId])
+  changeTrustMap({ [rosterKey(device)]: 'blind' })
+  return true
+}
+
+export interface DeviceTrustEntry {
+  deviceId: number
+  level: string
+  key: string
+}
+
+/** The stored decisions about a contact's devices, with those of the oldest form, which name no contact. */
+export function listDeviceTrust(jid: string): DeviceTrustEntry[] {
+  const prefix = `${bareJid(jid)}:`
+  const entries = new Map<number, DeviceTrustEntry>()
+  for (const [key, level] of Object.entries(readTrustMap())) {
+    const id = key.startsWith(prefix) ? key.slice(prefix.length).split(':', 1)[0]! : key
+    const deviceId = /^[1-9]\d*$/.test(id) ? Number(id) : 0
+    if (!Number.isSafeInteger(deviceId) || deviceId === 0 || entries.has(deviceId)) continue
+    entries.set(deviceId, { deviceId, level, key })
+  }
+  return [...entries.values()].toSorted((a, b) => a.deviceId - b.deviceId)
+}
+
+const NEXT_LEVEL = { verified: 'untrusted', untrusted: 'blind', blind: 'verified', undecided: 'verified' } as const
+
+/** The level that a one-button control offers next. */
+export const cycleTrustLevel = (level: DeviceTrust['level']): TrustLevel => NEXT_LEVEL[level]

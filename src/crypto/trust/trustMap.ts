@@ -1,0 +1,57 @@
+import { useSettings } from '@/core/settings/settingsStore'
+
+/**
+ * Every decision about devices, by key. `jid` is bare and `id` decimal:
+ * - `jid:id:fp:fingerprint`: the level of exactly that key
+ * - `jid:id`: a level set before the device's key was known
+ * - `id`: the oldest form, read but never written
+ * - `roster:jid:id`: the device belongs to the contact's known devices
+ */
+export type TrustMap = Readonly<Record<string, string>>
+
+interface TrustIndex {
+  rosters: Map<string, Set<string>>
+  fingerprints: Map<string, string>
+}
+
+const indexes = new WeakMap<TrustMap, TrustIndex>()
+
+export const readTrustMap = (): TrustMap => useSettings.getState().omemoDeviceTrust
+
+/** Writing costs a save of all settings, so it happens only on a real change. */
+export function changeTrustMap(changes: Record<string, string | undefined>): void {
+  const map = readTrustMap()
+  if (Object.entries(changes).every(([key, value]) => map[key] === value)) return
+  const next: Record<string, string> = { ...map }
+  for (const [key, value] of Object.entries(changes)) {
+    if (value === undefined) delete next[key]
+    else next[key] = value
+  }
+  useSettings.getState().patch({ omemoDeviceTrust: next })
+}
+
+/** Encryption asks for every device of every recipient, several times a message: one walk per map answers them all. */
+function indexOf(map: TrustMap): TrustIndex {
+  const known = indexes.get(map)
+  if (known) return known
+  const index: TrustIndex = { rosters: new Map(), fingerprints: new Map() }
+  for (const key of Object.keys(map)) {
+    const device = /^roster:(.+):([^:]+)$/.exec(key)
+    if (device) {
+      const roster = index.rosters.get(device[1]!) ?? new Set()
+      index.rosters.set(device[1]!, roster.add(device[2]!))
+      continue
+    }
+    const bound = key.indexOf(':fp:')
+    const deviceKey = key.slice(0, bound)
+    if (bound > 0 && !index.fingerprints.has(deviceKey)) index.fingerprints.set(deviceKey, key.slice(bound + 4))
+  }
+  indexes.set(map, index)
+  return index
+}
+
+/** Ids of the contact's known devices; none before its device list was first seen. */
+export const deviceRoster = (jid: string): ReadonlySet<string> | undefined => indexOf(readTrustMap()).rosters.get(jid)
+
+export const storedFingerprint = (deviceKey: string): string | undefined =>
+  indexOf(readTrustMap()).fingerprints.get(deviceKey)
