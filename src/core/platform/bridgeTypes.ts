@@ -30,7 +30,8 @@ export type StoredSnapshot = Record<string, unknown>
 export interface SavedAccountRecord {
   user: string
   domain: string
-  password: string
+  /** Only while it is to be remembered. */
+  password?: string
   rememberPassword: boolean
   autoLogin: boolean
 }
