@@ -1,0 +1,97 @@
+import { log } from '@/core/log/logger'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { OmemoBrowserLock } from './browserLock'
+import { hasDeviceIdentity } from './snapshotFacts'
+import { flushOmemoNow, persistDurableNow } from './snapshotFlush'
+import { hasShellStore, loadDurableSnapshot } from './snapshotStores'
+import {
+  checkOperation,
+  currentGeneration,
+  isOperationCurrent,
+  killWorker,
+  queuedOperations,
+  workerRequest,
+} from './workerClient'
+
+/** Whose keys the worker holds, and since which of its generations. */
+let hydrated: { account: string; generation: number } | undefined
+let accountDrain: Promise<void> = Promise.resolve()
+const browserLock = new OmemoBrowserLock()
+
+export const isHydratedFor = (account: string): boolean =>
+  hydrated?.account === account && hydrated.generation === currentGeneration()
+
+export function markHydrated(account: string): void {
+  hydrated = { account, generation: currentGeneration() }
+}
+
+/** Without the shell's store, no other window may use the account's keys from here on. */
+export const ownBrowserStores = (account: string): Promise<void> =>
+  browserLock.acquire(account, globalThis.navigator?.locks)
+
+/** Begins every operation: puts the account's stored keys into the worker unless they are there. */
+export async function ensureWorkerAccount(account: string): Promise<void> {
+  await accountDrain.catch(() => {}) // its failure was logged, and what it left is queued to be saved again
+  checkOperation()
+  const inShell = hasShellStore()
+  const isLocked = () => browserLock.currentAccount() === account
+  if (isHydratedFor(account) && (inShell || isLocked())) return
+
+  hydrated = undefined
+  if (inShell) await browserLock.release()
+  else if (!isLocked()) {
+    await flushOmemoNow()
+    checkOperation()
+    await ownBrowserStores(account)
+  }
+  checkOperation()
+  const snapshot = await loadDurableSnapshot(account)
+  checkOperation()
+  if (hasDeviceIdentity(snapshot)) await persistDurableNow(account, snapshot)
+  checkOperation()
+  await workerRequest({ op: 'loadSnapshot', snapshot })
+  checkOperation()
+  markHydrated(account)
+  log.marker('OMEMO_HYDRATED', {
+    account,
+    keys: Object.keys(snapshot).length,
+    hasId: hasDeviceIdentity(snapshot),
+    deviceId: snapshot.deviceId ?? null,
+  })
+}
+
+/**
+ * Saves the worker's new state before anyone uses what came of it. When that fails the worker is killed, so that a state
+ * that was never stored doesn't live on in its memory.
+ */
+export async function commitSnapshot(
+  account: string,
+  snapshot: OmemoSnapshot,
+  save: (account: string, snapshot: OmemoSnapshot) => Promise<void> = persistDurableNow,
+): Promise<void> {
+  checkOperation()
+  try {
+    await save(account, snapshot)
+  } catch (error) {
+    if (isOperationCurrent()) killWorker(new Error('OMEMO ratchet commit failed'))
+    throw error
+  }
+  checkOperation()
+}
+
+export async function commitWorkerDump(account: string): Promise<void> {
+  await commitSnapshot(account, await workerRequest({ op: 'dumpSnapshot' }))
+}
+
+/** Ends the worker; settles when its last operations have ended, everything is saved and other windows may take over. */
+export function resetWorker(): Promise<void> {
+  killWorker(new Error('OMEMO worker reset'))
+  const operations = queuedOperations()
+  accountDrain = accountDrain
+    .catch(() => {})
+    .then(() => operations)
+    .then(flushOmemoNow)
+    .then(() => browserLock.release())
+  accountDrain.catch((error: unknown) => log.error('omemo', 'account ownership drain failed', error))
+  return accountDrain
+}

@@ -1,0 +1,100 @@
+import { log } from '@/core/log/logger'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { hasDatabase, readFromDatabase, writeToDatabase } from './omemoDatabase'
+import { isSealed, openSnapshot, sealedFromText, sealedToText, type SealedOmemoSnapshot } from './sealedSnapshot'
+import { snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
+
+export interface StoreRead {
+  snapshot: OmemoSnapshot | null
+  /** Something is stored that could not be read, so the account may have keys that we don't see. */
+  failed: boolean
+  /** The value was stored in the older, unsealed form. */
+  plain: boolean
+}
+
+const NOTHING: StoreRead = { snapshot: null, failed: false, plain: false }
+const UNREADABLE: StoreRead = { snapshot: null, failed: true, plain: false }
+
+const localKey = (account: string): string => `tremzorchat-omemo:${account}`
+
+async function openValue(account: string, value: unknown): Promise<StoreRead> {
+  const plain = !isSealed(value)
+  const snapshot = plain ? value : await openSnapshot(account, value)
+  return snapshotHasIdentity(snapshot) ? { snapshot, failed: false, plain } : UNREADABLE
+}
+
+export async function readLocalSnapshot(account: string): Promise<StoreRead> {
+  if (typeof localStorage === 'undefined') return NOTHING
+  let text: string | null
+  try {
+    text = localStorage.getItem(localKey(account))
+  } catch (error) {
+    log.error('omemo', 'LS read failed', { account, error })
+    return UNREADABLE
+  }
+  if (text === null) return NOTHING
+  try {
+    return await openValue(account, sealedFromText(text))
+  } catch (error) {
+    log.error('omemo', 'LS snapshot is not readable JSON', { account, error })
+    return UNREADABLE
+  }
+}
+
+export async function readDatabaseSnapshot(account: string): Promise<StoreRead> {
+  if (!hasDatabase()) return NOTHING
+  try {
+    const value = await readFromDatabase('snap', account)
+    return value === undefined || value === null ? NOTHING : await openValue(account, value)
+  } catch (error) {
+    log.error('omemo', error instanceof Error ? error.message : 'IDB read failed', { account })
+    return UNREADABLE
+  }
+}
+
+/** The sequence number of the local copy, without opening it. */
+export function storedLocalSeq(account: string): number {
+  try {
+    const value = JSON.parse(localStorage.getItem(localKey(account)) ?? 'null') as OmemoSnapshot | null
+    return isSealed(value) ? value.seq : snapshotSeq(value)
+  } catch {
+    return 0
+  }
+}
+
+/** Both writers answer whether the copy is stored now. */
+export function writeLocalSnapshot(account: string, sealed: SealedOmemoSnapshot): boolean {
+  try {
+    localStorage.setItem(localKey(account), sealedToText(sealed))
+    return true
+  } catch (error) {
+    log.warn('omemo', 'persist LS snapshot failed', { account, error })
+    return false
+  }
+}
+
+export async function writeDatabaseSnapshot(account: string, sealed: SealedOmemoSnapshot): Promise<boolean> {
+  try {
+    await writeToDatabase('snap', account, sealed)
+    return true
+  } catch (error) {
+    log.warn('omemo', 'persist IDB snapshot failed', { account, error })
+    return false
+  }
+}
+
+/**
+ * Puts another identity in place of the stored one. At no moment do the two stores hold different identities, which
+ * would lock the account out; when the database refuses, the old keys stay.
+ */
+export async function replaceBrowserIdentity(account: string, sealed: SealedOmemoSnapshot): Promise<boolean> {
+  const key = localKey(account)
+  const oldCopy = localStorage.getItem(key)
+  localStorage.removeItem(key)
+  if (!(await writeDatabaseSnapshot(account, sealed))) {
+    if (oldCopy !== null) localStorage.setItem(key, oldCopy)
+    return false
+  }
+  writeLocalSnapshot(account, sealed)
+  return true
+}

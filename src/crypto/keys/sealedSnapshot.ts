@@ -1,0 +1,61 @@
+import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { hasDatabase, readFromDatabase, writeToDatabase } from './omemoDatabase'
+import { snapshotSeq } from './snapshotFacts'
+
+const FORMAT = 'tremzorchat-omemo-sealed:1'
+
+/** A snapshot as the browser's stores hold it: readable only with the key that this browser keeps for the account. */
+export interface SealedOmemoSnapshot {
+  format: typeof FORMAT
+  /** The snapshot's sequence number, legible without opening it. */
+  seq: number
+  iv: Bytes
+  data: Bytes
+}
+
+const isKey = (value: unknown): value is CryptoKey => value instanceof CryptoKey
+
+async function loadSealKey(account: string): Promise<CryptoKey | undefined> {
+  const key = hasDatabase() ? await readFromDatabase('sealKeys', account) : undefined
+  return isKey(key) ? key : undefined
+}
+
+/** The key can be used but not read, and never leaves the browser's own storage. */
+async function createSealKey(account: string): Promise<CryptoKey> {
+  const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+  await writeToDatabase('sealKeys', account, key)
+  return key
+}
+
+/** Answers nothing where no key can be kept: the browser's stores then hold no keys at all. */
+export async function sealSnapshot(account: string, snapshot: OmemoSnapshot): Promise<SealedOmemoSnapshot | undefined> {
+  if (!hasDatabase()) return undefined
+  const key = (await loadSealKey(account)) ?? (await createSealKey(account))
+  const iv = crypto.getRandomValues(new Uint8Array(12))
+  const text = new TextEncoder().encode(JSON.stringify(snapshot))
+  const data = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, text))
+  return { format: FORMAT, seq: snapshotSeq(snapshot), iv, data }
+}
+
+export async function openSnapshot(account: string, { iv, data }: SealedOmemoSnapshot): Promise<unknown> {
+  const key = await loadSealKey(account)
+  if (!key) throw new Error('The key of the sealed snapshot is gone')
+  const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data)
+  return JSON.parse(new TextDecoder().decode(text))
+}
+
+export const isSealed = (value: unknown): value is SealedOmemoSnapshot =>
+  value !== null && typeof value === 'object' && (value as SealedOmemoSnapshot).format === FORMAT
+
+/** The form for a store that takes only text. */
+export const sealedToText = ({ iv, data, ...rest }: SealedOmemoSnapshot): string =>
+  JSON.stringify({ ...rest, iv: toBase64(iv), data: toBase64(data) })
+
+/** Reads the text form. Other JSON comes back as it is: it may be an older, unsealed snapshot. */
+export function sealedFromText(text: string): unknown {
+  const value: unknown = JSON.parse(text)
+  if (!isSealed(value)) return value
+  const { iv, data } = value as unknown as { iv: string; data: string }
+  return { ...value, iv: fromBase64(iv), data: fromBase64(data) }
+}

@@ -1,0 +1,117 @@
+import { log } from '@/core/log/logger'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { storedLocalSeq, writeLocalSnapshot } from './browserStores'
+import { sealSnapshot, type SealedOmemoSnapshot } from './sealedSnapshot'
+import { snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
+import { saveDurableSnapshot } from './snapshotStores'
+
+const SNAPSHOT_FLUSH_DELAY_MS = 400
+const SNAPSHOT_FLUSH_MAX_WAIT_MS = 3000
+
+interface PendingSnapshot {
+  account: string
+  snapshot: OmemoSnapshot
+  /** Begins when the snapshot is queued, so that the page's last moment finds a sealed copy ready. */
+  sealing: Promise<SealedOmemoSnapshot | undefined>
+  sealed?: SealedOmemoSnapshot
+}
+
+/** One slot for all accounts: only the newest snapshot matters. */
+let pendingSnapshot: PendingSnapshot | undefined
+let firstChangeAt: number | undefined
+let flushTimer: ReturnType<typeof setTimeout> | undefined
+let runningSave: Promise<void> | undefined
+let exitHooksInstalled = false
+const lastSeqOf = new Map<string, number>()
+
+/** Numbers a snapshot higher than every copy that was saved before it, so that the newest one wins on the next load. */
+export function stampSnapshotSeq(account: string, snapshot: OmemoSnapshot): OmemoSnapshot {
+  const last = lastSeqOf.get(account) ?? storedLocalSeq(account)
+  const seq = Math.max(last, snapshotSeq(snapshot)) + 1
+  lastSeqOf.set(account, seq)
+  return { ...snapshot, __seq: seq }
+}
+
+function queueSnapshot(account: string, snapshot: OmemoSnapshot): void {
+  const stamped = stampSnapshotSeq(account, snapshot)
+  const queued: PendingSnapshot = {
+    account,
+    snapshot: stamped,
+    sealing: sealSnapshot(account, stamped).then(
+      (sealed) => (queued.sealed = sealed),
+      (error: unknown) => {
+        log.warn('omemo', 'snapshot could not be sealed', { account, error })
+        return undefined
+      },
+    ),
+  }
+  pendingSnapshot = queued
+  firstChangeAt ??= Date.now()
+}
+
+/** Queues a snapshot to be saved soon, in place of an older one that still waits. */
+export function persistDurable(account: string, snapshot: OmemoSnapshot): void {
+  if (!snapshotHasIdentity(snapshot)) {
+    log.warn('omemo', 'refuse persist - missing identityKeyPair', { account, keys: Object.keys(snapshot).length })
+    throw new Error('OMEMO snapshot is missing a valid identity')
+  }
+  installExitHooks()
+  queueSnapshot(account, snapshot)
+  clearTimeout(flushTimer)
+  const maxWait = firstChangeAt! + SNAPSHOT_FLUSH_MAX_WAIT_MS - Date.now()
+  flushTimer = setTimeout(
+    () => void flushOmemoNow().catch((error: unknown) => log.error('omemo', 'scheduled snapshot flush failed', error)),
+    Math.max(0, Math.min(SNAPSHOT_FLUSH_DELAY_MS, maxWait)),
+  )
+}
+
+/** Settles when the snapshot is saved. */
+export async function persistDurableNow(account: string, snapshot: OmemoSnapshot): Promise<void> {
+  persistDurable(account, snapshot)
+  await flushOmemoNow()
+}
+
+/** Saves what waits, if anything. One save runs at a time; a failed one stays queued unless a newer snapshot came. */
+export async function flushOmemoNow(): Promise<void> {
+  clearTimeout(flushTimer)
+  while (runningSave) await runningSave.catch(() => {})
+  const saving = pendingSnapshot
+  if (!saving) return
+  pendingSnapshot = undefined
+  firstChangeAt = undefined
+  runningSave = saving.sealing.then((sealed) => saveDurableSnapshot(saving.account, saving.snapshot, sealed))
+  try {
+    await runningSave
+  } catch (error) {
+    if (!pendingSnapshot) queueSnapshot(saving.account, saving.snapshot)
+    throw error
+  } finally {
+    runningSave = undefined
+  }
+}
+
+/** Gives a queued snapshot up, because other keys take its place. */
+export function dropPendingSnapshot(): void {
+  clearTimeout(flushTimer)
+  pendingSnapshot = undefined
+  firstChangeAt = undefined
+}
+
+/** The page goes away and only what is written at once survives. */
+function emergencySnapshotWrite(): void {
+  const pending = pendingSnapshot
+  if (!pending) return
+  if (pending.sealed && writeLocalSnapshot(pending.account, pending.sealed)) pendingSnapshot = undefined
+  else log.warn('omemo', 'аварийная запись снимка не удалась', { account: pending.account })
+}
+
+function installExitHooks(): void {
+  if (exitHooksInstalled || typeof window === 'undefined') return
+  exitHooksInstalled = true
+  window.addEventListener('pagehide', emergencySnapshotWrite)
+  window.addEventListener('beforeunload', emergencySnapshotWrite)
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState !== 'hidden') return
+    flushOmemoNow().catch((error: unknown) => log.error('omemo', 'visibility snapshot flush failed', error))
+  })
+}

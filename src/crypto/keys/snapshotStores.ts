@@ -1,0 +1,129 @@
+import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import {
+  readDatabaseSnapshot,
+  readLocalSnapshot,
+  writeDatabaseSnapshot,
+  writeLocalSnapshot,
+  type StoreRead,
+} from './browserStores'
+import { sealSnapshot, type SealedOmemoSnapshot } from './sealedSnapshot'
+import { hasDeviceIdentity, sameIdentity, snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
+
+/** Whether the shell keeps the keys. Without it they live in the browser's stores, which one window at a time may own. */
+export function hasShellStore(): boolean {
+  const bridge = platformBridge()
+  return !!bridge?.omemoLoad && !!bridge.omemoSave
+}
+
+/**
+ * The newest stored key state of an account; an empty one when none was ever stored. Throws when there are keys that
+ * can't be read, since new ones in their place would lose the old for good.
+ */
+export async function loadDurableSnapshot(account: string): Promise<OmemoSnapshot> {
+  const fromShell = await loadFromShell(account)
+  const local = await readLocalSnapshot(account)
+  if (fromShell) {
+    const chosen = newerOf(account, fromShell, local.snapshot)
+    await resealPlain(account, chosen, { local })
+    return chosen
+  }
+  const database = await readDatabaseSnapshot(account)
+  const chosen = chooseBrowserCopy(account, database, local)
+  if (chosen) await resealPlain(account, chosen, { local, database })
+  return chosen ?? {}
+}
+
+async function loadFromShell(account: string): Promise<OmemoSnapshot | null> {
+  const bridge = platformBridge()
+  if (!bridge?.omemoLoad) return null
+  const answer = await bridge.omemoLoad(account).catch((error: unknown) => {
+    log.error('omemo', 'omemoLoad failed', { account, error })
+    throw new Error('OMEMO durable store is unavailable')
+  })
+  const { ok, snapshot, path, error } = answer
+  if (ok !== true) {
+    log.error('omemo', 'durable store refused', { account, error })
+    throw new Error('OMEMO durable store needs recovery')
+  }
+  if (snapshot === null || snapshot === undefined) return null
+  if (!snapshotHasIdentity(snapshot)) {
+    log.error('omemo', 'durable store returned invalid state', { account })
+    throw new Error('OMEMO durable store returned invalid state')
+  }
+  log.info('omemo', 'loaded durable file', { account, path, ...facts(snapshot) })
+  return snapshot
+}
+
+const facts = (snapshot: OmemoSnapshot) => ({
+  keys: Object.keys(snapshot).length,
+  deviceId: snapshot.deviceId,
+  needsDeviceId: !hasDeviceIdentity(snapshot),
+})
+
+function newerOf(account: string, fromShell: OmemoSnapshot, local: OmemoSnapshot | null): OmemoSnapshot {
+  const [seqFile, seqLs] = [snapshotSeq(fromShell), snapshotSeq(local)]
+  if (!local || !sameIdentity(fromShell, local) || seqLs <= seqFile) return fromShell
+  log.warn('omemo', 'local snapshot newer than durable file – keeping it', { account, seqFile, seqLs })
+  return local
+}
+
+function chooseBrowserCopy(account: string, database: StoreRead, local: StoreRead): OmemoSnapshot | null {
+  const [idb, ls] = [database.snapshot, local.snapshot]
+  if (idb && ls && !sameIdentity(idb, ls)) {
+    log.error('omemo', 'browser snapshots contain different identities', { account })
+    throw new Error('OMEMO browser snapshots conflict')
+  }
+  const [seqIdb, seqLs] = [snapshotSeq(idb), snapshotSeq(ls)]
+  const chosen = idb && (!ls || seqIdb >= seqLs) ? idb : ls
+  if (chosen) {
+    const source = chosen === idb ? 'idb' : 'ls'
+    log.info('omemo', 'loaded browser snapshot', { account, source, seqIdb, seqLs, ...facts(chosen) })
+    return chosen
+  }
+  if (database.failed || local.failed) {
+    const failures = { account, idbFailed: database.failed, lsFailed: local.failed }
+    log.error('omemo', 'хранилище ключей не прочиталось – новый ключ НЕ чеканим', failures)
+    throw new Error('OMEMO store is unreadable')
+  }
+  log.info('omemo', 'no prior OMEMO store - new identity will be created', { account })
+  return null
+}
+
+/** Older versions stored the keys unsealed; those copies go as soon as they were read. */
+async function resealPlain(
+  account: string,
+  snapshot: OmemoSnapshot,
+  reads: { local: StoreRead; database?: StoreRead },
+): Promise<void> {
+  if (!reads.local.plain && !reads.database?.plain) return
+  const sealed = await sealSnapshot(account, snapshot).catch((error: unknown) => {
+    log.warn('omemo', 'plain snapshot could not be sealed', { account, error })
+    return undefined
+  })
+  if (!sealed) return
+  if (reads.local.plain) writeLocalSnapshot(account, sealed)
+  if (reads.database?.plain) await writeDatabaseSnapshot(account, sealed)
+}
+
+/** Stores a snapshot everywhere. The shell's store decides when there is one, else one browser store is enough. */
+export async function saveDurableSnapshot(
+  account: string,
+  snapshot: OmemoSnapshot,
+  sealed: SealedOmemoSnapshot | undefined,
+): Promise<void> {
+  const savedLocally = sealed !== undefined && writeLocalSnapshot(account, sealed)
+  const savedInDatabase = sealed !== undefined && (await writeDatabaseSnapshot(account, sealed))
+  const bridge = platformBridge()
+  try {
+    if (bridge?.omemoSave) {
+      const { ok, path, bytes } = await bridge.omemoSave(account, snapshot)
+      if (ok !== true) throw new Error('OMEMO durable store rejected snapshot')
+      log.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId })
+    } else if (!savedLocally && !savedInDatabase) throw new Error('OMEMO has no writable durable store')
+  } catch (error) {
+    log.warn('omemo', 'omemoSave IPC failed', { account, error })
+    throw new Error('OMEMO durable store is unavailable')
+  }
+}
