@@ -1,8 +1,6 @@
 import { bareJid } from '@/core/jid'
+import { russianOrder } from '@/core/russianOrder'
 import type { Contact } from '@/core/session/contact'
-
-/** One collator for every list: making one costs more than sorting with it. */
-export const russianOrder = new Intl.Collator('ru')
 
 const compareByActivity = (a: Contact, b: Contact): number =>
   (b.lastTs ?? 0) - (a.lastTs ?? 0) ||

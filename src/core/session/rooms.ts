@@ -1,7 +1,8 @@
 import { bareJid, localPart } from '@/core/jid'
 import { retryPendingMucDecrypt } from '@/core/ports'
+import { russianOrder } from '@/core/russianOrder'
 import type { Contact, MucMember, TroubledVoiceLink } from '@/core/session/contact'
-import { changeContact, findContact, patchContact, russianOrder, sameData } from '@/core/session/contactList'
+import { changeContact, findContact, patchContact, sameData } from '@/core/session/contactList'
 import type { GetSession, RoomOperations, SetSession } from '@/core/session/sessionState'
 
 const FULL_JID = /^[^\s/@]+@[^\s/@]+\/\S+$/

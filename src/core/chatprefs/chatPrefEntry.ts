@@ -1,0 +1,47 @@
+import { isRoom, type ChatKind } from '@/core/session/contact'
+
+/** What the user decided about one chat on this device, and what of it must survive a restart. */
+export interface ChatPrefEntry {
+  /** Milliseconds, like all times here. */
+  lastTs?: number
+  unread?: number
+  readUpToId?: string
+  readUpToTs?: number
+  /** The newest own message that the peer has seen. */
+  peerReadUpToTs?: number
+  /** Missing means the default: rooms are pinned, people aren't. */
+  pinned?: boolean
+  /** When it was pinned; newer pins come first. */
+  pinOrder?: number
+  /** −1 means for ever. */
+  muteUntil?: number
+  nickname?: string
+  /** A picture as a data address. */
+  wallpaper?: string | null
+  archived?: true
+}
+
+export interface ChatFolder {
+  id: string
+  name: string
+  jids: string[]
+  order: number
+}
+
+const HOUR = 3_600_000
+
+/** The choices of the mute menu, in milliseconds. */
+export const MUTE_PRESETS = [
+  { label: '1 час', ms: HOUR },
+  { label: '8 часов', ms: 8 * HOUR },
+  { label: '1 день', ms: 24 * HOUR },
+  { label: 'Навсегда', ms: -1 },
+] as const
+
+export const isChatPinned = (entry: ChatPrefEntry, kind: ChatKind | undefined): boolean =>
+  entry.pinned ?? isRoom({ kind })
+
+export function isChatMuted({ muteUntil }: ChatPrefEntry, now = Date.now()): boolean {
+  if (muteUntil === undefined || !Number.isFinite(muteUntil)) return false
+  return muteUntil === -1 || muteUntil === 0 || now < muteUntil
+}

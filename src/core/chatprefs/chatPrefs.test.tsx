@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Contact } from '@/core/session/contact'
+
+const KEY = 'tremzorchat-chat-prefs'
+const NOW = Date.UTC(2025, 0, 31, 10)
+const HOUR = 3_600_000
+
+/** The preferences as they are after a start of the program. */
+async function startedPrefs() {
+  vi.resetModules()
+  const { useChatPrefs } = await import('@/core/chatprefs/chatPrefs')
+  return useChatPrefs.getState
+}
+const stored = () => JSON.parse(localStorage.getItem(KEY)!) as { state: Record<string, unknown> }
+
+/** A storage with room for so many characters a record; answers the writes that it took. */
+function smallStorage(room: number) {
+  const items = new Map<string, string>()
+  const written: string[] = []
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem(key: string, value: string) {
+      if (value.length > room) throw new DOMException('full', 'QuotaExceededError')
+      items.set(key, value)
+      written.push(value)
+    },
+  })
+  return written
+}
+
+const chat = (jid: string, fields: Partial<Contact> = {}): Contact => ({ jid, name: jid.split('@')[0]!, ...fields })
+const room = (jid: string, fields: Partial<Contact> = {}) => chat(jid, { kind: 'group', ...fields })
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW })
+  localStorage.clear()
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test('order: oneself, pins from the newest on, rooms pinned by default, then activity, unread and name', async () => {
+  const prefs = await startedPrefs()
+  const me = 'me@a.test'
+  const contacts = [
+    chat('ёж@a.test', { lastTs: 5 }),
+    chat('яна@a.test', { lastTs: 5 }),
+    chat('егор@a.test', { lastTs: 5 }),
+    chat('busy@a.test', { lastTs: 5, unread: 1 }),
+    chat('touched@a.test', { lastTs: 1 }),
+    room('default@groups.test', { lastTs: 99 }),
+    room('unpinned@groups.test', { lastTs: 3 }),
+    chat('early@a.test'),
+    chat('late@a.test'),
+    chat(me),
+  ]
+  prefs().touchChat('touched@a.test', 6)
+  prefs().touchChat('touched@a.test', 2)
+  prefs().togglePin('unpinned@groups.test', 'group')
+  prefs().togglePin('early@a.test', undefined)
+  vi.advanceTimersByTime(1)
+  prefs().togglePin('late@a.test', 'chat')
+  const names = prefs()
+    .sortContacts(contacts, `${me}/pc`)
+    .map((contact) => contact.name)
+  expect(names).toEqual(['me', 'late', 'early', 'default', 'touched', 'busy', 'егор', 'ёж', 'яна', 'unpinned'])
+})
+
+test('the views: archive, roster group, folder, and what is searched', async () => {
+  const prefs = await startedPrefs()
+  const contacts = [
+    chat('olga@a.test', { circles: ['Семья'] }),
+    chat('petr@a.test'),
+    chat('old@a.test', { circles: ['Семья'] }),
+  ]
+  prefs().setArchived('old@a.test', true)
+  prefs().setNickname('Petr@a.test/pc', ' Пётр Ильич ')
+  const id = prefs().createFolder(' ')
+  prefs().toggleInFolder(id, 'Old@a.test/x')
+  prefs().toggleInFolder(id, 'petr@a.test')
+  const names = (...args: [Parameters<ReturnType<typeof prefs>['filterContacts']>[1], string?]) =>
+    prefs()
+      .filterContacts(contacts, args[0], { q: args[1] })
+      .map((contact) => contact.name)
+  expect(names({ type: 'all' })).toEqual(['olga', 'petr'])
+  expect(names({ type: 'archive' })).toEqual(['old'])
+  expect(names({ type: 'circle', circle: 'Семья' })).toEqual(['olga'])
+  expect(names({ type: 'circle', circle: '' })).toEqual(['petr'])
+  expect(names({ type: 'folder', folderId: id })).toEqual(['petr'])
+  expect(names({ type: 'folder', folderId: 'gone' })).toEqual([])
+  expect(names({ type: 'all' }, ' ИЛЬИЧ')).toEqual(['petr'])
+  expect(prefs().folders).toMatchObject([{ name: 'Папка', order: 1, jids: ['old@a.test', 'petr@a.test'] }])
+})
+
+test.each([
+  ['a name of its own', room('room-1a@g.test', { name: 'Моя семья' }), 'Моя семья'],
+  [
+    'three members',
+    room('Room-1A@g.test', {
+      name: 'room-1a',
+      mucMembers: ['me', 'olga', 'petr', 'olga', 'ivan'].map((nick) => ({
+        jid: `${nick}@a.test`,
+        nick,
+        affiliation: '',
+      })),
+    }),
+    'Оля, petr и ещё 1',
+  ],
+  ['occupants only', room('k3v9x2m7@g.test', { name: '', mucNick: 'я', mucOccupants: ['я', 'b', 'c'] }), 'b, c'],
+  ['nobody', room('k3v9x2m7@g.test', { name: '' }), 'k3v9x2m7'],
+  ['a person', chat('room-1a@g.test'), 'room-1a'],
+  ['oneself', chat('me@a.test'), 'Избранное'],
+])('the name of a chat with %s', async (_, contact, name) => {
+  const prefs = await startedPrefs()
+  prefs().setNickname('olga@a.test', 'Оля')
+  expect(prefs().displayName(contact, 'me@a.test/pc')).toBe(name)
+})
+
+test('muting lasts as long as asked, and 0 means for ever', async () => {
+  const prefs = await startedPrefs()
+  const mutedAfter = (until: number | undefined, ms: number) => {
+    prefs().setMute('a@a.test', until)
+    vi.setSystemTime(NOW + ms)
+    return prefs().isMuted('a@a.test')
+  }
+  expect(mutedAfter(NOW + HOUR, HOUR - 1)).toBe(true)
+  expect(mutedAfter(NOW + HOUR, HOUR)).toBe(false)
+  expect(mutedAfter(0, 1000 * HOUR)).toBe(true)
+  expect(mutedAfter(undefined, 0)).toBe(false)
+})
+
+test('read times only grow, the id and the count are taken as they come', async () => {
+  const prefs = await startedPrefs()
+  prefs().setReadState('a@a.test', { unread: 3, readUpToId: 'm2', readUpToTs: 20, peerReadUpToTs: 20 })
+  prefs().setReadState('a@a.test', { unread: 0, readUpToId: 'm1', readUpToTs: 10, peerReadUpToTs: NaN })
+  expect(prefs().get('A@a.test/pc')).toEqual({ unread: 0, readUpToId: 'm1', readUpToTs: 20, peerReadUpToTs: 20 })
+})
+
+test('a burst of changes is written twice, and leaving the page writes what waits', async () => {
+  const written = smallStorage(Infinity)
+  const prefs = await startedPrefs()
+  for (let ts = 1; ts <= 50; ts++) prefs().touchChat('a@a.test', ts)
+  expect(written).toHaveLength(1)
+  vi.advanceTimersByTime(200)
+  expect(written).toHaveLength(2)
+  prefs().touchChat('a@a.test', 51)
+  window.dispatchEvent(new Event('pagehide'))
+  expect(stored().state).toEqual({ byJid: { 'a@a.test': { lastTs: 51 } }, folders: [], vpnBannerHideUntil: null })
+})
+
+test('a picture too large for the storage is refused and harms nothing else', async () => {
+  smallStorage(1000)
+  const prefs = await startedPrefs()
+  prefs().setWallpaper('a@a.test', 'data:image/png;base64,AA')
+  expect(() => prefs().setWallpaper('a@a.test', `data:${'A'.repeat(1000)}`)).toThrow('full')
+  vi.advanceTimersByTime(200)
+  prefs().setMute('a@a.test', -1)
+  expect(stored().state.byJid).toEqual({ 'a@a.test': { wallpaper: 'data:image/png;base64,AA', muteUntil: -1 } })
+})
+
+test('stored folders are mended, a record of another version is left alone', async () => {
+  const folders = [
+    { id: 1, name: '', jids: ['A@a.test/x', 5, ''] },
+    { id: 'x' },
+    null,
+    { id: 'b', name: 'Б', order: 9 },
+  ]
+  localStorage.setItem(KEY, JSON.stringify({ state: { folders, vpnBannerHideUntil: 0 }, version: 0 }))
+  const prefs = await startedPrefs()
+  expect(prefs().folders).toEqual([
+    { id: '1', name: 'Папка', jids: ['a@a.test'], order: 1 },
+    { id: 'b', name: 'Б', jids: [], order: 9 },
+  ])
+  expect(prefs().vpnBannerVisible()).toBe(false)
+  localStorage.setItem(KEY, JSON.stringify({ state: { folders }, version: 1 }))
+  expect((await startedPrefs())().folders).toEqual([])
+})

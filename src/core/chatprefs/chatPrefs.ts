@@ -1,0 +1,155 @@
+import { filterChats, chatDisplayName, orderChats, type ChatFilter } from '@/core/chatprefs/chatOrder'
+import { isChatMuted, isChatPinned, type ChatFolder, type ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
+import { folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
+import { mergedWrites } from '@/core/chatprefs/mergedWrites'
+import { bareJid } from '@/core/jid'
+import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import type { ChatKind, Contact } from '@/core/session/contact'
+
+const STORAGE_KEY = 'tremzorchat-chat-prefs'
+const HOUR = 3_600_000
+const NO_ENTRY: ChatPrefEntry = {}
+
+export interface ChatPrefsFields {
+  /** Shared by all accounts that are used on this device. */
+  byJid: Record<string, ChatPrefEntry>
+  folders: ChatFolder[]
+  /** Milliseconds; 0 hides it for ever, null shows it. */
+  vpnBannerHideUntil: number | null
+  /** Chosen for this run only; the key is the room, "|" and the nick. */
+  nickColors: Record<string, string>
+}
+
+type ReadState = Pick<ChatPrefEntry, 'unread' | 'readUpToId' | 'readUpToTs' | 'peerReadUpToTs'>
+
+export interface ChatPrefsState extends ChatPrefsFields, ReturnType<typeof folderOperations> {
+  get(jid: string): ChatPrefEntry
+  touchChat(jid: string, ts: number): void
+  setReadState(jid: string, fields: ReadState): void
+  patch(jid: string, fields: Partial<ChatPrefEntry>): void
+  togglePin(jid: string, kind: ChatKind | undefined): void
+  /** Until a time in milliseconds; −1 or 0 for ever, nothing unmutes. */
+  setMute(jid: string, until?: number | null): void
+  setNickname(jid: string, name: string): void
+  /** Throws when the storage has no room for the picture; the former one then stays. */
+  setWallpaper(jid: string, picture: string | null | undefined): void
+  setArchived(jid: string, archived: boolean): void
+  toggleArchive(jid: string): void
+  isMuted(jid: string): boolean
+  isPinned(jid: string, kind: ChatKind | undefined): boolean
+  isArchived(jid: string): boolean
+  setNickColorLocal(nick: string, color: string | null | undefined): void
+  displayName(contact: Contact, ownJid?: string | null): string
+  sortContacts(contacts: readonly Contact[], ownJid?: string | null): Contact[]
+  filterContacts(
+    contacts: readonly Contact[],
+    filter: ChatFilter,
+    options?: { q?: string; meBare?: string | null },
+  ): Contact[]
+  archivedCount(contacts: readonly Contact[]): number
+  /** Hides the banner for ever, for a week or, without a period, for eight hours. */
+  dismissVpnBanner(period?: 'forever' | 'week'): void
+  vpnBannerVisible(): boolean
+}
+
+function loadFields(): ChatPrefsFields {
+  const { byJid, folders, vpnBannerHideUntil } = readStoredState(STORAGE_KEY) ?? {}
+  return {
+    byJid: byJid && typeof byJid === 'object' ? (byJid as ChatPrefsFields['byJid']) : {},
+    folders: normalizeFolders(folders),
+    vpnBannerHideUntil: typeof vpnBannerHideUntil === 'number' ? vpnBannerHideUntil : null,
+    nickColors: {},
+  }
+}
+
+const writes = mergedWrites(() => {
+  const { byJid, folders, vpnBannerHideUntil } = useChatPrefs.getState()
+  writeStoredState(STORAGE_KEY, { byJid, folders, vpnBannerHideUntil })
+})
+
+/** What the user decided about each chat on this device. Kept in the local storage, for all accounts. */
+export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
+  const entryOf = (jid: string): ChatPrefEntry => {
+    const { byJid } = state()
+    const key = bareJid(jid)
+    return Object.hasOwn(byJid, key) ? byJid[key]! : NO_ENTRY
+  }
+  const store = (fields: Partial<ChatPrefsFields>) => {
+    set(fields)
+    writes.changed()
+  }
+  const withPatch = (jid: string, fields: Partial<ChatPrefEntry>) => ({
+    ...state().byJid,
+    [bareJid(jid)]: { ...entryOf(jid), ...fields },
+  })
+  const patch = (jid: string, fields: Partial<ChatPrefEntry>) => store({ byJid: withPatch(jid, fields) })
+
+  return {
+    ...loadFields(),
+    ...folderOperations(
+      () => state().folders,
+      (folders) => store({ folders }),
+    ),
+
+    get: entryOf,
+    patch,
+    touchChat(jid, ts) {
+      const { lastTs } = entryOf(jid)
+      if (bareJid(jid) && Number.isFinite(ts) && (lastTs === undefined || lastTs < ts)) patch(jid, { lastTs: ts })
+    },
+    setReadState(jid, { unread, readUpToId, readUpToTs, peerReadUpToTs }) {
+      if (!bareJid(jid)) return
+      const entry = entryOf(jid)
+      patch(jid, {
+        ...(unread !== undefined && { unread }),
+        ...(readUpToId && { readUpToId }),
+        ...(Number.isFinite(readUpToTs) && readUpToTs! >= (entry.readUpToTs ?? 0) && { readUpToTs }),
+        ...(Number.isFinite(peerReadUpToTs) && peerReadUpToTs! > (entry.peerReadUpToTs ?? 0) && { peerReadUpToTs }),
+      })
+    },
+    togglePin(jid, kind) {
+      const pinned = !isChatPinned(entryOf(jid), kind)
+      patch(jid, { pinned, pinOrder: pinned ? Date.now() : undefined })
+    },
+    setMute: (jid, until) => patch(jid, { muteUntil: until == null ? undefined : until === 0 ? -1 : until }),
+    setNickname: (jid, name) => patch(jid, { nickname: name.trim() || undefined }),
+    setWallpaper(jid, picture) {
+      const { byJid } = state()
+      set({ byJid: withPatch(jid, { wallpaper: picture || null }) })
+      try {
+        writes.writeNow()
+      } catch (error) {
+        // Kept in memory, a picture too large for the storage would make every later write fail too.
+        set({ byJid })
+        throw error
+      }
+    },
+    setArchived: (jid, archived) => patch(jid, { archived: archived || undefined }),
+    toggleArchive: (jid) => patch(jid, { archived: !entryOf(jid).archived || undefined }),
+    isMuted: (jid) => isChatMuted(entryOf(jid)),
+    isPinned: (jid, kind) => isChatPinned(entryOf(jid), kind),
+    isArchived: (jid) => Boolean(entryOf(jid).archived),
+    setNickColorLocal(nick, color) {
+      const { [nick]: _, ...others } = state().nickColors
+      set({ nickColors: color ? { ...others, [nick]: color } : others })
+    },
+
+    displayName: (contact, ownJid) => chatDisplayName(entryOf, contact, ownJid),
+    sortContacts: (contacts, ownJid) => orderChats(entryOf, contacts, ownJid),
+    filterContacts: (contacts, filter, options = {}) =>
+      filterChats(entryOf, state().folders, contacts, filter, options),
+    archivedCount: (contacts) => contacts.filter((contact) => entryOf(contact.jid).archived).length,
+
+    dismissVpnBanner: (period) =>
+      store({ vpnBannerHideUntil: period === 'forever' ? 0 : Date.now() + (period === 'week' ? 168 : 8) * HOUR }),
+    vpnBannerVisible() {
+      const until = state().vpnBannerHideUntil
+      return until === null || (until !== 0 && Date.now() >= until)
+    },
+  }
+})
+
+/** Writes what a burst of changes left waiting; the program's end calls it. */
+export const flushChatPrefs = writes.flush
+
+if (typeof window !== 'undefined') window.addEventListener('pagehide', writes.flush)
