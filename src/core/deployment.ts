@@ -12,6 +12,9 @@ export const LEGACY_HOST = env.VITE_LEGACY_HOST ?? 'old-space.test'
 /** Hosts of the second managed endpoint, used when the primary one can't be reached. */
 export const BACKUP_XMPP_HOST = env.VITE_BACKUP_XMPP_HOST ?? `backup.${DEFAULT_XMPP_DOMAIN}`
 
+/** Where the service's own web application is served; its clock is the reference for time-checked messages. */
+export const WEB_APP_ORIGIN = env.VITE_WEB_APP_ORIGIN ?? `https://web.${DEFAULT_XMPP_DOMAIN}`
+
 const UPDATE_HOST = env.VITE_UPDATE_HOST ?? `update.${DEFAULT_XMPP_DOMAIN}`
 export const TELEGRAM_RELAY_URL = `https://${UPDATE_HOST}/tg`
 export const REPORT_URL = `https://${UPDATE_HOST}/report`

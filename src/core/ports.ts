@@ -32,3 +32,8 @@ export const dropQueuedChat = port((_peer: string): void => {})
 /** The network radar: whether it runs, and for which account it reports. */
 export const setRadarEnabled = port((_on: boolean): void => {})
 export const syncRadarAccount = port((_account: string): void => {})
+
+/** Shrinks the shown one-to-one call to its small view; false when there is none, or it is small already. */
+export const minimizeCall = port((): boolean => false)
+/** The audio output that call tones may use, but only while it runs. */
+export const setToneAudioContext = port((_context: AudioContext): void => {})
