@@ -2,18 +2,21 @@
 export const EMBLEM_GLYPHS = {
   chat: (
     <>
-      <path d="M3.8 5h15v11.5h-7l-4.3 3.7v-3.7H3.8z" fill="currentColor" fillOpacity="0.14" />
-      <path d="M7 9.3h8M7 12.5h5.5" />
+      <path d="M4.8 4.5h13.4v12.5h-6.4L8 20.6V17H4.8z" fill="currentColor" fillOpacity="0.14" />
+      <path d="M8.3 8.2h6.2M8.3 11.2h3.2" />
       <ellipse
         className="ic-acc-s"
-        cx="11.3"
-        cy="11"
-        rx="10.5"
-        ry="3.6"
+        cx="11.5"
+        cy="12.3"
+        rx="10.4"
+        ry="2.6"
+        pathLength="100"
+        strokeDasharray="56 36 8"
+        strokeLinecap="butt"
         strokeWidth="1.1"
-        transform="rotate(-24 11.3 11)"
+        transform="rotate(-24 11.5 12.3)"
       />
-      <circle className="ic-acc" cx="20.5" cy="5.5" r="1.5" />
+      <circle className="ic-acc" cx="20.8" cy="5.2" r="1.5" />
     </>
   ),
   room: (
@@ -23,7 +26,7 @@ export const EMBLEM_GLYPHS = {
         fill="currentColor"
         fillOpacity="0.14"
       />
-      <path d="M7.6 12.6 4 16v4l3.6-2.8M16.4 12.6 20 16v4l-3.6-2.8" fill="currentColor" fillOpacity="0.26" />
+      <path d="M6.7 13.5 4 16v4l2.7-2.1M17.3 13.5 20 16v4l-2.7-2.1" fill="currentColor" fillOpacity="0.26" />
       <circle className="ic-acc" cx="12" cy="9.8" r="1.7" />
       <path className="ic-acc" d="M10.3 18.5h3.4L12 22z" />
     </>
@@ -31,13 +34,13 @@ export const EMBLEM_GLYPHS = {
   services: (
     <>
       <path d="M3.8 3.8H10V10H3.8zM3.8 14H10v6.2H3.8zM14 14h6.2v6.2H14z" fill="currentColor" fillOpacity="0.16" />
-      <circle className="ic-acc" cx="17.1" cy="6.9" r="2.2" />
+      <circle className="ic-acc" cx="17.1" cy="6.9" r="2.4" />
       <ellipse
         className="ic-acc-s"
         cx="17.1"
         cy="6.9"
-        rx="4.3"
-        ry="1.5"
+        rx="4.5"
+        ry="0.9"
         strokeWidth="1.1"
         transform="rotate(-28 17.1 6.9)"
       />

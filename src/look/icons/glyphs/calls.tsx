@@ -11,14 +11,14 @@ export const callGlyphs = {
   ),
   'phone-off': (
     <>
-      <path d="M5.5 3.8h1.7l2.6 4.9-2.1 2.1a11 11 0 0 0 1.2 2M12.2 15.8l1 .5 2.1-2.1 4.9 2.6-.9 3.4c-2.7 0-5.3-.9-7.6-2.3M7.6 15.1a16.6 16.6 0 0 1-3.8-10.4M20.2 3.8 3.8 20.2" />
-      <circle className="ic-acc" cx="20" cy="9.5" r="1.5" />
+      <path d={handset} />
+      <path className="ic-acc-s" d="m15.3 4.3 4.7 4.7M20 4.3 15.3 9" />
     </>
   ),
   'phone-down': (
     <>
-      <path d={handset} transform="rotate(135 12 12) translate(1.5 -1.5)" />
-      <circle className="ic-acc" cx="18.5" cy="5.5" r="1.5" />
+      <path d={handset} transform="translate(12 13.5) scale(.86) rotate(135) translate(-10.9 -13.1)" />
+      <circle className="ic-acc" cx="18.5" cy="5.3" r="1.5" />
     </>
   ),
   'phone-in': (
@@ -41,7 +41,7 @@ export const callGlyphs = {
   ),
   video: (
     <>
-      <path d="M3.3 7h11.4v11H3.3zM14.7 11l6-3v9l-6-3" />
+      <path d="M3.3 7h11.4v11H3.3zM15.6 10.6l5.1-2.6v9l-5.1-2.6" />
       <circle className="ic-acc" cx="19.3" cy="4" r="1.5" />
     </>
   ),

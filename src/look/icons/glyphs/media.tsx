@@ -2,7 +2,7 @@
 export const mediaGlyphs = {
   image: (
     <>
-      <path d="M3.5 4.5h17v15h-17zM3.5 16.3l5-5 4.8 4.8 2.4-2.4 4.8 4.8" />
+      <path d="M3.5 4.5h17v15h-17zM4.6 15.2l3.9-3.9 4.8 4.8 2.4-2.4 3.7 3.7" />
       <circle className="ic-acc" cx="15.8" cy="8.9" r="1.5" />
     </>
   ),

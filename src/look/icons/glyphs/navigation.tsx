@@ -9,7 +9,7 @@ export const navigationGlyphs = {
   room: (
     <>
       <path d="M12 2.9c3 2.6 4.4 5.7 4.4 9.1v5.2H7.6V12c0-3.4 1.4-6.5 4.4-9.1z" />
-      <path d="M7.6 12.6 4 16v4l3.6-2.8M16.4 12.6 20 16v4l-3.6-2.8M12 20.2v.9" />
+      <path d="M6.7 13.5 4 16v4l2.7-2.1M17.3 13.5 20 16v4l-2.7-2.1M12 20.4v.7" />
       <circle className="ic-acc" cx="12" cy="10" r="1.5" />
     </>
   ),

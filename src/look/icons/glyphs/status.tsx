@@ -77,8 +77,8 @@ export const statusGlyphs = {
   ),
   ingot: (
     <>
-      <path d="M7 9.5h8l4.5 10H3zM5.5 13.3h11.2" />
-      <circle className="ic-acc" cx="18.8" cy="5" r="1.5" />
+      <path d="M5.4 13.2h9.4l1.9 6.3H3.5zM5.4 13.2 8.9 9h8.5l3.1 5.5-3.8 5M14.8 13.2 17.4 9" />
+      <circle className="ic-acc" cx="19.3" cy="4.7" r="1.5" />
     </>
   ),
   poop: (
@@ -90,15 +90,24 @@ export const statusGlyphs = {
   ),
   'planet-status': (
     <>
-      <circle cx="12" cy="12.5" r="4.8" />
-      <path d="M8 15.9c-2.7 1.9-4.5 2.6-5 1.9-.7-1 2.5-4.4 7.2-7.7s9-5.2 9.7-4.2c.5.7-1 2.6-3.6 4.9" />
-      <circle className="ic-acc" cx="18" cy="18" r="1.5" />
+      <circle cx="11.5" cy="13" r="4.9" />
+      <ellipse
+        cx="11.5"
+        cy="13"
+        rx="9.3"
+        ry="2.9"
+        transform="rotate(-26 11.5 13)"
+        pathLength="100"
+        strokeDasharray="61 28 11"
+        strokeLinecap="butt"
+      />
+      <circle className="ic-acc" cx="20.3" cy="4.7" r="1.5" />
     </>
   ),
   'planet-lock': (
     <>
-      <path d="M10.5 19.3a7.7 7.7 0 1 1 8.3-9M12.8 14.3h7.7v6.2h-7.7zM14.5 14.3v-1a2.1 2.1 0 0 1 4.2 0v1" />
-      <circle className="ic-acc" cx="8.8" cy="9.5" r="1.5" />
+      <path d="M10 19.5A7.6 7.6 0 1 1 17.8 10.6M12.8 14.3h7.7v6.2h-7.7zM14.6 14.3v-.8a2 2 0 0 1 4.1 0v.8M5.2 8.8h5.5" />
+      <circle className="ic-acc" cx="19" cy="4.7" r="1.5" />
     </>
   ),
   'tre-dj': (
