@@ -1,0 +1,30 @@
+import { observableStore } from '@/core/observableStore'
+import { onAccountChange } from './accountWatch'
+
+export interface PromptRequest {
+  title: string
+  /** The text to start from. */
+  initial?: string
+  placeholder?: string
+  submitLabel?: string
+  multiline?: boolean
+  /** Gets the trimmed text, which is never empty. */
+  onSubmit: (text: string) => void
+}
+
+/** The text prompt that is open now. */
+export const usePromptDialog = observableStore<PromptRequest | null>(() => null)
+
+let unwatch = () => {}
+
+/** Asks for a text, in place of any prompt that is open. */
+export function openPromptDialog(request: PromptRequest): void {
+  unwatch()
+  unwatch = onAccountChange(closePromptDialog)
+  usePromptDialog.setState({ ...request }, true)
+}
+
+export function closePromptDialog(): void {
+  unwatch()
+  usePromptDialog.setState(null, true)
+}
