@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { test as base, type BrowserContextOptions, type Page } from '@playwright/test'
-import { listen, pageFiles } from '../../devshell/pageServer.js'
-import { portBlocks } from '../../space/portBlocks.js'
-import { domain, startSpace, type Person, type Space } from '../../space/server.js'
+import { listen, pageFiles } from '../../devshell/pageServer'
+import { startDevShell, type DevShell } from '../../devshell/server'
+import { portBlocks } from '../../space/portBlocks'
+import { domain, namesForBrowser, startSpace, type Person, type Space } from '../../space/server'
 import { connectRaw, type RawClient } from './rawClient'
 
 /** Someone with an account of their own, used by one test only. */
@@ -13,6 +14,8 @@ export interface Someone extends Person {
   jid: string
   /** A new browser profile with the page loaded; a second one is a second device. */
   opens(options?: BrowserContextOptions): Promise<Page>
+  /** The program in the desktop shell: the page, and the shell's events and files. */
+  opensDesktop(options?: BrowserContextOptions): Promise<{ page: Page; shell: DevShell }>
   /** Signs in from outside the browser, to send and see bare XML. */
   connects(resource?: string): Promise<RawClient>
 }
@@ -30,15 +33,22 @@ interface PerWorker {
   pageAddress: string
 }
 
+/** This worker's own. */
+interface Ports {
+  page: number
+  space: number
+  shells: number[]
+}
+
 /** A journey: real browsers against a local service that this worker has for itself. */
-export const test = base.extend<PerTest, PerWorker & { ports: { space: number; page: number } }>({
+export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   build: ['web', { option: true, scope: 'worker' }],
 
   ports: [
     async ({ build }, provide) => {
       const folder = resolve(build === 'web' ? 'dist-web' : 'dist')
       const page = await listen(pageFiles(folder), portBlocks())
-      await provide({ page: page.port, space: page.port + 1 })
+      await provide({ page: page.port, space: page.port + 1, shells: [6, 7, 8, 9].map((n) => page.port + n) })
       await page.stop()
     },
     { scope: 'worker' },
@@ -59,24 +69,39 @@ export const test = base.extend<PerTest, PerWorker & { ports: { space: number; p
 
   launchOptions: [
     async ({ launchOptions, space }, provide) =>
-      provide({ ...launchOptions, args: [...(launchOptions.args ?? []), ...space.browserArguments] }),
+      provide({
+        ...launchOptions,
+        args: [...(launchOptions.args ?? []), ...namesForBrowser(space.port, { outside: 'cut off' })],
+      }),
     { scope: 'worker' },
   ],
 
-  people: async ({ browser, space, pageAddress }, provide, info) => {
+  people: async ({ browser, ports, space, pageAddress }, provide, info) => {
     const cleanUp: (() => unknown)[] = []
+    const openPage = async (address: string, options?: BrowserContextOptions) => {
+      const context = await browser.newContext({ locale: 'ru-RU', ...options })
+      cleanUp.push(() => context.close())
+      const page = await context.newPage()
+      await page.goto(address)
+      return page
+    }
     await provide(async (...names) => {
       const people = names.map((name) => ({ name: `${name}-${info.workerIndex}-${++madeSoFar}`, password: 'secret' }))
       await space.addPeople(people)
       return people.map((person) => ({
         ...person,
         jid: `${person.name}@${domain}`,
-        async opens(options) {
-          const context = await browser.newContext({ locale: 'ru-RU', ...options })
-          cleanUp.push(() => context.close())
-          const page = await context.newPage()
-          await page.goto(pageAddress)
-          return page
+        opens: (options) => openPage(pageAddress, options),
+        async opensDesktop(options) {
+          const folder = mkdtempSync(join(tmpdir(), 'shell-'))
+          cleanUp.push(() => rmSync(folder, { recursive: true }))
+          const shell = await startDevShell({
+            folder,
+            ports: ports.shells,
+            network: { spacePort: space.port, outside: 'cut off' },
+          })
+          cleanUp.push(() => shell.stop())
+          return { page: await openPage(shell.address, options), shell }
         },
         async connects(resource) {
           const client = await connectRaw(space, person, resource)
@@ -85,7 +110,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: { space: number; p
         },
       }))
     })
-    for (const close of cleanUp) await close()
+    for (const undo of cleanUp.reverse()) await undo()
   },
 })
 

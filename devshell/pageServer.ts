@@ -1,10 +1,9 @@
 // Serves a built page to this machine, as a shell would: plain files, nothing cached.
 import { createReadStream, statSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type RequestListener, type Server } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 
-/** @type {Record<string, string>} */
-const types = {
+const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -21,16 +20,12 @@ const types = {
   '.woff2': 'font/woff2',
 }
 
-/**
- * @param {string} folder the build
- * @returns {import('node:http').RequestListener}
- */
-export function pageFiles(folder) {
+/** @param folder the build */
+export function pageFiles(folder: string): RequestListener {
   return (request, response) => {
-    const { pathname } = new URL(request.url ?? '/', 'http://localhost')
-    const file = join(folder, normalize(decodeURIComponent(pathname)), pathname.endsWith('/') ? 'index.html' : '')
-    const size = file.startsWith(folder + sep) ? fileSize(file) : undefined
-    if (size === undefined) {
+    const file = requestedFile(folder, request.url ?? '/')
+    const size = file && fileSize(file)
+    if (!file || size === undefined) {
       response.writeHead(404).end()
       return
     }
@@ -44,36 +39,45 @@ export function pageFiles(folder) {
   }
 }
 
-/** @param {string} file */
-function fileSize(file) {
+/** Nothing for an address that can't be read or leads out of the folder. */
+function requestedFile(folder: string, address: string): string | undefined {
+  try {
+    const path = decodeURIComponent(new URL(address, 'http://localhost').pathname)
+    const file = join(folder, normalize(path), path.endsWith('/') ? 'index.html' : '')
+    return file.startsWith(folder + sep) ? file : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function fileSize(file: string): number | undefined {
   const found = statSync(file, { throwIfNoEntry: false })
   return found?.isFile() ? found.size : undefined
 }
 
-/**
- * Listens on the first free port of those offered.
- * @param {import('node:http').RequestListener} handler
- * @param {Iterable<number>} ports
- * @returns {Promise<{ port: number, stop: () => Promise<void> }>}
- */
-export async function listen(handler, ports) {
+export interface Listening {
+  port: number
+  server: Server
+  stop(): Promise<void>
+}
+
+/** Listens on the first free port of those offered, to this machine only. */
+export async function listen(handler: RequestListener, ports: Iterable<number>): Promise<Listening> {
   for (const port of ports) {
     const server = createServer(handler)
     const taken = await new Promise((resolve, reject) => {
-      server.once('error', (/** @type {NodeJS.ErrnoException} */ error) =>
+      server.once('error', (error: NodeJS.ErrnoException) =>
         error.code === 'EADDRINUSE' ? resolve(true) : reject(error),
       )
       server.listen(port, '127.0.0.1', () => resolve(false))
     })
     if (taken) continue
-    return {
-      port,
-      stop: () =>
-        new Promise((resolve) => {
-          server.close(() => resolve())
-          server.closeAllConnections()
-        }),
-    }
+    const stop = () =>
+      new Promise<void>((resolve) => {
+        server.close(() => resolve())
+        server.closeAllConnections()
+      })
+    return { port, server, stop }
   }
   throw new Error('All ports for local servers are taken')
 }

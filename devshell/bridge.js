@@ -1,0 +1,62 @@
+// Runs in the page before its own script: the shell's bridge, whose calls travel over one socket to server.ts.
+;(() => {
+  const { token = '', members = '' } = document.currentScript?.dataset ?? {}
+  const socket = new WebSocket(`ws://${location.host}/shell?token=${token}`)
+  /** @type {(string | Uint8Array<ArrayBuffer>)[]} */
+  const early = []
+  socket.onopen = () => early.forEach((frame) => socket.send(frame))
+  /** @param {string | Uint8Array<ArrayBuffer>} frame */
+  const send = (frame) => (socket.readyState === WebSocket.CONNECTING ? early.push(frame) : socket.send(frame))
+
+  /** @type {Map<number, { resolve: (value: unknown) => void, reject: (error: Error) => void }>} */
+  const waiting = new Map()
+  /** @type {Map<string, Set<(value: any) => unknown>>} */
+  const listeners = new Map()
+  let calls = 0
+
+  /** @param {string} member @param {unknown[]} args */
+  const call = (member, args) =>
+    new Promise((resolve, reject) => {
+      const id = ++calls
+      waiting.set(id, { resolve, reject })
+      const bytes = args.find((arg) => arg instanceof Uint8Array || arg instanceof ArrayBuffer)
+      send(JSON.stringify({ id, member, args: args.filter((arg) => arg !== bytes), bytesFollow: Boolean(bytes) }))
+      if (bytes) send(new Uint8Array(/** @type {ArrayBuffer} */ (bytes)))
+    })
+
+  /** @param {string} event */
+  const on = (event) => (/** @type {(value: any) => unknown} */ listener) => {
+    const all = listeners.get(event) ?? new Set()
+    listeners.set(event, all.add(listener))
+    return () => void all.delete(listener)
+  }
+
+  socket.onmessage = async ({ data }) => {
+    const { id, result, error, event, value } = JSON.parse(data)
+    if (event) {
+      const done = [...(listeners.get(event) ?? [])].map((listener) => listener(value))
+      if (event === 'appFlush') await Promise.allSettled(done).then(() => call('flushed', []))
+    } else if (error) waiting.get(id)?.reject(new Error(error))
+    else waiting.get(id)?.resolve(result)
+    waiting.delete(id)
+  }
+
+  const forwarded = members.split(' ').map((name) => [name, (/** @type {unknown[]} */ ...args) => call(name, args)])
+  window.tremzorchat = Object.assign(Object.fromEntries(forwarded), {
+    platform: 'win32',
+    version: 'devshell',
+    // A test may have set an answer; otherwise the page knows best.
+    windowIsFocused: async () => (await call('windowIsFocused', [])) ?? document.hasFocus(),
+    clipboardWriteText: async (/** @type {string} */ text) => {
+      await call('clipboardWriteText', [text])
+      return navigator.clipboard.writeText(text).then(
+        () => true,
+        () => false,
+      )
+    },
+    onWindowMode: on('windowMode'),
+    onWindowMaximized: on('windowMaximized'),
+    onNotifyClick: on('notifyClick'),
+    onAppFlush: on('appFlush'),
+  })
+})()

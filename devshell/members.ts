@@ -1,0 +1,203 @@
+// What the desktop shell does for the program: one function for each member of its bridge.
+import { randomUUID } from 'node:crypto'
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { join, parse } from 'node:path'
+import type { FetchRequest, SavedAccountRecord } from '../src/core/platform/bridgeTypes'
+import { netFetch, type ShellNetwork } from './netFetch'
+import { fileNameFor, readJson, secretBox, writeWhole } from './shellFolder'
+
+/** Tells the page of an event of the shell. */
+export type Tell = (event: 'windowMode' | 'windowMaximized' | 'notifyClick', value: unknown) => void
+
+export type ShellMembers = ReturnType<typeof shellMembers>
+
+export function shellMembers(folder: string, network: ShellNetwork, tell: Tell) {
+  mkdirSync(folder, { recursive: true })
+  return {
+    ...profileMembers(folder),
+    ...historyMembers(folder),
+    ...keyMembers(folder),
+    ...avatarMembers(folder),
+    ...fileMembers(folder),
+    ...windowMembers(tell),
+    logWrite: (line: string) => appendFileSync(join(folder, 'log.txt'), `${line}\n`),
+    netFetch: (request: FetchRequest) => netFetch(request, network),
+    linkReferenceTime: () => Date.now(),
+  }
+}
+
+const ok = { ok: true }
+
+/** Every answer about files is a record: the page sees no exception. */
+function answered<A extends unknown[], T extends object>(work: (...args: A) => T) {
+  return (...args: A): T | { ok: false; error: string } => {
+    try {
+      return work(...args)
+    } catch (error) {
+      return { ok: false, error: error instanceof Error ? error.message : String(error) }
+    }
+  }
+}
+
+interface ProfileFile {
+  settings?: unknown
+  /** Sealed, because it may hold a password. */
+  account?: string
+}
+
+function profileMembers(folder: string) {
+  const path = join(folder, 'profile.json')
+  const secrets = secretBox(folder)
+  const read = () => (readJson(path) ?? {}) as ProfileFile
+  const write = (profile: ProfileFile) => {
+    writeWhole(path, JSON.stringify(profile))
+    return ok
+  }
+  return {
+    profileLoad() {
+      const { settings = {}, account } = read()
+      return { path, settings, account: account === undefined ? null : secrets.open(account) }
+    },
+    profileSaveSettings: (settings: unknown) => write({ ...read(), settings }),
+    profileSaveAccount({ password, ...account }: SavedAccountRecord) {
+      return write({ ...read(), account: secrets.seal(account.rememberPassword ? { ...account, password } : account) })
+    },
+    profileClearAccount: () => write({ settings: read().settings }),
+  }
+}
+
+function historyMembers(folder: string) {
+  const folderOf = (account: string) => join(folder, 'history', fileNameFor(account))
+  const fileOf = (account: string, chat: string) => join(folderOf(account), `${fileNameFor(chat)}.json`)
+  return {
+    historyGetAll: answered((account: string) => {
+      if (!existsSync(folderOf(account))) return { ok: true, chats: {} }
+      const files = readdirSync(folderOf(account)).filter((name) => name.endsWith('.json'))
+      const chats = files.map((name) => readJson(join(folderOf(account), name)) as { key: string; messages: unknown[] })
+      return { ok: true, chats: Object.fromEntries(chats.map(({ key, messages }) => [key, messages])) }
+    }),
+    historyPut: answered((account: string, chat: string, messages: unknown[]) => {
+      writeWhole(fileOf(account, chat), JSON.stringify({ key: chat, messages }))
+      return ok
+    }),
+    historyDelete: answered((account: string, chat: string) => {
+      rmSync(fileOf(account, chat), { force: true })
+      return ok
+    }),
+  }
+}
+
+function keyMembers(folder: string) {
+  const secrets = secretBox(folder)
+  const fileOf = (account: string) => join(folder, 'keys', `${fileNameFor(account)}.json`)
+  return {
+    omemoLoad: answered((account: string) => {
+      const path = fileOf(account)
+      const sealed = readJson(path) as string | undefined
+      return { ok: true, path, snapshot: sealed === undefined ? null : secrets.open(sealed) }
+    }),
+    omemoSave: answered((account: string, snapshot: unknown) => {
+      const path = fileOf(account)
+      const text = JSON.stringify(secrets.seal(snapshot))
+      writeWhole(path, text)
+      return { ok: true, path, bytes: text.length }
+    }),
+  }
+}
+
+function avatarMembers(folder: string) {
+  const fileOf = (owner: string, contact: string) =>
+    join(folder, 'avatars', fileNameFor(owner), `${fileNameFor(contact)}.json`)
+  return {
+    avatarCacheLoad: (owner: string, contact: string) => readJson(fileOf(owner, contact)) ?? null,
+    avatarCacheSave: (owner: string, contact: string, record: unknown) =>
+      writeWhole(fileOf(owner, contact), JSON.stringify(record)),
+  }
+}
+
+/** Files for the person. The shell would ask where to save; here it is always the folder "saved". */
+function fileMembers(folder: string) {
+  const saved = join(folder, 'saved')
+  const freePath = (fileName: string) => {
+    mkdirSync(saved, { recursive: true })
+    const { name, ext } = parse(fileName.replaceAll(/[/\\:*?"<>|\p{Cc}]/gu, '_').slice(-120))
+    let path = join(saved, (name || 'file') + ext)
+    for (let n = 2; existsSync(path); n++) path = join(saved, `${name} (${n})${ext}`)
+    return path
+  }
+  const streams = new Map<string, { path: string; handle: number; bytes: number }>()
+  const streamOf = (id: string) => {
+    const stream = streams.get(id)
+    if (!stream) throw new Error('no such stream')
+    return stream
+  }
+  return {
+    saveFile: answered(({ dataBase64, fileName }: { dataBase64: string; fileName: string }) => {
+      const path = freePath(fileName)
+      const content = Buffer.from(dataBase64, 'base64')
+      writeWhole(path, content)
+      return { ok: true, path, bytes: content.length }
+    }),
+    p2pFileOpen: answered(({ fileName }: { fileName: string; size: number }) => {
+      const path = freePath(fileName)
+      const streamId = randomUUID()
+      streams.set(streamId, { path, handle: openSync(`${path}.part`, 'w'), bytes: 0 })
+      return { ok: true, streamId, path }
+    }),
+    p2pFileWrite: answered((streamId: string, content: Uint8Array) => {
+      const stream = streamOf(streamId)
+      writeFileSync(stream.handle, content)
+      stream.bytes += content.length
+      return ok
+    }),
+    p2pFileFinish: answered((streamId: string, expected: number) => {
+      const { path, handle, bytes } = streamOf(streamId)
+      if (bytes !== expected) return { ok: false, error: `${bytes} bytes instead of ${expected}` }
+      closeSync(handle)
+      renameSync(`${path}.part`, path)
+      streams.delete(streamId)
+      return { ok: true, path, bytes }
+    }),
+    p2pFileAbort: answered((streamId: string) => {
+      const { path, handle } = streamOf(streamId)
+      closeSync(handle)
+      rmSync(`${path}.part`)
+      streams.delete(streamId)
+      return ok
+    }),
+  }
+}
+
+/** There is no real window to steer: what matters is what the program hears about it. */
+function windowMembers(tell: Tell) {
+  let maximized = false
+  return {
+    windowIsMaximized: () => maximized,
+    windowToggleMaximize() {
+      maximized = !maximized
+      tell('windowMaximized', maximized)
+    },
+    windowMinimize: () => tell('windowMode', 'minimized'),
+    windowClose: () => tell('windowMode', 'hidden'),
+    windowFocus: () => tell('windowMode', 'shown'),
+    setCloseToTray: (closeToTray: boolean) => ({ ok: true, closeToTray }),
+    takeInstallerPrefs: () => null,
+    notifyShow: () => ok,
+    listDisplaySources: () => [],
+    ...Object.fromEntries(
+      ['logOpenFolder', 'profileOpenFolder', 'windowFlash', 'windowFocusInput', 'windowTitleBar', 'setOpenAtLogin'].map(
+        (name) => [name, () => undefined],
+      ),
+    ),
+  }
+}

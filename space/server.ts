@@ -1,0 +1,105 @@
+// Starts and stops a private XMPP server: a stock Prosody with our configuration, in a folder of its own.
+import { spawn, spawnSync, type ChildProcessByStdio } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Readable } from 'node:stream'
+import { tiedToUs } from '../tools/childProcess.js'
+
+export const domain = 'kavinta.test'
+
+export interface Person {
+  name: string
+  password: string
+}
+
+export interface Space {
+  /** The first of five ports: +0 TCP, +1 http and ws, +2 https and wss, +3 components, +4 TURN. */
+  port: number
+  /** Makes accounts that are each other's contacts. */
+  addPeople(people: Person[]): Promise<unknown>
+  /** What no client may do, see modules/mod_test_control.lua. */
+  control(command: 'inject' | 'cut' | 'kick', text: string): Promise<string>
+  stop(): Promise<void>
+}
+
+export interface SpaceOptions {
+  folder: string
+  /** Of a free block. */
+  port: number
+  people?: Person[]
+  forTests?: boolean
+}
+
+/** Resolves when the server takes connections. */
+export async function startSpace({ folder, port, people = [], forTests = false }: SpaceOptions): Promise<Space> {
+  for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
+  makeCertificate(join(folder, 'certs', domain))
+  const code = import.meta.dirname
+  const [command, args] = tiedToUs('prosody', ['-F', '--config', join(code, 'prosody.cfg.lua')])
+  const server = spawn(command, args, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      SPACE_HOME: folder,
+      SPACE_CODE: code,
+      SPACE_DOMAIN: domain,
+      SPACE_PORT: String(port),
+      SPACE_PEOPLE: listPeople(people),
+      SPACE_TESTED: forTests ? '1' : '0',
+      SPACE_TURN_SECRET: randomBytes(16).toString('hex'),
+    },
+  })
+  const ended = new Promise((resolve) => server.once('close', resolve))
+  await untilReady(server)
+
+  const control = async (name: string, body: string) => {
+    const answer = await fetch(`http://127.0.0.1:${port + 1}/control/${name}`, { method: 'POST', body })
+    const text = await answer.text()
+    if (!answer.ok) throw new Error(`The local service refused "${name}": ${text}`)
+    return text
+  }
+  return {
+    port,
+    addPeople: (list) => control('people', listPeople(list)),
+    control,
+    stop: async () => {
+      server.kill()
+      await ended
+    },
+  }
+}
+
+const listPeople = (people: Person[]) => people.map(({ name, password }) => `${name}:${password}`).join(' ')
+
+/** Chromium's arguments that lead the service's real names to the server on this port. */
+export function namesForBrowser(port: number, { outside }: { outside: 'reachable' | 'cut off' }): string[] {
+  const rules = [`MAP ${domain} 127.0.0.1:${port + 2}`, `MAP *.${domain} 127.0.0.1:${port + 2}`]
+  if (outside === 'cut off') rules.push('MAP * ~NOTFOUND', 'EXCLUDE localhost', 'EXCLUDE 127.0.0.1')
+  return ['--ignore-certificate-errors', `--host-resolver-rules=${rules.join(', ')}`]
+}
+
+/** @param path without the ending */
+function makeCertificate(path: string) {
+  if (existsSync(`${path}.crt`)) return
+  const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', `${path}.key`]
+  const names = ['-subj', `/CN=${domain}`, '-addext', `subjectAltName=DNS:${domain},DNS:*.${domain}`]
+  const made = spawnSync('openssl', ['req', '-x509', '-days', '3650', ...key, ...names, '-out', `${path}.crt`], {
+    encoding: 'utf8',
+  })
+  if (made.status !== 0) throw new Error(`openssl made no certificate: ${made.error?.message ?? made.stderr}`)
+}
+
+function untilReady(server: ChildProcessByStdio<null, Readable, Readable>): Promise<void> {
+  const said: string[] = []
+  server.stderr.on('data', (text) => said.push(String(text)))
+  return new Promise((resolve, reject) => {
+    server.once('error', (error) => reject(new Error(`Prosody did not start: ${error.message}`)))
+    server.once('close', (code) => reject(new Error(`Prosody ended with code ${code}\n${said.join('')}`)))
+    createInterface(server.stdout).on('line', (line) => {
+      if (line === 'ready') resolve()
+      else said.push(`${line}\n`)
+    })
+  })
+}
