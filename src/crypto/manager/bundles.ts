@@ -1,0 +1,100 @@
+import { announce } from '@/core/appBus'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { isItemNotFound } from '@/crypto/manager/deviceLists'
+import { captureOperation, deviceKey } from '@/crypto/manager/managerState'
+import { bundleNode, itemContent, readBundle, readRequest } from '@/crypto/manager/pepNodes'
+import { sessionErrors } from '@/crypto/manager/sessionErrors'
+import { pinDeviceIdentity, verifiedDevice } from '@/crypto/trust/deviceTrust'
+import type { PeerBundle } from '@/crypto/worker/protocol'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+
+/** A device whose keys are still missing after this time has been given up by its owner. */
+const DEAD_AFTER_MS = 30_000
+
+interface Misses {
+  count: number
+  firstAt: number
+  lastAt: number
+}
+
+/** Reads in a row that found no keys, by device. */
+const misses = new Map<string, Misses>()
+/** Devices whose keys weren't read for a reason that doesn't prove them gone. */
+const unreadable = new Set<string>()
+
+export const isBundleUnreadable = (jid: string, deviceId: number): boolean => unreadable.has(deviceKey(jid, deviceId))
+
+/** A listed device without keys, which can neither be verified nor written to. Nothing waits for it. */
+export function isDeadDevice(jid: string, deviceId: number): boolean {
+  const missed = misses.get(deviceKey(jid, deviceId))
+  return missed !== undefined && missed.count >= 2 && missed.lastAt - missed.firstAt >= DEAD_AFTER_MS
+}
+
+/**
+ * The published keys of a device; null when they can't be used. With a fingerprint, only those of a device that is
+ * still verified by it.
+ */
+export async function fetchBundle(jid: string, deviceId: number, fingerprint?: string): Promise<PeerBundle | null> {
+  const peer = bareJid(jid)
+  const key = deviceKey(peer, deviceId)
+  const xmpp = getXmpp()
+  if (!xmpp) return null
+  const capture = captureOperation()
+  let bundle: PeerBundle | null = null
+  try {
+    const reply = await xmpp.iqCaller.request(readRequest(peer, bundleNode(deviceId)))
+    if (fingerprint !== undefined) capture.check()
+    const content = itemContent(reply, 'bundle')
+    if (!content) return noteMiss(peer, deviceId)
+    bundle = readBundle(content, deviceId)
+  } catch (error) {
+    if (fingerprint !== undefined) capture.check()
+    if (isItemNotFound(error)) return noteMiss(peer, deviceId)
+    misses.delete(key)
+    unreadable.add(key)
+    log.warn('omemo', 'fetch bundle failed', { jid: peer, deviceId, err: error })
+    return null
+  }
+  if (!bundle) {
+    unreadable.add(key)
+    return null
+  }
+  unreadable.delete(key)
+  if (fingerprint !== undefined && verifiedDevice(peer, deviceId)?.fingerprint !== fingerprint) return null
+  if (!pinDeviceIdentity(peer, deviceId, bundle.identityKey)) {
+    unreadable.add(key)
+    sessionErrors.set(key, 'Ключ устройства изменился. Отправка приостановлена.')
+    return null
+  }
+  misses.delete(key)
+  return bundle
+}
+
+function noteMiss(peer: string, deviceId: number): null {
+  const key = deviceKey(peer, deviceId)
+  const now = Date.now()
+  const missed = misses.get(key)
+  misses.set(key, { count: (missed?.count ?? 0) + 1, firstAt: missed?.firstAt ?? now, lastAt: now })
+  if (missed) {
+    unreadable.delete(key)
+    log.info('omemo', 'bundle отсутствует дважды – устройство можно считать мёртвым', { jid: peer, deviceId })
+  } else {
+    unreadable.add(key)
+    log.info('omemo', 'bundle временно отсутствует – устройство оставляем', { jid: peer, deviceId, misses: 1 })
+    lookAgainLater(peer, deviceId)
+  }
+  return null
+}
+
+/** Texts may wait for this device alone: once it is known to be dead, they go. */
+function lookAgainLater(peer: string, deviceId: number): void {
+  const capture = captureOperation()
+  setTimeout(() => {
+    if (!capture.isCurrent() || !misses.has(deviceKey(peer, deviceId))) return
+    void fetchBundle(peer, deviceId).then(() => {
+      if (capture.isCurrent() && isDeadDevice(peer, deviceId))
+        announce('tremzor-omemo-device-list-changed', { account: capture.account, peer })
+    })
+  }, DEAD_AFTER_MS)
+}

@@ -1,0 +1,59 @@
+import type { DeviceTrust } from '@/crypto/trust/deviceTrust'
+import { errorText } from '@/crypto/manager/errorText'
+import { isNoSessionError } from '@/crypto/manager/wrapKeys'
+
+export interface KeyFailure {
+  noSession: boolean
+  outOfRange: boolean
+  /** A replay of a message whose key was used: nothing is wrong with the session. */
+  spent: boolean
+  badMac: boolean
+  /** The session can't be right: a key exchange may start another one. */
+  broken: boolean
+  text: string
+}
+
+/** The crypto worker's errors arrive as texts, which begin with the error's name. */
+export function classifyKeyFailure(error: unknown, historyReplay: boolean): KeyFailure {
+  const text = errorText(error)
+  const noSession = isNoSessionError(error)
+  const outOfRange = text.includes('Over 2000 messages into the future') || text.includes('Message counter wrapped')
+  const spent = historyReplay && !outOfRange && text.includes('MessageCounter')
+  const badMac = text.includes('Bad MAC')
+  const broken = spent || badMac || text.includes('InvalidMessage') || noSession || outOfRange
+  return { noSession, outOfRange, spent, badMac, broken, text }
+}
+
+/** The start of a hint that asks for a decision about the sender's device. */
+const APPROVAL = 'device-approval: '
+
+export function approvalHint(reason: NonNullable<DeviceTrust['reason']>, own: boolean): string {
+  if (reason === 'identity_changed')
+    return own
+      ? `${APPROVAL}Ключ другого вашего устройства изменился. Проверьте его личность.`
+      : `${APPROVAL}Ключ устройства изменился. Проверьте личность собеседника.`
+  return own
+    ? `${APPROVAL}Другое ваше устройство ждёт проверки отпечатка.`
+    : `${APPROVAL}Новое устройство собеседника ждёт проверки отпечатка.`
+}
+
+/** What the user is told about keys that didn't open, and whether it says enough for the trace. */
+export function failureHint(
+  last: KeyFailure,
+  alreadyRead: boolean,
+  senderDevice: number,
+): { hint: string; known: boolean } {
+  const reason = last.noSession
+    ? 'нет сессии с этим устройством, нажми «Наладить шифрование»'
+    : last.outOfRange
+      ? 'рассинхрон счетчика сообщений (рабочая сессия сохранена)'
+      : alreadyRead
+        ? 'старое сообщение из истории: ключ уже израсходован, восстановить нельзя'
+        : last.badMac
+          ? 'bad-mac (рассинхрон сессии)'
+          : undefined
+  return {
+    hint: `${reason ?? (last.text.slice(0, 80) || 'unknown')}, sid ${senderDevice}`,
+    known: reason !== undefined,
+  }
+}

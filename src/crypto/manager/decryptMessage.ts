@@ -1,0 +1,260 @@
+import { fromBase64 } from '@/core/bytes'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
+import { resetWorker } from '@/crypto/keys/accountKeys'
+import { isWorkerDead } from '@/crypto/keys/workerClient'
+import {
+  workerDecryptKey,
+  workerDecryptPayload,
+  workerDecryptPreKeyFresh,
+  workerGetCachedPayloadKey,
+} from '@/crypto/keys/workerOperations'
+import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '@/crypto/manager/decryptFailure'
+import { expectNewPins, hydratePeerIdentityPins, noteSenderDevice } from '@/crypto/manager/deviceLists'
+import { holdMucStanza, mucRealSenderJid } from '@/crypto/manager/heldGroupStanzas'
+import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
+import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
+import { isReady } from '@/crypto/manager/readiness'
+import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
+import { decryptOmemoPayload, payloadCacheAddress } from '@/crypto/payload/omemoPayload'
+import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import type { Element } from '@/xmpp/client/createXmppClient'
+
+export interface DecryptOptions {
+  /** The process trace to write into. */
+  diagnosticId?: string
+  /** From the archive: spent keys are expected, and no live session is replaced. */
+  historyReplay?: boolean
+  /** When an archived message was sent. */
+  stamp?: number
+}
+
+/** Why the last message of a conversation didn't open, by its bare JID. */
+const hints = new Map<string, string>()
+let lastWasSpent = false
+/** Live messages in a row without a key for us: somebody has an old device list. Only logged. */
+let noKeyStreak = 0
+
+export const getDecryptFailHint = (jid: string): string | null => hints.get(bareJid(jid)) ?? null
+
+/** Whether the last message failed only because it had been read before. Answers once. */
+export function consumeDecryptWasSpent(): boolean {
+  const spent = lastWasSpent
+  lastWasSpent = false
+  return spent
+}
+
+/** A message that is being opened. */
+interface Reading {
+  capture: ReceiveCapture
+  element: ReceivedElement
+  /** Bare; in a group the person behind the nick. */
+  sender: string
+  /** Bare: the room, or the other person. */
+  conversation: string
+  /** Where the payload's key is kept once it was opened; none without a payload. */
+  cacheAddress?: string
+  historyReplay: boolean
+  trace: (kind: 'info' | 'ok' | 'warn' | 'error', text: string, detail?: string) => void
+  finish: (ok: boolean) => void
+}
+
+/**
+ * The text of an encrypted message, empty for a mere key exchange, or null when it wasn't opened now. Throws
+ * `OmemoReceiveCancelled` when the login changed.
+ */
+export async function decryptMessage(message: Element, options: DecryptOptions = {}): Promise<string | null> {
+  lastWasSpent = false
+  const { diagnosticId, historyReplay = false, stamp } = options
+  const trace: Reading['trace'] = (kind, text, detail) => {
+    if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
+  }
+  const finish = (ok: boolean) => {
+    if (diagnosticId) traceFinish(diagnosticId, ok)
+  }
+  const fail = (text: string, detail?: string) => {
+    trace('error', text, detail)
+    finish(false)
+    return null
+  }
+  if (diagnosticId) traceStart(diagnosticId, 'Расшифровка сообщения (OMEMO)')
+
+  const { deviceId: thisDevice } = omemo
+  if (!isReady() || thisDevice === null) return fail('Шифрование ещё не готово на этом устройстве.')
+  const capture = captureReceiveOperation(thisDevice)
+  const { account } = capture
+  const element = readEncryptedElement(message, account, thisDevice)
+  if (typeof element === 'string') return fail(element)
+  trace('info', 'Получен конверт OMEMO')
+
+  const from = message.attrs.from ?? ''
+  const conversation = bareJid(from)
+  const group = message.attrs.type === 'groupchat'
+  const sender = group ? mucRealSenderJid(from) : conversation
+  if (sender === undefined) {
+    holdMucStanza(message, stamp, historyReplay)
+    trace('warn', 'Ждём подтверждённые данные участника группы.')
+    log.info('omemo', 'MUC decrypt deferred – sender JID unknown', { fromFull: from })
+    return null
+  }
+  await hydratePeerIdentityPins(sender)
+  capture.check()
+
+  const { senderDevice, ivB64, payloadB64 } = element
+  const own = sender === account
+  // One's own list can have been met before this device was on it.
+  const isThisDevice = own && senderDevice === thisDevice
+  const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
+  if (reason && !isThisDevice) {
+    hints.set(conversation, approvalHint(reason, own))
+    return fail(
+      'Нужна проверка устройства',
+      own ? 'Откройте Параметры → Шифрование' : 'Откройте устройства OMEMO собеседника',
+    )
+  }
+
+  const destination = group ? conversation : bareJid(message.attrs.to) || account
+  const context = { sender, senderDevice, destination, group }
+  const cacheAddress = payloadB64 ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
+  const reading: Reading = { capture, element, sender, conversation, cacheAddress, historyReplay, trace, finish }
+  const known = await openWithCachedKey(reading)
+  if (known !== null) return known
+
+  if (element.keys.length === 0) {
+    noteNoKey(reading, thisDevice, group, stamp)
+    return fail('Нет ключа для этого устройства', historyReplay ? 'архив' : 'новое сообщение')
+  }
+  resolveDeviceTrust(sender, senderDevice)
+  if (!historyReplay) noteSenderDevice(sender, senderDevice)
+  return openWithOurKeys(reading, stamp)
+}
+
+async function openWithCachedKey(reading: Reading): Promise<string | null> {
+  const { capture, element, cacheAddress, conversation, trace, finish } = reading
+  if (!cacheAddress) return null
+  let text: string
+  try {
+    const keyB64 = await workerGetCachedPayloadKey(capture.account, cacheAddress)
+    if (!keyB64) return null
+    text = await decryptOmemoPayload(fromBase64(keyB64), fromBase64(element.ivB64), fromBase64(element.payloadB64!))
+  } catch (error) {
+    log.warn('omemo', 'payload-key cache lookup failed', error)
+    return null
+  } finally {
+    capture.check()
+  }
+  noKeyStreak = 0
+  hints.delete(conversation)
+  trace('ok', 'Открыто сохранённым ключом', 'сеанс трогать не пришлось – так читается история после перезапуска')
+  finish(true)
+  log.info('omemo', 'decrypt OK (cached payload key)', { sid: element.senderDevice, len: text.length })
+  return text
+}
+
+const isoStamp = (stamp: number | undefined) => (stamp === undefined ? 'live' : new Date(stamp).toISOString())
+
+function noteNoKey(reading: Reading, thisDevice: number, group: boolean, stamp: number | undefined): void {
+  const { element, conversation, historyReplay } = reading
+  const { senderDevice, deviceIds } = element
+  if (!historyReplay) {
+    noKeyStreak += 1
+    if (!group) noteSenderDevice(conversation, senderDevice)
+  }
+  const when = historyReplay ? `история ${isoStamp(stamp)}` : 'живое'
+  hints.set(
+    conversation,
+    `no-key: rid ${thisDevice}, sid ${senderDevice}, ${when}, в конверте rids [${deviceIds.join(', ')}]`,
+  )
+  log.warn('omemo', historyReplay ? 'no key for us (history replay)' : 'no key for us - peer has stale device list', {
+    from: conversation,
+    sid: senderDevice,
+    myId: thisDevice,
+    rids: deviceIds,
+    stamp: isoStamp(stamp),
+    streak: noKeyStreak,
+  })
+}
+
+async function openWithOurKeys(reading: Reading, stamp: number | undefined): Promise<string | null> {
+  const { capture, element, conversation, historyReplay, trace, finish } = reading
+  const { senderDevice } = element
+  const about = { from: conversation, sid: senderDevice }
+  let failure: KeyFailure | undefined
+  let onlySpent = true
+  let keptSession = false
+  for (const key of element.keys) {
+    try {
+      return await openKey(reading, key, false)
+    } catch (error) {
+      capture.check()
+      failure = classifyKeyFailure(error, historyReplay)
+      const { broken, outOfRange, spent, text } = failure
+      if (key.prekey || !spent) onlySpent = false
+      if (historyReplay && (outOfRange || (key.prekey && broken))) {
+        keptSession = true
+        const details = { ...about, prekey: key.prekey, stamp: isoStamp(stamp), err: text }
+        log.info('omemo', 'history replay: decrypt failed, live session kept', details)
+      } else if (key.prekey && broken) {
+        const opened = await retryOnFreshSession(reading, key, text)
+        if (opened !== null) return opened
+      }
+      log.warn('omemo', 'decrypt try failed', { ...about, prekey: key.prekey, err: text })
+    }
+  }
+
+  lastWasSpent = onlySpent || keptSession
+  const { hint, known } = failureHint(failure!, lastWasSpent, senderDevice)
+  hints.set(conversation, hint)
+  trace('error', 'Расшифровать не вышло', known ? hint : 'ошибка обработки конверта')
+  finish(false)
+  if (lastWasSpent)
+    log.warn('omemo', 'decrypt skipped (key already spent, MAM replay)', { ...about, stamp: isoStamp(stamp) })
+  else log.error('omemo', 'decrypt failed', { ...about, err: failure!.text })
+  if (isWorkerDead()) void resetWorker()
+  return null
+}
+
+/** The peer may have lost its side of the session: the message then starts another one, if it opens that way. */
+async function retryOnFreshSession(reading: Reading, key: KeyForUs, firstError: string): Promise<string | null> {
+  const about = { from: reading.conversation, sid: reading.element.senderDevice }
+  try {
+    const opened = await openKey(reading, key, true)
+    log.info('omemo', 'prekey retry on fresh session OK - session replaced', about)
+    return opened
+  } catch (error) {
+    reading.capture.check()
+    log.warn('omemo', 'prekey retry failed - previous session kept', { ...about, err: firstError, retryErr: error })
+    return null
+  }
+}
+
+async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: boolean): Promise<string> {
+  const { capture, element, sender, conversation, cacheAddress, trace, finish } = reading
+  const { account } = capture
+  const { senderDevice, ivB64, payloadB64 } = element
+  const about = { from: conversation, sid: senderDevice }
+  capture.check()
+  let text = ''
+  if (payloadB64 === undefined) {
+    if (fresh) await workerDecryptPreKeyFresh(account, sender, senderDevice, bodyB64)
+    else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
+  } else {
+    if (!cacheAddress) throw new Error('Payload authentication context unavailable')
+    const payload = { ivB64, payloadB64, hash: cacheAddress }
+    text = (await workerDecryptPayload(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
+  }
+  if (prekey) notePreKeyUsed()
+  capture.check()
+  expectNewPins(sender)
+  noKeyStreak = 0
+  if (payloadB64 === undefined) {
+    log.info('omemo', 'key-transport OK', about)
+    return ''
+  }
+  hints.delete(conversation)
+  trace('ok', 'Расшифровано', prekey ? 'первое сообщение (prekey)' : 'текущий ключ')
+  finish(true)
+  log.info('omemo', 'decrypt OK', { ...about, len: text.length, prekey })
+  return text
+}

@@ -1,0 +1,69 @@
+import { announce } from '@/core/appBus'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { workerGetFingerprint } from '@/crypto/keys/workerOperations'
+import { fetchBundle } from '@/crypto/manager/bundles'
+import { fetchDeviceList, forgetDeviceList } from '@/crypto/manager/deviceLists'
+import { omemo } from '@/crypto/manager/managerState'
+import { type DeviceTrust, resolveDeviceTrust, setDeviceTrust, type TrustLevel } from '@/crypto/trust/deviceTrust'
+import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
+
+/** This device, as others see it. */
+export interface OwnFingerprint {
+  deviceId: number
+  fingerprint: string
+}
+
+/** One device on a trust screen. */
+export interface OwnDeviceRow {
+  deviceId: number
+  /** Grouped digits, or a note that the key isn't there. */
+  fingerprint: string
+  /** Its keys are published. */
+  active: boolean
+  trust: DeviceTrust
+}
+
+export async function getFingerprint(): Promise<OwnFingerprint | null> {
+  if (!omemo.account) return null
+  try {
+    return await workerGetFingerprint(omemo.account)
+  } catch (error) {
+    log.warn('omemo', 'getFingerprint failed', error)
+    return null
+  }
+}
+
+async function deviceRow(jid: string, deviceId: number, withoutKey: string): Promise<OwnDeviceRow> {
+  const bundle = await fetchBundle(jid, deviceId)
+  return {
+    deviceId,
+    fingerprint: bundle ? fingerprintFromPubB64(bundle.identityKey) : withoutKey,
+    active: bundle !== null,
+    trust: resolveDeviceTrust(jid, deviceId),
+  }
+}
+
+export async function listOwnDevices(): Promise<{ own: OwnFingerprint | null; others: OwnDeviceRow[] }> {
+  const own = await getFingerprint()
+  const { account } = omemo
+  if (!account) return { own, others: [] }
+  const thisDevice = own?.deviceId ?? omemo.deviceId
+  const others = (await fetchDeviceList(account)).filter((id) => id !== thisDevice)
+  return {
+    own,
+    others: await Promise.all(others.map((id) => deviceRow(account, id, `(device ${id} – ключ недоступен)`))),
+  }
+}
+
+export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
+  forgetDeviceList(jid)
+  const ids = await fetchDeviceList(jid)
+  return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`)))
+}
+
+/** The user's decision about a contact's device. Texts that waited for it go out. */
+export function setContactDeviceTrust(jid: string, deviceId: number, level: TrustLevel, fingerprint?: string): void {
+  setDeviceTrust(jid, deviceId, level, { expectedFingerprint: fingerprint })
+  if (level === 'verified') announce('tremzor-omemo-device-verified', { account: omemo.account, peer: bareJid(jid) })
+}

@@ -1,0 +1,240 @@
+import { announce } from '@/core/appBus'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
+import { captureOperation, omemo } from '@/crypto/manager/managerState'
+import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
+import { pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
+import type { PeerBundle } from '@/crypto/worker/protocol'
+import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { withTimeout } from '@/xmpp/client/withTimeout'
+
+const DEVICE_LIST_MAX_AGE_MS = 5 * 60_000
+/** A list that couldn't be read is asked for again after this time. */
+const DEVICE_LIST_RETRY_MS = 60_000
+const DEVICE_LIST_TIMEOUT_MS = 6_000
+const OWN_ROSTER_MAX_AGE_MS = 30_000
+const VERIFIED_ROSTER_TTL_MS = 30_000
+const SENDER_REFRESH_MS = 5 * 60_000
+
+interface KnownList {
+  ids: readonly number[]
+  readAt: number
+  /** The last read failed: the ids may be out of date. */
+  unreadable: boolean
+}
+
+/** The last list of every account, read, published or pushed. Stays when the account changes. */
+const lists = new Map<string, KnownList>()
+
+const remember = (peer: string, ids: readonly number[]): KnownList => {
+  const list = { ids, readAt: Date.now(), unreadable: false }
+  lists.set(peer, list)
+  return list
+}
+
+function markUnreadable(peer: string): void {
+  const readAt = Date.now() - DEVICE_LIST_MAX_AGE_MS + DEVICE_LIST_RETRY_MS
+  lists.set(peer, { ids: lists.get(peer)?.ids ?? [], readAt, unreadable: true })
+}
+
+export const isDeviceListUnreadable = (jid: string): boolean => lists.get(bareJid(jid))?.unreadable === true
+export const knownDeviceIds = (jid: string): readonly number[] => lists.get(bareJid(jid))?.ids ?? []
+export const rememberDeviceIds = (jid: string, ids: readonly number[]): void => void remember(bareJid(jid), ids)
+export const forgetDeviceList = (jid: string): void => void lists.delete(bareJid(jid))
+
+/** A contact's list as just read from the server, for a text that may only go to verified devices. */
+export interface VerifiedRecipientRoster {
+  account: string
+  xmpp: XmppClient
+  list: KnownList
+  /** Added once all were read, so that the next texts needn't. */
+  bundles?: ReadonlyMap<number, PeerBundle>
+}
+
+const verifiedRosters = new Map<string, VerifiedRecipientRoster>()
+
+/** None as soon as anything about the list changed, or after half a minute. */
+export function currentRecipientRoster(peer: string): VerifiedRecipientRoster | undefined {
+  const roster = verifiedRosters.get(peer)
+  const current =
+    roster &&
+    roster.account === omemo.account &&
+    roster.xmpp === getXmpp() &&
+    roster.list === lists.get(peer) &&
+    Date.now() - roster.list.readAt < VERIFIED_ROSTER_TTL_MS
+  return current ? roster : undefined
+}
+
+export async function getVerifiedRecipientRoster(peer: string): Promise<VerifiedRecipientRoster | undefined> {
+  const current = currentRecipientRoster(peer)
+  if (current) return current
+  await fetchDeviceList(peer, { fresh: true, verifyRecipientRoster: true })
+  return currentRecipientRoster(peer)
+}
+
+export const dropVerifiedRosters = (): void => verifiedRosters.clear()
+
+interface FetchOptions {
+  fresh?: boolean
+  maxAgeMs?: number
+  /** The list decides who may read a text: a doubtful answer counts as none. */
+  verifyRecipientRoster?: boolean
+}
+
+/** The devices of an account. Without a connection or an answer, those known before. */
+export async function fetchDeviceList(jid: string, options: FetchOptions = {}): Promise<readonly number[]> {
+  const { fresh = false, maxAgeMs, verifyRecipientRoster: verify = false } = options
+  const peer = bareJid(jid)
+  const capture = captureOperation()
+  const check = () => verify && capture.check()
+  await hydratePeerIdentityPins(peer)
+  check()
+
+  const known = lists.get(peer)
+  if (known && !fresh) {
+    const age = Date.now() - known.readAt
+    if (maxAgeMs !== undefined && known.unreadable && age < DEVICE_LIST_MAX_AGE_MS) return known.ids
+    if (known.ids.length > 0 && age < (maxAgeMs ?? DEVICE_LIST_MAX_AGE_MS)) {
+      if (known.unreadable) lists.set(peer, { ...known, unreadable: false })
+      seedDeviceBaseline(peer, known.ids)
+      return known.ids
+    }
+  }
+  const xmpp = getXmpp()
+  if (!xmpp) return known?.ids ?? []
+
+  const accept = (ids: readonly number[]) => {
+    const list = remember(peer, ids)
+    seedDeviceBaseline(peer, ids)
+    if (verify) verifiedRosters.set(peer, { account: capture.account, xmpp, list })
+    return ids
+  }
+  const refuse = () => {
+    markUnreadable(peer)
+    return verify ? [] : knownDeviceIds(peer)
+  }
+  let failure: unknown
+  let reply: Element | undefined
+  try {
+    reply = await withTimeout(
+      xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE)),
+      DEVICE_LIST_TIMEOUT_MS,
+      TIMEOUT,
+    )
+  } catch (error) {
+    failure = error
+  }
+  check()
+  if (verify && lists.get(peer)?.ids !== known?.ids) return []
+  if (reply) {
+    const { ids, complete } = readDeviceList(itemContent(reply, 'list'))
+    return verify && !complete ? refuse() : accept(ids)
+  }
+  if (isItemNotFound(failure)) {
+    log.info('omemo', 'узла devicelist ещё нет – считаем список пустым', { jid: peer })
+    return accept([])
+  }
+  const timedOut = failure instanceof Error && failure.message === TIMEOUT
+  log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
+  return refuse()
+}
+
+const TIMEOUT = 'OMEMO_DEVICE_LIST_TIMEOUT'
+
+export const isItemNotFound = (error: unknown): boolean =>
+  error instanceof Error && `${(error as { condition?: string }).condition} ${error.message}`.includes('item-not-found')
+
+let ownRosterRead: { account: string; xmpp: XmppClient | null; epoch: number; ids: Promise<readonly number[]> } | null =
+  null
+
+/** One's own devices, not older than half a minute. Texts sent together share one read. */
+export function getOwnDirectRoster(): Promise<readonly number[]> {
+  const { account, repairEpoch: epoch } = omemo
+  const xmpp = getXmpp()
+  const running = ownRosterRead
+  if (running?.account === account && running.xmpp === xmpp && running.epoch === epoch) return running.ids
+  const ids = fetchDeviceList(account, { maxAgeMs: OWN_ROSTER_MAX_AGE_MS })
+  const read = { account, xmpp, epoch, ids }
+  ownRosterRead = read
+  const forget = () => {
+    if (ownRosterRead === read) ownRosterRead = null
+  }
+  ids.then(forget, forget)
+  return ids
+}
+
+/** Accounts and peers whose pinned keys were, or are being, taken over from the crypto worker. */
+const hydrations = new Map<string, Promise<void>>()
+const hydrationKey = (peer: string) => `${omemo.account}|${peer}`
+
+/** Compares a peer's devices with the keys that this device ever met them with. */
+export function hydratePeerIdentityPins(jid: string): Promise<void> {
+  const peer = bareJid(jid)
+  const key = hydrationKey(peer)
+  const running = hydrations.get(key)
+  if (running) return running
+  const hydration = takeOverPins(omemo.account, peer).catch((error: unknown) => {
+    if (hydrations.get(key) === hydration) hydrations.delete(key)
+    throw error
+  })
+  hydrations.set(key, hydration)
+  return hydration
+}
+
+async function takeOverPins(account: string, peer: string): Promise<void> {
+  const pins = await workerGetPinnedIdentities(account, peer)
+  if (omemo.account !== account) return
+  for (const { deviceId, identityKeyB64 } of pins) pinDeviceIdentity(peer, deviceId, identityKeyB64)
+  seedDeviceBaseline(
+    peer,
+    pins.map(({ deviceId }) => deviceId),
+  )
+}
+
+/** The worker may have pinned a further key of this peer. */
+export const expectNewPins = (jid: string): void => void hydrations.delete(hydrationKey(bareJid(jid)))
+export const forgetHydratedPins = (): void => hydrations.clear()
+
+const senderRefreshes = new Map<string, number>()
+
+/** A message from a device that its owner's known list lacks: the next text to them reads the list again. */
+export function noteSenderDevice(jid: string, deviceId: number): void {
+  const peer = bareJid(jid)
+  const known = lists.get(peer)
+  if (!known || known.ids.includes(deviceId)) return
+  const key = `${peer}.${deviceId}`
+  if (Date.now() - (senderRefreshes.get(key) ?? -Infinity) < SENDER_REFRESH_MS) return
+  senderRefreshes.set(key, Date.now())
+  lists.set(peer, { ...known, readAt: -Infinity })
+  log.info('omemo', 'sender device not in cached list - refresh on next send', {
+    from: peer,
+    sid: deviceId,
+    cached: known.ids,
+  })
+}
+
+/** A changed list as the server pushes it; null for any other event. */
+export function takeDeviceListPush(stanza: Element): { publisher: string; ids: readonly number[] | null } | null {
+  const items = stanza.getChild('event', `${NS.PUBSUB}#event`)?.getChild('items')
+  const node = items?.attrs.node ?? ''
+  if (node !== DEVICE_LIST_NODE && !(node.startsWith(NS.OMEMO) && node.endsWith('.devicelist'))) return null
+  const publisher = bareJid(stanza.attrs.from)
+  const item = items?.getChild('item')
+  const list = item?.getChild('list', NS.OMEMO) ?? item?.getChild('list')
+  if (!list) return { publisher, ids: null }
+
+  const { ids } = readDeviceList(list)
+  const before = new Set(knownDeviceIds(publisher))
+  const changed = before.size !== new Set(ids).size || ids.some((id) => !before.has(id))
+  remember(publisher, ids)
+  seedDeviceBaseline(publisher, ids)
+  log.debug('omemo', 'device list push', { from: publisher, ids })
+  if (changed && publisher !== omemo.account) {
+    verifiedRosters.delete(publisher)
+    announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: publisher })
+  }
+  return { publisher, ids }
+}

@@ -1,0 +1,69 @@
+import { log } from '@/core/log/logger'
+import { fetchBundle } from '@/crypto/manager/bundles'
+import { getFingerprint } from '@/crypto/manager/deviceListing'
+import { fetchDeviceList } from '@/crypto/manager/deviceLists'
+import { errorText } from '@/crypto/manager/errorText'
+import { omemo } from '@/crypto/manager/managerState'
+import { publishBundleAndDevices } from '@/crypto/manager/ownDevices'
+import { fingerprintFromPubB64, plainFingerprint } from '@/crypto/trust/fingerprint'
+
+/** What the server shows of this device, against what it really has. `broken`: others can't write to it. */
+interface Finding {
+  lines: string[]
+  broken: boolean
+}
+
+async function checkList(account: string, deviceId: number): Promise<Finding> {
+  try {
+    const ids = await fetchDeviceList(account)
+    const listed = ids.includes(deviceId)
+    const verdict = listed ? '✓ Наш rid в списке устройств.' : '✗ Нашего rid НЕТ в списке – собеседники не видят нас.'
+    return { lines: [`Устройства на сервере: ${ids.join(', ') || '(пусто)'}`, verdict], broken: !listed }
+  } catch (error) {
+    return { lines: [`✗ Не удалось прочитать список устройств: ${errorText(error)}`], broken: true }
+  }
+}
+
+async function checkBundle(account: string, deviceId: number, fingerprint: string): Promise<Finding> {
+  try {
+    const bundle = await fetchBundle(account, deviceId)
+    if (!bundle) return { lines: ['✗ Наш bundle на сервере не найден.'], broken: true }
+    const published = fingerprintFromPubB64(bundle.identityKey)
+    if (plainFingerprint(published) === plainFingerprint(fingerprint))
+      return { lines: ['✓ Опубликованный ключ совпадает с локальным.'], broken: false }
+    const line = `✗ КЛЮЧ НА СЕРВЕРЕ ДРУГОЙ (${published.slice(0, 16)}…) – вот почему входящие не читаются.`
+    return { lines: [line], broken: true }
+  } catch (error) {
+    return { lines: [`✗ Не удалось прочитать bundle: ${errorText(error)}`], broken: true }
+  }
+}
+
+async function republish(deviceId: number): Promise<string> {
+  try {
+    await publishBundleAndDevices()
+    log.marker('OMEMO_DIAG_FIX', { deviceId })
+    return '→ Исправлено: ключи переопубликованы.'
+  } catch (error) {
+    return `→ Переопубликовать не вышло: ${errorText(error)}`
+  }
+}
+
+/** Checks how others see this device, mends it, and reports in lines for the user. */
+export async function diagnoseAndFix(): Promise<string> {
+  const { account, deviceId } = omemo
+  if (deviceId === null || !account) return 'OMEMO не готов – войдите в аккаунт и включите OMEMO.'
+  const fingerprint = (await getFingerprint())?.fingerprint ?? ''
+  const list = await checkList(account, deviceId)
+  const bundle = await checkBundle(account, deviceId, fingerprint)
+  const ending =
+    list.broken || bundle.broken
+      ? await republish(deviceId)
+      : 'Всё сходится. Если входящие всё равно 🔒 – жмите «🔧 Наладить шифрование» под сообщением.'
+  return [
+    `Моё устройство (rid): ${deviceId}`,
+    `Локальный отпечаток: ${fingerprint ? `${fingerprint.slice(0, 23)}…` : 'нет'}`,
+    ...list.lines,
+    ...bundle.lines,
+    ending,
+  ].join('\n')
+}

@@ -1,0 +1,196 @@
+import { fromBase64 } from '@/core/bytes'
+import { log } from '@/core/log/logger'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { resetWorker } from '@/crypto/keys/accountKeys'
+import { isWorkerDead } from '@/crypto/keys/workerClient'
+import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
+import { isDeadDevice } from '@/crypto/manager/bundles'
+import { fetchDeviceList, getOwnDirectRoster, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
+import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
+import {
+  EncryptRefused,
+  failEncrypt,
+  forgetLastRefusal,
+  OmemoRecipientTrustRequired,
+} from '@/crypto/manager/encryptRefusal'
+import { captureOperation, deviceKey, type OperationCapture } from '@/crypto/manager/managerState'
+import { canEncrypt } from '@/crypto/manager/readiness'
+import {
+  type Audience,
+  audienceOf,
+  chooseRecipients,
+  demandReached,
+  type EncryptOptions,
+} from '@/crypto/manager/recipients'
+import { errorText } from '@/crypto/manager/errorText'
+import { ensureSession } from '@/crypto/manager/sessions'
+import {
+  demandStillVerified,
+  verifiedBundles,
+  type VerifiedRecipients,
+  verifyRecipients,
+} from '@/crypto/manager/verifiedRecipients'
+import { wrapKeys } from '@/crypto/manager/wrapKeys'
+import { payloadCacheAddress, payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
+import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
+import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
+import type { DeviceRef } from '@/crypto/worker/protocol'
+
+/**
+ * The elements for the outgoing stanza; null when refused, and `getLastEncryptError` tells the user why. Throws
+ * `OmemoRecipientTrustRequired` when the recipient's devices must be confirmed first.
+ */
+export async function encryptMessage(
+  to: string,
+  text: string,
+  options: EncryptOptions = {},
+): Promise<Element[] | null> {
+  forgetLastRefusal()
+  try {
+    return await encryptFor(to, text, options)
+  } catch (error) {
+    if (error instanceof EncryptRefused) return failEncrypt(error.reason, error.message)
+    if (error instanceof OmemoRecipientTrustRequired) {
+      failEncrypt('no_trusted', error.message)
+      throw error
+    }
+    log.error('omemo', 'encryptMessage failed', error)
+    if (isWorkerDead()) void resetWorker()
+    return failEncrypt('error', errorText(error) || 'OMEMO encrypt error')
+  }
+}
+
+async function encryptFor(to: string, text: string, options: EncryptOptions): Promise<Element[]> {
+  const capture = captureOperation()
+  const { account, deviceId: thisDevice } = capture
+  if (!canEncrypt() || thisDevice === null)
+    throw new EncryptRefused('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).')
+  const audience = audienceOf(account, thisDevice, to, options)
+  const { peer, group, self, people } = audience
+  demandConfirmedPeople(audience, 'Проверьте участников защищённой комнаты перед отправкой')
+  log.marker('OMEMO_ENCRYPT_BEGIN', { peer, group, self, members: people.length })
+
+  const mustVerify = options.requireVerifiedRecipients === true && !group && !self
+  const verified = mustVerify ? await verifyRecipients(peer) : undefined
+  const lists = await readLists(audience, verified)
+  capture.check()
+  const bundles = verified && (await verifiedBundles(verified))
+  const unreadable = group && people.some(isDeviceListUnreadable)
+  if (unreadable)
+    throw new EncryptRefused('no_devices', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
+
+  const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
+  const check = recipientCheck(capture, audience, recipients, verified)
+  check()
+
+  const withSession = new Set<DeviceRef>()
+  await Promise.all(
+    recipients.map(async (device) => {
+      const bundle = device.jid === peer ? bundles?.get(device.deviceId) : undefined
+      if (await ensureSession(device.jid, device.deviceId, bundle)) withSession.add(device)
+    }),
+  )
+  check()
+  demandReached(audience, recipients, withSession, {
+    person: 'Не удалось подготовить шифрование для каждого участника. Сообщение осталось на устройстве.',
+    device:
+      'Не удалось подготовить шифрование для одного из устройств. Сообщение осталось на устройстве. Проверьте связь и устройства OMEMO.',
+  })
+  if (verified) {
+    const changed = await devicesWithOtherKeys(account, verified)
+    check()
+    for (const device of recipients) if (device.jid === peer && changed.has(device.deviceId)) withSession.delete(device)
+  }
+  if (self && withSession.size === 0)
+    throw new EncryptRefused(
+      'no_session',
+      'Избранное: не удалось подготовить OMEMO для своих устройств. Параметры → Шифрование → Опубликовать ключи, затем попробуйте снова.',
+    )
+
+  const sealed = payloadTexts(await sealOmemoPayload(text))
+  const context = { sender: account, senderDevice: thisDevice, destination: peer, group }
+  const cacheAddress = await payloadCacheAddress(context, sealed.ivB64, sealed.payloadB64)
+  const targets = recipients.filter((device) => withSession.has(device))
+  const keys = await wrapKeys(targets, { account, keyB64: sealed.keyB64, cacheAddress, group }, check)
+  demandReached(audience, targets, new Set(keys.keys()), {
+    person: 'Не удалось защитить сообщение для каждого участника. Повторим после восстановления связи.',
+    device:
+      'Не удалось защитить сообщение для одного из устройств. Сообщение осталось на устройстве. Проверьте связь и устройства OMEMO.',
+  })
+  const dropped = targets.filter((device) => !keys.has(device)).map(({ jid, deviceId }) => deviceKey(jid, deviceId))
+  if (dropped.length > 0) log.marker('OMEMO_ENCRYPT_PARTIAL', { peer, dropped })
+  if (keys.size === 0) throw new EncryptRefused('error', 'OMEMO: не удалось зашифровать ни для одного устройства.')
+
+  const rids = (own: boolean) => [...keys.keys()].filter(({ jid }) => (jid === account) === own).map((d) => d.deviceId)
+  log.marker('OMEMO_ENCRYPT_OK', {
+    peer,
+    group,
+    keys: keys.size,
+    peerRids: rids(false),
+    droppedPeerRids: dropped,
+    members: people.length,
+    ownDevs: lists.get(account)?.length ?? 0,
+    ownRids: rids(true),
+    skippedOwnRids: skipped.filter(({ jid }) => jid === account).map((device) => device.deviceId),
+    skippedTrust: skipped.length,
+    keyMaterialBytes: fromBase64(sealed.keyB64).length,
+    ivBytes: fromBase64(sealed.ivB64).length,
+    payloadBytes: fromBase64(sealed.payloadB64).length,
+  })
+  const encrypted = encryptedElement(thisDevice, [...keys.values()], sealed.ivB64, sealed.payloadB64)
+  return [encrypted, ...companionElements()]
+}
+
+function demandConfirmedPeople({ account, peer, group, people, away }: Audience, refusal: string): void {
+  if (group && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
+    throw new EncryptRefused('no_trusted', refusal)
+}
+
+async function readLists(
+  { account, group, people, away }: Audience,
+  verified?: VerifiedRecipients,
+): Promise<ReadonlyMap<string, readonly number[]>> {
+  const readOthers = [...people, ...away].map(
+    async (jid) => [jid, verified ? verified.roster.list.ids : await fetchDeviceList(jid)] as const,
+  )
+  const readOwn = (group ? fetchDeviceList(account) : getOwnDirectRoster()).then((ids) => [account, ids] as const)
+  return new Map(await Promise.all([...readOthers, readOwn]))
+}
+
+/** Trust, a room's people and a device list can change in every wait: nothing goes to anybody who lost it. */
+function recipientCheck(
+  capture: OperationCapture,
+  audience: Audience,
+  recipients: readonly DeviceRef[],
+  verified?: VerifiedRecipients,
+): () => void {
+  const { account, thisDevice, peer } = audience
+  const trusted = recipients.filter(
+    ({ jid, deviceId }) => !(jid === account && deviceId === thisDevice) && !(verified && jid === peer),
+  )
+  return () => {
+    capture.check()
+    if (verified) demandStillVerified(verified)
+    demandConfirmedPeople(audience, 'Список участников изменился. Проверьте комнату перед отправкой.')
+    if (trusted.some(({ jid, deviceId }) => !resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt))
+      throw new EncryptRefused('no_trusted', 'Доверие к устройству изменилось. Сообщение осталось на устройстве.')
+  }
+}
+
+/** Dead devices whose session rests on another key than the verified one; a living one refuses the text. */
+async function devicesWithOtherKeys(account: string, verified: VerifiedRecipients): Promise<ReadonlySet<number>> {
+  const { peer, fingerprints } = verified
+  const pins = new Map(
+    (await workerGetPinnedIdentities(account, peer)).map((pin) => [pin.deviceId, pin.identityKeyB64] as const),
+  )
+  const changed = new Set<number>()
+  for (const [id, fingerprint] of fingerprints) {
+    const pinned = pins.get(id)
+    if (pinned && fingerprintOfIdentityKey(fromBase64(pinned)) === fingerprint) continue
+    if (!isDeadDevice(peer, id))
+      throw new EncryptRefused('no_session', 'Ключ сеанса не совпал с проверенным отпечатком устройства.')
+    changed.add(id)
+  }
+  return changed
+}

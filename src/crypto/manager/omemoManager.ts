@@ -1,0 +1,196 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { BackupGateTimeout, waitBackupChoice } from '@/crypto/backup/backupGate'
+import { resetWorker } from '@/crypto/keys/accountKeys'
+import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
+import { loadDurableSnapshot } from '@/crypto/keys/snapshotStores'
+import { workerEnsureIdentity, workerPing } from '@/crypto/keys/workerOperations'
+import { createAutoRepair, type RepairPhase, type RepairResult } from '@/crypto/manager/autoRepair'
+import { dropVerifiedRosters, forgetHydratedPins, takeDeviceListPush } from '@/crypto/manager/deviceLists'
+import { errorText } from '@/crypto/manager/errorText'
+import { dropHeldStanzas } from '@/crypto/manager/heldGroupStanzas'
+import { omemo } from '@/crypto/manager/managerState'
+import { healOwnList, publishBundleAndDevices, refreshPreKeysSoon } from '@/crypto/manager/ownDevices'
+import { canEncrypt } from '@/crypto/manager/readiness'
+import { dropRunningRepairs, repairPeer } from '@/crypto/manager/repairPeer'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const REPUBLISH_MS = 2_500
+const ANNOUNCE_PAUSE_MS = 60_000
+
+const repairListeners = new Set<() => void>()
+
+/** Tells when a repair begins, ends or waits, and when encryption becomes ready. */
+export function onOmemoRepairChange(listener: () => void): () => void {
+  repairListeners.add(listener)
+  return () => repairListeners.delete(listener)
+}
+
+function notifyRepairListeners(): void {
+  for (const listener of repairListeners)
+    try {
+      listener()
+    } catch (error) {
+      log.warn('omemo', 'repair listener failed', error)
+    }
+}
+
+const autoRepair = createAutoRepair({
+  available: () => omemo.online && canEncrypt() && getXmpp() !== null,
+  repair: repairPeer,
+  changed: notifyRepairListeners,
+})
+
+/** Repairs the sessions with somebody whose message didn't open. Null when nothing starts now. */
+export function maybeAutoRepair(jid: string, options?: { existing?: boolean }): Promise<RepairResult | null> {
+  const peer = bareJid(jid)
+  return peer && peer !== omemo.account ? autoRepair.request(peer, options) : Promise.resolve(null)
+}
+
+export const getRepairPhase = (jid: string): RepairPhase => autoRepair.phase(bareJid(jid))
+
+/** The running or finished start for the current account, and the repair epoch that it belongs to. */
+let initialization: { epoch: number; done: Promise<void> } | null = null
+let republishTimer: ReturnType<typeof setTimeout> | undefined
+
+const resumeRepairs = () => {
+  omemo.online = true
+  autoRepair.resume()
+}
+
+/**
+ * Opens the account's keys and announces this device. Called at every connection; a finished start is used again.
+ * Rejects when the keys can't be opened: nothing is sent in the clear instead.
+ */
+export function init(jid: string): Promise<void> {
+  const account = bareJid(jid)
+  if (account !== omemo.account) {
+    pauseAutomaticRepair({ forget: true })
+    clearTimeout(republishTimer)
+    dropHeldStanzas()
+    omemo.account = account
+    omemo.deviceId = null
+  }
+  if (initialization && (omemo.ready || initialization.epoch === omemo.repairEpoch)) {
+    if (omemo.ready) {
+      resumeRepairs()
+      refreshPreKeysSoon()
+    }
+    return initialization.done
+  }
+  omemo.ready = false
+  const started = { epoch: omemo.repairEpoch, done: start(account, omemo.repairEpoch) }
+  initialization = started
+  started.done.catch(() => {
+    if (initialization !== started) return
+    initialization = null
+    omemo.ready = false
+  })
+  return started.done
+}
+
+async function start(account: string, epoch: number): Promise<void> {
+  const check = () => {
+    if (omemo.account !== account || omemo.repairEpoch !== epoch)
+      throw new Error('Encryption initialization was superseded')
+  }
+  log.marker('OMEMO_WORKER_INIT')
+  const alive = await workerPing()
+  check()
+  if (!alive) {
+    log.error('omemo', 'worker ping failed')
+    throw new Error('OMEMO worker unavailable')
+  }
+  const snapshot = await loadDurableSnapshot(account)
+  check()
+  if (!snapshotHasIdentity(snapshot)) await askForKeys(account)
+  check()
+  const { deviceId, registrationId } = await workerEnsureIdentity(account)
+  check()
+  omemo.deviceId = deviceId
+  log.info('omemo', 'identity ready', { deviceId, registrationId })
+  await publishBundleAndDevices()
+  check()
+  omemo.ready = true
+  resumeRepairs()
+  notifyRepairListeners()
+  log.marker('OMEMO_READY', { deviceId })
+
+  clearTimeout(republishTimer)
+  republishTimer = setTimeout(() => {
+    if (omemo.account !== account) return
+    publishBundleAndDevices().catch((error: unknown) => log.warn('omemo', 'delayed re-publish failed', error))
+  }, REPUBLISH_MS)
+}
+
+/** New keys make every old message unreadable here, so the user decides about them. */
+async function askForKeys(account: string): Promise<void> {
+  try {
+    const choice = await waitBackupChoice(account)
+    log.info('omemo', 'backup gate', { choice, account })
+  } catch (error) {
+    if (!(error instanceof BackupGateTimeout)) throw error
+    log.warn('omemo', 'развилка восстановления осталась без ответа', { account })
+    throw new Error('Не выбрано, восстановить переписку или это новое устройство', { cause: error })
+  }
+}
+
+/** Starts again with the keys as they are stored now. */
+export function reinit(jid: string): Promise<void> {
+  pauseAutomaticRepair()
+  initialization = null
+  omemo.ready = false
+  void resetWorker()
+  return init(jid)
+}
+
+/** The connection is gone. With `forget` the account too: nothing that still runs may end under the next one. */
+export function pauseAutomaticRepair({ forget = false }: { forget?: boolean } = {}): void {
+  omemo.online = false
+  omemo.repairEpoch += 1
+  dropRunningRepairs()
+  dropVerifiedRosters()
+  if (!forget) return autoRepair.pause()
+  omemo.receiveEpoch += 1
+  autoRepair.reset()
+  forgetHydratedPins()
+  initialization = null
+  omemo.ready = false
+  void resetWorker()
+}
+
+/** Encryption can't be switched off; switching it on starts it anew. */
+export async function setEnabled(enabled: boolean): Promise<{ ok: boolean; message?: string }> {
+  if (!enabled) return { ok: false, message: 'Сквозное шифрование всегда включено.' }
+  log.info('omemo', 'setEnabled', { enabled })
+  try {
+    await reinit(omemo.account || bareJid(getLocalJid()))
+    return { ok: true }
+  } catch (error) {
+    log.error('omemo', 'enable failed', error)
+    return { ok: false, message: errorText(error) }
+  }
+}
+
+let lastAnnounce = -Infinity
+
+/** Publishes this device again, at most once a minute. */
+export async function forceAnnounce(): Promise<void> {
+  const { deviceId, account } = omemo
+  if (deviceId === null || !account || Date.now() - lastAnnounce < ANNOUNCE_PAUSE_MS) return
+  lastAnnounce = Date.now()
+  try {
+    await publishBundleAndDevices()
+    log.marker('OMEMO_FORCE_ANNOUNCE', { deviceId })
+  } catch (error) {
+    log.warn('omemo', 'forceAnnounce failed', error)
+  }
+}
+
+/** Takes the pushes of changed device lists. */
+export function handlePubsubEvent(stanza: Element): boolean {
+  const push = takeDeviceListPush(stanza)
+  if (push?.ids && push.publisher === omemo.account) healOwnList(push.ids)
+  return push !== null
+}

@@ -1,0 +1,200 @@
+import { log } from '@/core/log/logger'
+import { workerGetPinnedIdentities, workerGetPublicBundle } from '@/crypto/keys/workerOperations'
+import { fetchBundle, isBundleUnreadable } from '@/crypto/manager/bundles'
+import {
+  fetchDeviceList,
+  isDeviceListUnreadable,
+  knownDeviceIds,
+  rememberDeviceIds,
+} from '@/crypto/manager/deviceLists'
+import { captureOperation, omemo, type OperationCapture } from '@/crypto/manager/managerState'
+import {
+  bundleElement,
+  bundleNode,
+  DEVICE_LIST_NODE,
+  deviceListElement,
+  publishRequest,
+} from '@/crypto/manager/pepNodes'
+import { listDeviceTrust } from '@/crypto/trust/deviceTrust'
+import type { PublicBundle } from '@/crypto/worker/protocol'
+
+const PREKEY_REFRESH_MS = 2_000
+const SELF_HEAL_PAUSE_MS = 30_000
+
+const sameMembers = (a: readonly number[], b: readonly number[]) => {
+  const members = new Set(a)
+  return members.size === new Set(b).size && b.every((id) => members.has(id))
+}
+
+async function publishDeviceList(ids: readonly number[], capture: OperationCapture): Promise<void> {
+  capture.check()
+  await capture.xmpp?.iqCaller.request(publishRequest(DEVICE_LIST_NODE, deviceListElement(ids)))
+  capture.check()
+}
+
+/**
+ * Puts a list in place of one's own. This device is always on it, and no other device leaves it unless it is named in
+ * `provenDead`. False when the current list couldn't be read: then nothing is published over it.
+ */
+export async function publishOwnDeviceList(
+  ids: readonly number[],
+  reason: string,
+  { provenDead = [] }: { provenDead?: readonly number[] } = {},
+): Promise<boolean> {
+  const { account, deviceId } = omemo
+  if (!account || deviceId === null) return false
+  const capture = captureOperation()
+  const current = await fetchDeviceList(account, { fresh: true })
+  capture.check()
+  if (isDeviceListUnreadable(account)) {
+    log.warn('omemo', 'публикацию списка отменяем – сервер не ответил', { reason })
+    return false
+  }
+  const next = [...new Set([...ids.filter((id) => Number.isFinite(id) && id > 0), deviceId])]
+  const dropped = current.filter((id) => !next.includes(id) && !provenDead.includes(id))
+  if (dropped.length > 0) {
+    log.warn('omemo', 'вернули в список устройства, которых никто не признал мёртвыми', { reason, dropped })
+    next.push(...dropped)
+  }
+  if (sameMembers(next, current)) {
+    rememberDeviceIds(account, next)
+    log.debug('omemo', 'список уже такой – публикацию пропускаем', { reason })
+    return true
+  }
+  await publishDeviceList(next, capture)
+  rememberDeviceIds(account, next)
+  log.info('omemo', 'список устройств опубликован', { reason, было: current, стало: next })
+  return true
+}
+
+/** Announces this device: first its keys, then its place on the list. */
+export async function publishBundleAndDevices(): Promise<void> {
+  const capture = captureOperation()
+  if (!capture.xmpp) return
+  const bundle = await publishBundle(capture)
+  const listed = await autoPruneOwnDevices()
+  capture.check()
+  if (!listed && !(await publishOwnDeviceList([bundle.deviceId], 'анонс себя')))
+    throw new Error('OMEMO_DEVICE_ANNOUNCEMENT_PENDING')
+  log.info('omemo', 'published bundle+devices', {
+    deviceId: bundle.deviceId,
+    devices: knownDeviceIds(capture.account),
+    preKeys: bundle.preKeys.length,
+  })
+}
+
+/** The one-time prekeys on the server, so far as we know. */
+let publishedPreKeys = ''
+const preKeyIds = ({ deviceId, preKeys }: PublicBundle) => [deviceId, ...preKeys.map(({ id }) => id)].join()
+
+async function publishBundle(capture: OperationCapture, onlyIfChanged = false): Promise<PublicBundle> {
+  const bundle = await workerGetPublicBundle(capture.account)
+  capture.check()
+  omemo.deviceId = bundle.deviceId
+  if (onlyIfChanged && preKeyIds(bundle) === publishedPreKeys) return bundle
+  await capture.xmpp?.iqCaller.request(publishRequest(bundleNode(bundle.deviceId), bundleElement(bundle)))
+  capture.check()
+  publishedPreKeys = preKeyIds(bundle)
+  preKeyWasUsed = false
+  return bundle
+}
+
+let preKeyWasUsed = false
+let refreshTimer: ReturnType<typeof setTimeout> | undefined
+
+/** A published prekey is gone. The next sender to choose it couldn't be read, so it must leave the server soon. */
+export function notePreKeyUsed(): void {
+  preKeyWasUsed = true
+  refreshPreKeysSoon()
+}
+
+/** Once for a burst of messages; also after a new connection, to make up for what the last one cut off. */
+export function refreshPreKeysSoon(): void {
+  if (!preKeyWasUsed || refreshTimer !== undefined) return
+  refreshTimer = setTimeout(() => {
+    refreshTimer = undefined
+    const capture = captureOperation()
+    if (!capture.xmpp || !omemo.online) return
+    publishBundle(capture, true).catch((error: unknown) => log.warn('omemo', 'prekey refresh failed', error))
+  }, PREKEY_REFRESH_MS)
+}
+
+/** Takes devices off the own list whose keys are gone, unless something still refers to them. */
+export async function autoPruneOwnDevices(): Promise<boolean> {
+  const { account, deviceId } = omemo
+  if (!account || deviceId === null) return false
+  const capture = captureOperation()
+  try {
+    const listed = await fetchDeviceList(account, { fresh: true })
+    capture.check()
+    if (isDeviceListUnreadable(account)) return false
+    const missing: number[] = []
+    for (const id of listed.filter((other) => other !== deviceId)) {
+      const bundle = await fetchBundle(account, id)
+      capture.check()
+      if (bundle) continue
+      if (isBundleUnreadable(account, id)) log.info('omemo', 'bundle не прочитан – номер оставляем', { deviceId: id })
+      else missing.push(id)
+    }
+    const pins = await workerGetPinnedIdentities(account, account)
+    capture.check()
+    const pinned = new Set([...pins, ...listDeviceTrust(account)].map((entry) => entry.deviceId))
+    const dead = missing.filter((id) => !pinned.has(id))
+    const kept = [...new Set([deviceId, ...listed.filter((id) => !dead.includes(id))])]
+    if (dead.length === 0 && sameMembers(kept, listed)) {
+      log.info('omemo', 'список устройств в порядке', { всего: listed.length })
+      return true
+    }
+    const published = await publishOwnDeviceList(kept, 'авточистка мёртвых', { provenDead: dead })
+    capture.check()
+    log.info('omemo', 'почистили свой список устройств', { было: listed, оставили: kept, без_bundle: dead })
+    return published
+  } catch (error) {
+    capture.check()
+    log.warn('omemo', 'чистка списка устройств не удалась', error)
+    return false
+  }
+}
+
+const thisDevice = (): number => {
+  if (!omemo.account || omemo.deviceId === null) throw new Error('OMEMO not ready')
+  return omemo.deviceId
+}
+
+const listUnreadable = () => new Error('Список устройств не прочитался. Проверьте связь и повторите.')
+
+/** Leaves this device alone on the own list. */
+export async function purgeOtherOwnDevices(): Promise<{ kept: number; removed: number[] }> {
+  const kept = thisDevice()
+  const capture = captureOperation()
+  const listed = await fetchDeviceList(capture.account, { fresh: true })
+  capture.check()
+  const removed = listed.filter((id) => id !== kept)
+  if (!(await publishOwnDeviceList([kept], 'purge (кнопка)', { provenDead: removed }))) throw listUnreadable()
+  capture.check()
+  await publishBundleAndDevices()
+  capture.check()
+  log.info('omemo', 'purged other own devices', { kept, removed })
+  return { kept, removed }
+}
+
+export async function removeOwnDeviceFromList(deviceId: number): Promise<void> {
+  if (deviceId === thisDevice()) throw new Error('Нельзя удалить это устройство из списка')
+  const left = (await fetchDeviceList(omemo.account)).filter((id) => id !== deviceId)
+  if (!(await publishOwnDeviceList(left, 'удалить устройство вручную', { provenDead: [deviceId] })))
+    throw listUnreadable()
+  log.info('omemo', 'removed own device from list', { deviceId, left })
+}
+
+let lastSelfHealAt = -Infinity
+
+/** Another client published the own list without this device: nobody would write to it any more. */
+export function healOwnList(pushed: readonly number[]): void {
+  const { deviceId } = omemo
+  if (deviceId === null || pushed.includes(deviceId) || Date.now() - lastSelfHealAt <= SELF_HEAL_PAUSE_MS) return
+  lastSelfHealAt = Date.now()
+  log.warn('omemo', 'нас убрали из своего же списка – вписываемся обратно', { deviceId, list: pushed })
+  publishOwnDeviceList([...pushed, deviceId], 'самолечение после чужой публикации').catch((error: unknown) =>
+    log.warn('omemo', 'самолечение не удалось', error),
+  )
+}

@@ -1,0 +1,123 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { isDeadDevice } from '@/crypto/manager/bundles'
+import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
+import { canEncryptToDevice } from '@/crypto/trust/deviceTrust'
+import type { DeviceRef } from '@/crypto/worker/protocol'
+
+export interface EncryptOptions {
+  /** Its presence means a group text: the first argument is then the room. */
+  members?: readonly string[]
+  /** People of the room who are away: left out when they can't be reached, without holding the text. */
+  awayMembers?: readonly string[]
+  /** Every device of the recipient must be verified. */
+  requireVerifiedRecipients?: boolean
+}
+
+/** Whom a text is for. */
+export interface Audience {
+  account: string
+  thisDevice: number
+  /** The room of a group text. */
+  peer: string
+  group: boolean
+  /** A text to oneself. */
+  self: boolean
+  /** People who must be able to read it, without the account itself. */
+  people: readonly string[]
+  away: readonly string[]
+}
+
+export function audienceOf(account: string, thisDevice: number, to: string, options: EncryptOptions): Audience {
+  const peer = bareJid(to)
+  const group = options.members !== undefined
+  const others = (jids: readonly string[]) =>
+    [...new Set(jids.map(bareJid))].filter((jid) => jid !== '' && jid !== account)
+  const people = others(options.members ?? [peer])
+  return {
+    account,
+    thisDevice,
+    peer,
+    group,
+    self: !group && peer === account,
+    people,
+    away: others(options.awayMembers ?? []).filter((jid) => !people.includes(jid)),
+  }
+}
+
+export interface ChosenRecipients {
+  /** Other people's devices first, then one's own, this one last. */
+  recipients: readonly DeviceRef[]
+  /** Devices that trust rules out. */
+  skipped: readonly DeviceRef[]
+}
+
+/**
+ * The devices that get the key. `isVerified` stands in for the usual trust where all of the peer's devices have to
+ * be verified.
+ */
+export function chooseRecipients(
+  audience: Audience,
+  lists: ReadonlyMap<string, readonly number[]>,
+  isVerified?: (deviceId: number) => boolean,
+): ChosenRecipients {
+  const { account, thisDevice, group, self, people, away, peer } = audience
+  const devicesOf = (jid: string): DeviceRef[] =>
+    [...new Set(lists.get(jid))].filter((id) => id > 0).map((deviceId) => ({ jid, deviceId }))
+  const others = [...people, ...away].flatMap(devicesOf)
+  const own = devicesOf(account).filter(({ deviceId }) => deviceId !== thisDevice)
+
+  if (others.length === 0 && group)
+    throw new EncryptRefused(
+      'no_devices',
+      'В группе нет участников с OMEMO (нужны real JID в группе). Сообщение не отправлено открытым текстом.',
+    )
+  if (others.length === 0 && !self) throw noPeerDevice()
+
+  const skipped: DeviceRef[] = []
+  const trusted = [...others, ...own].filter((device) => {
+    const { jid, deviceId } = device
+    if (isVerified && jid === peer ? isVerified(deviceId) : canEncryptToDevice(jid, deviceId)) return true
+    skipped.push(device)
+    log.info('omemo', 'skip untrusted/undecided device', { jid, id: deviceId })
+    return false
+  })
+  if (!self && skipped.length > 0 && trusted.every(({ jid }) => jid === account))
+    throw new EncryptRefused(
+      'no_trusted',
+      'Нет доверенных устройств собеседника. Откройте «Устройства OMEMO» и сверьте отпечаток с собеседником.',
+    )
+  return { recipients: [...trusted, { jid: account, deviceId: thisDevice }], skipped }
+}
+
+const noPeerDevice = () =>
+  new EncryptRefused(
+    'no_devices',
+    'У собеседника нет устройств OMEMO (или он офлайн). Откройте чат на его телефоне или в Tremzor с OMEMO.',
+  )
+
+/**
+ * Throws when somebody who must read the text wouldn't get its key. Nobody waits for this device, nor for one whose
+ * keys its owner withdrew.
+ */
+export function demandReached(
+  audience: Audience,
+  recipients: readonly DeviceRef[],
+  reached: ReadonlySet<DeviceRef>,
+  refusals: { person: string; device: string },
+): void {
+  const { account, thisDevice, group, self, people } = audience
+  const isAlive = ({ jid, deviceId }: DeviceRef) => !isDeadDevice(jid, deviceId)
+  if (group) {
+    const served = new Set(recipients.filter((device) => reached.has(device) && isAlive(device)).map(({ jid }) => jid))
+    served.delete(account)
+    if (served.size === 0 || people.some((person) => !served.has(person)))
+      throw new EncryptRefused('no_session', refusals.person)
+    return
+  }
+  const waitedFor = recipients.filter(
+    (device) => !(device.jid === account && device.deviceId === thisDevice) && isAlive(device),
+  )
+  if (waitedFor.some((device) => !reached.has(device))) throw new EncryptRefused('no_session', refusals.device)
+  if (!self && waitedFor.every(({ jid }) => jid === account)) throw noPeerDevice()
+}

@@ -1,0 +1,88 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { workerHasSession, workerProcessPreKey } from '@/crypto/keys/workerOperations'
+import { fetchBundle } from '@/crypto/manager/bundles'
+import { errorText } from '@/crypto/manager/errorText'
+import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
+import { sessionErrors } from '@/crypto/manager/sessionErrors'
+import { adoptVerifiedDevice, canEncryptToDevice, isVerifiedRosterDevice } from '@/crypto/trust/deviceTrust'
+import type { PeerBundle } from '@/crypto/worker/protocol'
+
+/** At most one for each device. */
+const running = new Map<string, Promise<boolean>>()
+
+function register(key: string, operation: Promise<boolean>): Promise<boolean> {
+  running.set(key, operation)
+  const forget = () => {
+    if (running.get(key) === operation) running.delete(key)
+  }
+  void operation.then(forget, forget)
+  return operation
+}
+
+/** Makes sure that texts can be encrypted for the device. When not, `sessionError` tells why. */
+export async function ensureSession(jid: string, deviceId: number, bundle?: PeerBundle): Promise<boolean> {
+  const key = deviceKey(jid, deviceId)
+  const other = running.get(key)
+  if (!other) return register(key, ensureSessionOnce(jid, deviceId, bundle))
+  if (!bundle) return other
+  const capture = captureOperation()
+  const built = await other
+  capture.check()
+  return built || ensureSession(jid, deviceId, bundle)
+}
+
+async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBundle): Promise<boolean> {
+  const { account } = omemo
+  const key = deviceKey(jid, deviceId)
+  const refuse = (reason: string) => {
+    sessionErrors.set(key, reason)
+    return false
+  }
+  try {
+    let bundle = given
+    if (isVerifiedRosterDevice(jid, deviceId)) {
+      bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
+      if (omemo.account !== account) return false
+      if (!bundle || !adoptVerifiedDevice(jid, deviceId))
+        return refuse('Не удалось подтвердить опубликованный ключ проверенного устройства.')
+    }
+    const exists = await workerHasSession(account, bareJid(jid), deviceId)
+    if (omemo.account !== account) return false
+    if (!exists) {
+      bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
+      if (omemo.account !== account) return false
+      if (!bundle) return refuse('bundle не получен с сервера')
+      await workerProcessPreKey(account, bareJid(jid), deviceId, bundle)
+      if (omemo.account !== account) return false
+      log.info('omemo', 'session ok', { jid, deviceId })
+    }
+    sessionErrors.delete(key)
+    return true
+  } catch (error) {
+    log.error('omemo', 'ensureSession failed', { jid, deviceId, err: error })
+    return refuse(errorText(error))
+  }
+}
+
+/** Rebuilds the session from the device's published keys. The old one still reads what was sent under it. */
+export function refreshSession(peer: string, deviceId: number): Promise<boolean> {
+  const key = deviceKey(peer, deviceId)
+  return register(key, refreshAfter(running.get(key), peer, deviceId))
+}
+
+async function refreshAfter(other: Promise<boolean> | undefined, peer: string, deviceId: number): Promise<boolean> {
+  const { account } = omemo
+  const key = deviceKey(peer, deviceId)
+  try {
+    await other
+    const bundle = await fetchBundle(peer, deviceId)
+    if (!bundle || omemo.account !== account || !omemo.online || !canEncryptToDevice(peer, deviceId)) return false
+    await workerProcessPreKey(account, peer, deviceId, bundle, true)
+    sessionErrors.delete(key)
+    return true
+  } catch (error) {
+    sessionErrors.set(key, errorText(error))
+    return false
+  }
+}

@@ -1,0 +1,76 @@
+import { onTestFinished, vi } from 'vitest'
+import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { type Person, serviceUrl } from '@/xmpp/testing/people'
+
+/**
+ * A person's program, signed in on the test's server. Each has its own copy of every module, so that several can write
+ * to each other in one test. Needs the stores of a `testBrowser`.
+ */
+export async function openTestDevice(person: Person) {
+  vi.resetModules()
+  const { createXmppClient } = await import('@/xmpp/client/createXmppClient')
+  const runtime = await import('@/xmpp/client/sessionRuntime')
+  const { useSession } = await import('@/core/session/sessionStore')
+  const manager = await import('@/crypto/manager/omemoManager')
+  const gate = await import('@/crypto/backup/backupGate')
+  const { encryptMessage } = await import('@/crypto/manager/encryptMessage')
+  const refusal = await import('@/crypto/manager/encryptRefusal')
+  const decryption = await import('@/crypto/manager/decryptMessage')
+  const listing = await import('@/crypto/manager/deviceListing')
+  const { omemo } = await import('@/crypto/manager/managerState')
+
+  const client = createXmppClient({
+    service: serviceUrl,
+    domain: DEFAULT_XMPP_DOMAIN,
+    username: person.name,
+    password: person.password,
+    resource: 'test',
+  })
+  const messages: Element[] = []
+  client.on('error', () => {})
+  client.on('stanza', (stanza) => {
+    if (stanza.is('message') && !manager.handlePubsubEvent(stanza)) messages.push(stanza)
+  })
+  const jid = (await client.start()).toString()
+  onTestFinished(async () => {
+    manager.pauseAutomaticRepair({ forget: true })
+    await client.stop()
+  })
+  runtime.setXmpp(client)
+  runtime.setLocalJid(jid)
+  await client.send(xml('presence'))
+
+  return {
+    ...manager,
+    ...decryption,
+    ...listing,
+    ...refusal,
+    encryptMessage,
+    useSession,
+    omemo,
+    client,
+    jid,
+    messages,
+    /** Opens the keys; a person without any gets new ones. */
+    async start() {
+      const stop = gate.onBackupGate(
+        () => gate.getBackupGateAccount() && queueMicrotask(() => gate.resolveBackupGate('new')),
+      )
+      await manager.init(person.jid)
+      stop()
+    },
+    async sends(to: string, text: string, options?: Parameters<typeof encryptMessage>[2]) {
+      const elements = await encryptMessage(to, text, options)
+      if (!elements) throw new Error(`Refused: ${refusal.getLastEncryptError()}`)
+      const id = `test-${Math.random()}`
+      await client.send(xml('message', { to, type: 'chat', id }, ...elements))
+      return id
+    },
+    /** The message with that id, once it came. */
+    receives: (id: string) =>
+      vi.waitUntil(() => messages.find((message) => message.attrs.id === id), { timeout: 5000 }),
+  }
+}
+
+export type TestDevice = Awaited<ReturnType<typeof openTestDevice>>

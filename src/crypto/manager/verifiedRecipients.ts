@@ -1,0 +1,61 @@
+import { fetchBundle, isDeadDevice } from '@/crypto/manager/bundles'
+import {
+  currentRecipientRoster,
+  getVerifiedRecipientRoster,
+  type VerifiedRecipientRoster,
+} from '@/crypto/manager/deviceLists'
+import { EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
+import { verifiedDevice } from '@/crypto/trust/deviceTrust'
+import type { PeerBundle } from '@/crypto/worker/protocol'
+
+/** A peer whose devices the user has all verified, and the fingerprints that this rests on. */
+export interface VerifiedRecipients {
+  peer: string
+  roster: VerifiedRecipientRoster
+  fingerprints: ReadonlyMap<number, string>
+}
+
+/** Throws when a device still has to be confirmed. A device without keys can't be, so it isn't asked about. */
+export async function verifyRecipients(peer: string): Promise<VerifiedRecipients> {
+  const roster = await getVerifiedRecipientRoster(peer)
+  const ids = roster?.list.ids ?? []
+  const unverified = ids.filter((id) => !verifiedDevice(peer, id))
+  if (!roster?.bundles) await Promise.all(unverified.map((id) => fetchBundle(peer, id)))
+
+  const fingerprints = new Map<number, string>()
+  for (const id of ids) {
+    const fingerprint = verifiedDevice(peer, id)?.fingerprint
+    if (fingerprint) fingerprints.set(id, fingerprint)
+    else if (!isDeadDevice(peer, id)) throw new OmemoRecipientTrustRequired(peer)
+  }
+  if (!roster || ids.every((id) => isDeadDevice(peer, id)))
+    throw new EncryptRefused('no_devices', 'Не удалось получить актуальный список устройств собеседника.')
+  return { peer, roster, fingerprints }
+}
+
+/** Throws when the list or a decision changed since. */
+export function demandStillVerified({ peer, roster, fingerprints }: VerifiedRecipients): void {
+  if (currentRecipientRoster(peer) !== roster)
+    throw new EncryptRefused('no_devices', 'Список устройств изменился. Подготовим отправку заново.')
+  for (const [id, fingerprint] of fingerprints)
+    if (verifiedDevice(peer, id)?.fingerprint !== fingerprint) throw new OmemoRecipientTrustRequired(peer)
+}
+
+/** The published keys of every verified device, read once for all texts that go out under the same list. */
+export async function verifiedBundles(recipients: VerifiedRecipients): Promise<ReadonlyMap<number, PeerBundle>> {
+  const { peer, roster, fingerprints } = recipients
+  if (roster.bundles) return roster.bundles
+  demandStillVerified(recipients)
+  const bundles = new Map<number, PeerBundle>()
+  await Promise.all(
+    [...fingerprints].map(async ([id, fingerprint]) => {
+      const bundle = await fetchBundle(peer, id, fingerprint)
+      if (bundle) bundles.set(id, bundle)
+    }),
+  )
+  demandStillVerified(recipients)
+  if ([...fingerprints.keys()].some((id) => !bundles.has(id) && !isDeadDevice(peer, id)))
+    throw new EncryptRefused('no_session', 'Не удалось получить ключи всех устройств собеседника.')
+  roster.bundles = bundles
+  return bundles
+}
