@@ -1,6 +1,9 @@
 import { DEFAULT_TURN_HOST, DEFAULT_XMPP_DOMAIN, DENIED_TELEGRAM_BOT, LEGACY_HOST } from '@/core/deployment'
 import { jidDomain, normalizeHost } from '@/core/jid'
 
+/** The version that the program reports where no shell tells its own. */
+export const APP_VERSION = '0.6.55'
+
 const filled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 export function isLegacyHost(host: string): boolean {

@@ -1,3 +1,5 @@
+import type { BridgeResult, Unsubscribe, UpdateState } from '@/core/platform/bridgeTypes'
+
 /** A typed slot for a call that must go up to a higher folder. */
 export interface Port<A extends unknown[], R> {
   (...args: A): R
@@ -37,3 +39,12 @@ export const syncRadarAccount = port((_account: string): void => {})
 export const minimizeCall = port((): boolean => false)
 /** The audio output that call tones may use, but only while it runs. */
 export const setToneAudioContext = port((_context: AudioContext): void => {})
+
+/** The Android app's updater, which the bridge offers to the update screens. */
+export const getApkUpdateState = port((): UpdateState => ({ status: 'none' }))
+const noUpdater = (): Promise<BridgeResult> => Promise.resolve({ ok: false })
+export const checkApkUpdate = port(noUpdater)
+export const downloadApkUpdate = port(noUpdater)
+export const installApkUpdate = port(noUpdater)
+export const onApkUpdateState = port((_listener: (state: UpdateState) => void): Unsubscribe => () => {})
+export const startApkUpdater = port((): void => {})

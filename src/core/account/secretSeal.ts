@@ -1,3 +1,5 @@
+import { concatBytes, fromBase64, toBase64 } from '@/core/bytes'
+
 /**
  * Seals short secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
  * and never hands out.
@@ -56,7 +58,7 @@ export async function sealSecret(secret: string): Promise<string | undefined> {
     if (!key) return undefined
     const iv = crypto.getRandomValues(new Uint8Array(12))
     const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(secret))
-    return PREFIX + btoa(String.fromCharCode(...iv, ...new Uint8Array(sealed)))
+    return PREFIX + toBase64(concatBytes(iv, new Uint8Array(sealed)))
   } catch {
     return undefined
   }
@@ -67,7 +69,7 @@ export async function openSecret(sealed: string): Promise<string | undefined> {
   try {
     const key = await sealKey(false)
     if (!key) return undefined
-    const bytes = Uint8Array.from(atob(sealed.slice(PREFIX.length)), (char) => char.charCodeAt(0))
+    const bytes = fromBase64(sealed.slice(PREFIX.length))
     const secret = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: bytes.subarray(0, 12) }, key, bytes.subarray(12))
     return new TextDecoder().decode(secret)
   } catch {

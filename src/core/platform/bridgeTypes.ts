@@ -42,6 +42,32 @@ export interface DisplaySource {
   thumbnail?: string
 }
 
+export interface SaveFileRequest {
+  dataBase64: string
+  fileName: string
+  mime?: string
+}
+
+export interface SavedFile extends BridgeResult {
+  path?: string
+  bytes?: number
+  /** The user closed the dialog. The page's own saving says so with the error "canceled". */
+  canceled?: boolean
+  /** The file went to the browser's downloads, which may still refuse it. */
+  browserHandoff?: boolean
+}
+
+/** Where an update of the program stands. */
+export interface UpdateState {
+  status: 'idle' | 'checking' | 'available' | 'downloading' | 'ready' | 'none' | 'error'
+  version?: string
+  notes?: string
+  percent?: number
+  /** KiB a second. */
+  speed?: number
+  message?: string
+}
+
 export type Unsubscribe = () => void
 
 /**
@@ -70,16 +96,17 @@ export interface PlatformBridge {
   historyDelete?(account: string, chatKey: string): Promise<BridgeResult>
   omemoLoad?(account: string): Promise<BridgeResult & { snapshot?: StoredSnapshot | null; path?: string }>
   omemoSave?(account: string, snapshot: StoredSnapshot): Promise<BridgeResult & { path?: string; bytes?: number }>
-  saveFile?(file: {
-    dataBase64: string
-    fileName: string
-    mime?: string
-  }): Promise<BridgeResult & { path?: string; bytes?: number; browserHandoff?: boolean; canceled?: boolean }>
+  saveFile?(file: SaveFileRequest): Promise<SavedFile>
   netFetch?(request: FetchRequest): Promise<FetchResult>
   linkReferenceTime?(): Promise<number | null>
   onWindowMode?(listener: (mode: string) => void): Unsubscribe
   listDisplaySources?(): Promise<DisplaySource[]>
   clipboardWriteText?(text: string): boolean | Promise<boolean>
+  updateGetState?(): UpdateState | null | Promise<UpdateState | null>
+  updateCheck?(): Promise<BridgeResult>
+  updateDownload?(): Promise<BridgeResult>
+  updateInstall?(): Promise<BridgeResult>
+  onUpdateState?(listener: (state: UpdateState) => void): Unsubscribe
 }
 
 declare global {

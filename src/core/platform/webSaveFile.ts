@@ -1,0 +1,52 @@
+import { fromBase64 } from '@/core/bytes'
+import type { SavedFile, SaveFileRequest } from '@/core/platform/bridgeTypes'
+import { safeDownloadName } from '@/core/platform/safeFileName'
+
+interface FilePicker {
+  showSaveFilePicker?(options: { suggestedName: string }): Promise<FileSystemFileHandle>
+}
+
+/** The name of the file the user chose, or none when he closed the picker. */
+async function saveThroughPicker(suggestedName: string, blob: Blob): Promise<string | undefined> {
+  let file: FileSystemFileHandle
+  try {
+    file = await (window as FilePicker).showSaveFilePicker!({ suggestedName })
+  } catch (error) {
+    if ((error as Error).name === 'AbortError') return undefined
+    throw error
+  }
+  const writer = await file.createWritable()
+  await writer.write(blob)
+  await writer.close()
+  return file.name || suggestedName
+}
+
+function download(name: string, blob: Blob): void {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(blob)
+  link.download = name
+  document.body.append(link)
+  link.click()
+  link.remove()
+  setTimeout(() => URL.revokeObjectURL(link.href), 2000)
+}
+
+/** Saves a file from a plain page: where the user picks, or among his downloads. */
+export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileRequest): Promise<SavedFile> {
+  try {
+    const name = safeDownloadName(fileName, Date.now())
+    const blob = new Blob([fromBase64(dataBase64)], { type: mime || 'application/octet-stream' })
+    if ('showSaveFilePicker' in window) {
+      try {
+        const path = await saveThroughPicker(name, blob)
+        return path ? { ok: true, path, bytes: blob.size } : { ok: false, error: 'canceled' }
+      } catch {
+        // Some pages may not use the picker at all: a download still works there.
+      }
+    }
+    download(name, blob)
+    return { ok: true, path: name, bytes: blob.size, browserHandoff: true }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
