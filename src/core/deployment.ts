@@ -9,13 +9,12 @@ export const DEFAULT_XMPP_DOMAIN = env.VITE_XMPP_DOMAIN ?? 'kavinta.test'
 export const DEFAULT_TURN_HOST = env.VITE_TURN_HOST ?? `turn.${DEFAULT_XMPP_DOMAIN}`
 /** The retired server: the host and all of its subdomains are refused. */
 export const LEGACY_HOST = env.VITE_LEGACY_HOST ?? 'old-space.test'
-/** Hosts of the second managed endpoint, used when the primary one can't be reached. */
-export const BACKUP_XMPP_HOST = env.VITE_BACKUP_XMPP_HOST ?? `backup.${DEFAULT_XMPP_DOMAIN}`
 
 /** Where the service's own web application is served; its clock is the reference for time-checked messages. */
 export const WEB_APP_ORIGIN = env.VITE_WEB_APP_ORIGIN ?? `https://web.${DEFAULT_XMPP_DOMAIN}`
 
-const UPDATE_HOST = env.VITE_UPDATE_HOST ?? `update.${DEFAULT_XMPP_DOMAIN}`
+/** Serves updates, relays and the second managed endpoint. */
+export const UPDATE_HOST = env.VITE_UPDATE_HOST ?? `update.${DEFAULT_XMPP_DOMAIN}`
 export const TELEGRAM_RELAY_URL = `https://${UPDATE_HOST}/tg`
 export const REPORT_URL = `https://${UPDATE_HOST}/report`
 export const TELEGRAM_API_BASE = env.VITE_TELEGRAM_API_BASE ?? 'https://telegram-api.test'

@@ -1,4 +1,5 @@
 import { type Port, port } from '@/core/ports'
+import type { ControlKind } from '@/core/protocol/controlPayload'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 
 /*
@@ -61,8 +62,6 @@ export const roomRecipients = {
   save: port((_account: string, _room: string, _recipients: readonly string[]): void => {}),
 }
 
-export type ControlKind = 'call' | 'music' | 'moderation' | 'reactions' | 'link' | 'p2p-file' | 'geo'
-
 /** Sealed control messages. */
 export const control = {
   /** The elements that carry the sealed child. */
@@ -77,7 +76,6 @@ export const control = {
 
 /** The second channel of one-to-one texts, kept by the desktop shell. */
 export const signalMode = {
-  isMessage: taker(),
   flushOutboxes: port((_account: string): Promise<void> => Promise.resolve()),
 }
 
@@ -121,9 +119,7 @@ export const callIqs = {
 export const isPlainRoomInvite = taker()
 
 /** The gateway's answer to a push registration. */
-export const notePushAck = port(
-  (_sender: string, _node: string, _request: string, _client: XmppClient): Promise<void> => Promise.resolve(),
-)
+export const notePushAck = port((_sender: string, _node: string, _request: string, _client: XmppClient): void => {})
 
 // Messages, rooms and archive
 
@@ -169,8 +165,6 @@ export const displayedMarkers = {
   readAtLogin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
 }
 
-/** Fails every text that still waits, at logout. */
-export const failQueuedTexts = port((_sendError: string): void => {})
 export const flushFileOutbox = settled()
 export const retryFailedVideoNotes = nothing()
 
@@ -193,13 +187,13 @@ export const link = {
     Promise.resolve(null),
   ),
   handlePacket: port((_packet: Element): boolean => false),
-  reset: port((_options: { retireAccount: boolean }): void => {}),
 }
 
 // Ends of an account
 
 /** Everything bound to the account forgets it. */
 export const accountReset = {
+  /** Also retires the current client: its late traffic is ignored. */
   link: nothing(),
   pendingAttachments: nothing(),
   replyDraft: nothing(),

@@ -56,7 +56,7 @@ test('a start fails when the socket closes before the session is online', async 
   const [anna] = await makePeople('anna')
   const client = clientOf(anna!.name, anna!.password)
   client.once('open', () => client.socket?.end())
-  await expect(client.start()).rejects.toThrow('closed before the session was online')
+  await expect(client.start()).rejects.toThrow('Closed while signing in')
 })
 
 test('answers requests once, and refuses those that nobody handles', async () => {

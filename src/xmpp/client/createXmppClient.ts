@@ -76,7 +76,7 @@ function startOrFail(entity: Client): () => Promise<JID> {
   const start = entity.start.bind(entity)
   return () =>
     new Promise((resolve, reject) => {
-      const dropped = () => reject(new Error('The connection closed before the session was online'))
+      const dropped = () => reject(Object.assign(new Error('Closed while signing in'), { code: 'ECONNERROR' }))
       entity.once('disconnect', dropped)
       start()
         .then(resolve, reject)

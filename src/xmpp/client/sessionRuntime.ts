@@ -1,3 +1,4 @@
+import { useSession } from '@/core/session/sessionStore'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 
 /** The last login, for reconnects. Its password lives only here, in memory. */
@@ -5,24 +6,78 @@ export interface LastLogin {
   user: string
   password: string
   domain: string
-  /** False until the server accepted the password once. */
+  /** False until the server accepted the password for the first time. */
   verified?: boolean
 }
+
+const FIRST_RECONNECT_MS = 2000
+const LONGEST_RECONNECT_MS = 60_000
+const RECONNECT_SPREAD_MS = 1500
 
 let client: XmppClient | null = null
 let localJid: string | null = null
 let domain: string | null = null
+let lastLogin: LastLogin | null = null
+let intentionalStop = false
+let reconnectTimer: ReturnType<typeof setTimeout> | undefined
+let reconnectAttempts = 0
 
 /**
  * The client of the running session, none between sessions. Take it at the moment of sending; after a wait,
  * compare it and the local JID with those captured before, and drop the result when either changed.
  */
 export const getXmpp = (): XmppClient | null => client
-export const setXmpp = (next: XmppClient | null): void => void (client = next)
+export function setXmpp(next: XmppClient | null): void {
+  client = next
+}
 
 /** The full JID that the server bound; none until the session is online. */
 export const getLocalJid = (): string | null => localJid
-export const setLocalJid = (jid: string | null): void => void (localJid = jid)
+export function setLocalJid(jid: string | null): void {
+  localJid = jid
+}
 
 export const getDomain = (): string | null => domain
-export const setDomain = (next: string): void => void (domain = next)
+export function setDomain(next: string): void {
+  domain = next
+}
+
+export const getLastLogin = (): LastLogin | null => lastLogin
+export function setLastLogin(login: LastLogin | null): void {
+  lastLogin = login
+}
+
+/** True once the user or the server ended the session for good: nothing reconnects. */
+export const isIntentionalStop = (): boolean => intentionalStop
+export function setIntentionalStop(stop: boolean): void {
+  intentionalStop = stop
+  if (stop) clearReconnectTimer()
+}
+
+/** Clients on an encrypted line, the only ones that may carry a text in the clear. */
+export const secureTransportClients = new WeakSet<XmppClient>()
+
+export const mayReconnect = (): boolean => !intentionalStop && lastLogin !== null
+
+export function clearReconnectTimer(): void {
+  clearTimeout(reconnectTimer)
+  reconnectTimer = undefined
+}
+
+export function resetReconnectAttempts(): void {
+  reconnectAttempts = 0
+}
+
+/** Arms the one reconnect timer, which keeps trying with growing waits until a session is online. */
+export function scheduleReconnect(reconnect: (login: LastLogin) => Promise<unknown>): void {
+  if (!mayReconnect() || reconnectTimer !== undefined) return
+  const wait = Math.min(LONGEST_RECONNECT_MS, FIRST_RECONNECT_MS * 2 ** Math.min(reconnectAttempts++, 5))
+  reconnectTimer = setTimeout(
+    () => {
+      reconnectTimer = undefined
+      if (!mayReconnect() || !lastLogin || useSession.getState().conn === 'online') return
+      reconnect(lastLogin).catch(() => scheduleReconnect(reconnect))
+    },
+    wait + Math.floor(Math.random() * RECONNECT_SPREAD_MS),
+  )
+}

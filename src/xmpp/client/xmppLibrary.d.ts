@@ -148,9 +148,9 @@ declare module '@xmpp/iq/callee.js' {
   }
   /**
    * A returned element becomes the child of the result, a returned `error` an error reply, true an empty result,
-   * nothing the error service-unavailable.
+   * nothing or false the error service-unavailable.
    */
-  export type IqAnswer = Element | true | null | undefined
+  export type IqAnswer = Element | boolean | null | undefined
   export type IqHandler = (context: IqContext) => IqAnswer | Promise<IqAnswer>
   export interface IqCallee {
     get(xmlns: string, name: string, handler: IqHandler): void

@@ -1,0 +1,54 @@
+import { makeId } from '@/core/ids'
+import { bareJid, isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { wireText } from '@/core/protocol/wireText'
+import { type Contact, isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { ensureContact, NS_ROSTER } from '@/xmpp/roster/roster'
+import { connectedClient } from '@/xmpp/roster/subscriptions'
+
+export async function addContact(jid: string, typedName?: string): Promise<void> {
+  const client = connectedClient()
+  const bare = bareJid(jid)
+  const name = wireText(typedName ?? '').trim()
+  useSession.getState().allowChatBack(bare)
+  const item = xml('item', { jid: bare, ...(name && { name }) })
+  await client.iqCaller.request(
+    xml('iq', { type: 'set', id: makeId('roster') }, xml('query', { xmlns: NS_ROSTER }, item)),
+  )
+  await client.send(xml('presence', { to: bare, type: 'subscribe' }))
+  if (!findContact(useSession.getState().contacts, bare)) ensureContact(bare, name ? { name } : undefined)
+}
+
+/** Only other people are in the roster: no rooms, no cabins, not the account itself. */
+export function shouldRosterRemove(ownJid: string | null | undefined, jid: string, contact?: Contact): boolean {
+  const bare = bareJid(jid)
+  return bare.includes('@') && bare !== bareJid(ownJid) && !isRoom(contact) && !contact?.mucNick && !isCabinRoom(bare)
+}
+
+export const rosterRemoveIq = (jid: string, id: string): Element =>
+  xml(
+    'iq',
+    { type: 'set', id },
+    xml('query', { xmlns: NS_ROSTER }, xml('item', { jid: bareJid(jid), subscription: 'remove' })),
+  )
+
+export const isRosterGoneError = (failure: unknown): boolean =>
+  (failure as { condition?: string } | undefined)?.condition === 'item-not-found'
+
+export async function removeFromRoster(jid: string): Promise<void> {
+  const client = connectedClient()
+  const bare = bareJid(jid)
+  const { contacts, jid: account } = useSession.getState()
+  if (!shouldRosterRemove(getLocalJid() ?? account, bare, findContact(contacts, bare))) return
+  try {
+    await client.iqCaller.request(rosterRemoveIq(bare, makeId('roster')))
+    log.info('roster', 'removed', { jid: bare })
+  } catch (error) {
+    if (!isRosterGoneError(error)) throw error
+    log.info('roster', 'remove: not in roster', { jid: bare })
+  }
+}

@@ -1,0 +1,68 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { control } from '@/xmpp/ports'
+
+/** Everything that one person reacted with on one message. */
+export interface ParsedReactions {
+  toMessageId: string
+  /** Bare JID of the sender; the room for a message of one. */
+  from: string
+  emojis: string[]
+}
+
+/** Some programs leave the namespace out. */
+const reactionsOf = (message: Element): Element | undefined =>
+  message.getChild('reactions', NS.REACTIONS) ??
+  message.getChildren('reactions').find(({ attrs }) => attrs.xmlns === undefined)
+
+export const hasReactions = (message: Element): boolean => Boolean(reactionsOf(message))
+
+export function parseReactions(message: Element): ParsedReactions | null {
+  const reactions = reactionsOf(message)
+  const from = bareJid(message.attrs.from)
+  if (!reactions?.attrs.id || !from) return null
+  const emojis = reactions
+    .getChildren('reaction')
+    .map((reaction) => reaction.text().trim())
+    .filter(Boolean)
+  return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)] }
+}
+
+/** Adds or takes back one reaction. It shows at once, and disappears again when it can't be sent. */
+export async function toggleReaction(chatJid: string, messageId: string, emoji: string): Promise<void> {
+  const client = getXmpp()
+  const store = useSession.getState()
+  if (!client || !store.jid) throw new Error('Not connected')
+
+  const own = bareJid(store.jid)
+  const chat = bareJid(chatJid)
+  const before = store.getMyReactions(chat, messageId)
+  const after = before.includes(emoji) ? before.filter((other) => other !== emoji) : [...before, emoji]
+  const sameSession = () => getXmpp() === client && bareJid(useSession.getState().jid) === own
+  store.setMessageReactions(chat, messageId, own, after)
+  try {
+    const type = isRoom(findContact(store.contacts, chat)) ? 'groupchat' : 'chat'
+    const reactions = xml(
+      'reactions',
+      { xmlns: NS.REACTIONS, id: messageId },
+      ...after.map((each) => xml('reaction', {}, each)),
+    )
+    const sealed = await control.seal('reactions', chat, type, reactions)
+    if (!sameSession()) throw new Error('Сеанс сменился')
+    await client.send(
+      xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS })),
+    )
+    log.info('msg', 'encrypted reaction sent', { messageId, count: after.length, to: chat })
+  } catch (error) {
+    log.error('msg', 'reaction send failed', error)
+    if (bareJid(useSession.getState().jid) === own) store.setMessageReactions(chat, messageId, own, before)
+    throw error
+  }
+}

@@ -1,0 +1,72 @@
+import { setSkipAutoLogin } from '@/core/account/autoLoginFlag'
+import { loadProfile, saveAccount } from '@/core/account/savedAccount'
+import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
+import { setIntentionalStop, setLastLogin } from '@/xmpp/client/sessionRuntime'
+import { clearQueuedText } from '@/xmpp/outbox/textOutbox'
+import { accountReset, encryption, forgetPassport, forgetTelegram, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
+import { flushLocalHistory, leaveAllCalls, resetAccountState, resetSessionStore } from '@/xmpp/session/accountReset'
+import { endpointSelector } from '@/xmpp/session/endpointSelector'
+import { stopXmppPing } from '@/xmpp/session/keepalive'
+import { isLatestGeneration, nextSessionGeneration } from '@/xmpp/session/liveSession'
+import { stopXmppClient } from '@/xmpp/session/stopClient'
+
+/** A part that fails to forget must not keep the user signed in. */
+async function attempt(step: () => unknown): Promise<void> {
+  try {
+    await step()
+  } catch (error) {
+    log.warn('xmpp', 'logout step failed', error)
+  }
+}
+
+/** Ends the session for good and clears everything that belonged to its account. */
+export async function disconnectXmpp(): Promise<void> {
+  log.info('xmpp', 'disconnectXmpp')
+  encryption.pauseAutomaticRepair({ forget: true })
+  setIntentionalStop(true)
+  const generation = nextSessionGeneration()
+  endpointSelector.reset()
+  stopXmppPing()
+  resetAccountState()
+  await leaveAllCalls()
+  await stopXmppClient()
+  await flushLocalHistory()
+  if (isLatestGeneration(generation)) resetSessionStore() // else it belongs to the next session already
+}
+
+function failQueuedTexts(): void {
+  for (const { id } of clearQueuedText())
+    useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError: 'Не отправилось до выхода из аккаунта' })
+}
+
+async function switchAutoLoginOff(): Promise<void> {
+  try {
+    const { account } = await loadProfile()
+    if (!account) return
+    await saveAccount({ ...account, autoLogin: false })
+    log.info('xmpp', 'logout: autoLogin disabled in profile')
+  } catch (error) {
+    log.warn('xmpp', 'logout profile update failed', error)
+  }
+}
+
+/** The user signs out. The login form then opens filled, and waits. */
+export async function logoutXmpp(): Promise<void> {
+  accountReset.link()
+  setIntentionalStop(true)
+  nextSessionGeneration()
+  endpointSelector.reset()
+  spaceHead.forgetMasterPassword()
+  setSkipAutoLogin(true)
+  await attempt(() => accountReset.chatDrafts())
+  stopXmppPing()
+  setLastLogin(null)
+  await attempt(failQueuedTexts)
+  await switchAutoLoginOff()
+  await attempt(() => forgetPassport())
+  await attempt(() => forgetTelegram())
+  await disconnectXmpp()
+  await attempt(() => stopAndroidKeepAlive())
+  log.info('xmpp', 'logout complete - stay on login form')
+}

@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { connectPeer, control, makePeople, serviceUrl } from '@/xmpp/testing/people'
+
+beforeEach(() => useSettings.getState().patch({ xmppWsUrl: serviceUrl }))
+afterEach(disconnectXmpp)
+
+const session = () => useSession.getState()
+const loginOf = (person: { name: string; password: string }) => ({ user: person.name, password: person.password })
+
+test('signs in, shows itself to its contacts and tells them what it can do', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const boriss = await connectPeer(boris!)
+  expect(await connectXmpp(loginOf(anna!))).toBe(true)
+  expect(session()).toMatchObject({ conn: 'online', jid: getLocalJid(), error: null })
+  expect(getLocalJid()).toMatch(new RegExp(`^${anna!.jid}/tremzorchat\\.[a-z0-9]{6}$`))
+
+  const presence = await boriss.receives(({ name, attrs }) => name === 'presence' && attrs.from === getLocalJid())
+  expect(presence.getChild('c')?.attrs).toMatchObject({ hash: 'sha-1', ver: 'vnzDHrBdPAMP2/JA8xD6LYuphtM=' })
+  const info = await boriss.client.iqCaller.get(xml('query', { xmlns: NS.DISCO_INFO }), getLocalJid()!)
+  expect(info!.getChildren('feature')).toHaveLength(21)
+  await vi.waitFor(() => expect(session().contacts.map(({ jid }) => jid)).toEqual([boris!.jid]))
+  await vi.waitFor(() => expect(session().contacts[0]!.resources).toEqual([boriss.jid]))
+})
+
+test('a wrong password ends the session, without another try', async () => {
+  const [anna] = await makePeople('anna')
+  await expect(connectXmpp({ user: anna!.jid, password: 'чужой' })).rejects.toThrow('Неверный логин или пароль')
+  expect(session()).toMatchObject({ conn: 'error', jid: null, error: 'Неверный логин или пароль' })
+})
+
+test('a dropped line comes back by itself', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp(loginOf(anna!))
+  const states: string[] = []
+  const unsubscribe = useSession.subscribe(({ conn }) => conn !== states.at(-1) && states.push(conn))
+  await control('cut', anna!.jid)
+  await vi.waitFor(() => expect(states).toEqual(['reconnecting', 'connecting', 'online']), 5000)
+  unsubscribe()
+})

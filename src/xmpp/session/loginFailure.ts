@@ -1,0 +1,42 @@
+import { loadProfile, saveAccount } from '@/core/account/savedAccount'
+import { pickDomain } from '@/core/config'
+import type { LastLogin } from '@/xmpp/client/sessionRuntime'
+
+export const WRONG_LOGIN = 'Неверный логин или пароль'
+
+const REFUSALS = ['not-authorized', 'account-disabled', 'credentials-expired']
+/** The server couldn't check the password, or gave up: another try may succeed. */
+const TROUBLES = ['temporary-auth-failure', 'aborted']
+
+const partsOf = (failure: unknown) => failure as { name?: string; condition?: string; message?: string } | undefined
+
+/** Whether the server refused these credentials, so that trying again is pointless. */
+export function isAuthFailure(failure: unknown): boolean {
+  const { name, condition = '', message = '' } = partsOf(failure) ?? {}
+  if (TROUBLES.includes(condition)) return false
+  return name === 'SASLError' || REFUSALS.includes(condition) || /not-authorized|sasl/i.test(message)
+}
+
+/** The server ended the stream with a reason. */
+export const isStreamLevelError = (failure: unknown): boolean => partsOf(failure)?.name === 'StreamError'
+
+/** What the user reads. The library's own words for a lost line are English, or none at all. */
+export function failureText(failure: unknown): string {
+  const { name, message = '' } = partsOf(failure) ?? {}
+  const timedOut =
+    name === 'TimeoutError' || message === 'XMPP_CONNECT_TIMEOUT' || message === 'XMPP_ROUTE_OPEN_TIMEOUT'
+  if (timedOut) return 'Сервер не ответил вовремя. Подключаемся повторно.'
+  const { code } = failure as { code?: string }
+  return code === 'ECONNERROR' ? 'Нет связи с сервером. Подключаемся повторно.' : message
+}
+
+export const accountJidOf = (user: string, domain: string): string =>
+  (user.includes('@') ? user : `${user}@${domain}`).toLowerCase()
+
+/** Automatic sign-in must not offer the refused password again. Another saved account stays. */
+export async function forgetRefusedLogin(refused: LastLogin, stillRefused: () => boolean): Promise<void> {
+  const { account } = await loadProfile()
+  if (!account || account.password !== refused.password || !stillRefused()) return
+  const saved = accountJidOf(account.user, pickDomain(account.domain))
+  if (saved === accountJidOf(refused.user, refused.domain)) await saveAccount(null)
+}

@@ -1,0 +1,177 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { useSession } from '@/core/session/sessionStore'
+import { refreshReferenceClock } from '@/core/window/referenceClock'
+import { xml } from '@/xmpp/client/createXmppClient'
+import {
+  clearReconnectTimer,
+  getLastLogin,
+  resetReconnectAttempts,
+  setLastLogin,
+  setLocalJid,
+} from '@/xmpp/client/sessionRuntime'
+import {
+  archive,
+  displayedMarkers,
+  encryption,
+  flushFileOutbox,
+  localHistory,
+  recordSessionBind,
+  retryFailedVideoNotes,
+  rooms,
+  signalMode,
+} from '@/xmpp/ports'
+import { createRosterLoader } from '@/xmpp/roster/rosterLoader'
+import { noteStoreAccount } from '@/xmpp/session/accountReset'
+import { presenceWithCaps } from '@/xmpp/session/discoIdentity'
+import { startXmppPing } from '@/xmpp/session/keepalive'
+import { startLinkDevice } from '@/xmpp/session/linkDevice'
+import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
+
+const HISTORY_WAIT_MS = 5000
+
+/**
+ * Brings a session into service, once per client. After every wait the session is checked again; the steps that serve
+ * a single feature may fail alone.
+ */
+export async function onSessionOnline(session: LiveSession, fullJid: string, onPingLost: () => void): Promise<void> {
+  if (isStaleEvent(session, 'online')) return
+  try {
+    await bringIntoService(session, fullJid, onPingLost)
+  } catch (error) {
+    log.error('xmpp', 'online sequence failed', error)
+    if (!isStaleEvent(session, 'online-startup-error'))
+      useSession.getState().noteStreamError('Не удалось завершить подготовку соединения. Повторите проверку связи.')
+  } finally {
+    // However the sequence ended, nobody may wait for the buffer for ever. Once finished, this does nothing.
+    await session.startupBuffer.finish(false)
+  }
+}
+
+async function bringIntoService(session: LiveSession, fullJid: string, onPingLost: () => void): Promise<void> {
+  goOnline(session, fullJid)
+  void refreshReferenceClock()
+  const ensureRoster = createRosterLoader(() => isCurrentSession(session))
+  session.ensureRoster = ensureRoster
+  const rosterLoaded = ensureRoster()
+  startLinkDevice(session, fullJid, rosterLoaded)
+
+  startXmppPing(onPingLost, () => void recover(session, fullJid))
+  void step(session, 'file-outbox', 'xmpp', 'file outbox flush failed', flushFileOutbox)
+  retryFailedVideoNotes()
+
+  const presence = await presenceWithCaps()
+  if (isStaleEvent(session, 'caps-ready')) return
+  await session.client.send(presence)
+  if (isStaleEvent(session, 'presence-sent')) return
+  log.debug('xmpp', 'presence sent')
+
+  await step(session, 'carbons-error', 'xmpp', 'carbons enable failed', () => enableCarbons(session))
+  if (isStaleEvent(session, 'signal-preview-outbox')) return
+  await step(session, 'signal-outbox-error', 'msg', 'Signal outbox paused', () => signalMode.flushOutboxes(fullJid))
+
+  session.encryptionReady = await openKeys(session, bareJid(fullJid))
+  await handleBufferedMessages(session, session.encryptionReady)
+  if (isStaleEvent(session, 'omemo-startup-drained')) return
+
+  await rosterLoaded
+  if (isStaleEvent(session, 'roster-ready')) return
+  await catchUp(session)
+}
+
+function goOnline(session: LiveSession, fullJid: string): void {
+  session.streamOpened = true
+  session.online = true
+  log.info('xmpp', 'online', { jid: fullJid })
+  const { enabled, id } = session.client.streamManagement
+  recordSessionBind({ enabled, id })
+  setLocalJid(fullJid)
+  noteStoreAccount(fullJid)
+  const login = getLastLogin()
+  if (login) setLastLogin({ ...login, verified: true })
+  resetReconnectAttempts()
+  clearReconnectTimer()
+  useSession.getState().setOnline(fullJid)
+}
+
+/** A failure is logged, unless it only shows that the session ended meanwhile. */
+async function step(
+  session: LiveSession,
+  event: string,
+  category: string,
+  failure: string,
+  run: () => Promise<unknown>,
+): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    if (!isStaleEvent(session, event)) log.warn(category, failure, error)
+  }
+}
+
+async function enableCarbons(session: LiveSession): Promise<void> {
+  const enable = xml('iq', { type: 'set', id: makeId('c') }, xml('enable', { xmlns: NS.CARBONS }))
+  await session.client.iqCaller.request(enable)
+  if (!isStaleEvent(session, 'carbons-enabled')) log.info('xmpp', 'carbons enabled')
+}
+
+function keysFailure(error: unknown): string {
+  const text = String(error)
+  if (text.includes('OMEMO_BROWSER_ACCOUNT_IN_USE'))
+    return 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
+  if (text.includes('OMEMO_BROWSER_LOCK_UNAVAILABLE'))
+    return 'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.'
+  return 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
+}
+
+/** Whether encrypted texts can be read and written now. */
+async function openKeys(session: LiveSession, account: string): Promise<boolean> {
+  try {
+    await encryption.init(account)
+    if (isStaleEvent(session, 'omemo-ready')) return false
+    const ready = encryption.isReady()
+    log.info('omemo', 'init done', { jid: account, prefer: true, ready, deviceId: encryption.getDeviceId() })
+    return ready
+  } catch (error) {
+    if (isStaleEvent(session, 'omemo-error')) return false
+    log.error('omemo', 'init failed - encrypted sends stay queued', error)
+    useSession.getState().noteStreamError(keysFailure(error))
+    return false
+  }
+}
+
+/** Encrypted messages came in while the keys opened. They are merged into the stored history, so that loads first. */
+async function handleBufferedMessages(session: LiveSession, ready: boolean): Promise<void> {
+  if (ready && platformBridge()?.historyGetAll && !isStaleEvent(session, 'history-load'))
+    await localHistory.waitUntilReady(HISTORY_WAIT_MS).catch(() => false)
+  const { overflowed } = await session.startupBuffer.finish(ready)
+  if (overflowed && !isStaleEvent(session, 'omemo-startup-overflow'))
+    log.warn('omemo', 'startup encrypted buffer reached its bound; archive catch-up required')
+}
+
+/** What happened while this device was away. */
+async function catchUp(session: LiveSession): Promise<void> {
+  const stillWanted = (event: string) => () => !isStaleEvent(session, event)
+  await step(session, 'mam-error', 'mam', 'catch-up failed', async () => {
+    const result = session.encryptionReady ? await archive.catchUp() : undefined
+    if (!isStaleEvent(session, 'mam-result')) log.info('mam', 'catch-up done', result)
+  })
+  await step(session, 'mds-error', 'mam', 'MDS fetch failed', () => {
+    displayedMarkers.applyPendingWhenHistoryReady()
+    return displayedMarkers.readAtLogin(stillWanted('mds-owner'))
+  })
+  await step(session, 'bookmarks-error', 'xmpp', 'muc bookmarks join failed', () =>
+    rooms.loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
+  )
+}
+
+/** The line survived a pause of the device: only what came meanwhile is missing. */
+async function recover(session: LiveSession, fullJid: string): Promise<void> {
+  if (isStaleEvent(session, 'resume-mam')) return
+  void step(session, 'signal-outbox-error', 'msg', 'Signal outbox paused', () => signalMode.flushOutboxes(fullJid))
+  if (session.encryptionReady)
+    await step(session, 'resume-mam-error', 'mam', 'resume catch-up failed', archive.catchUpIfStale)
+}

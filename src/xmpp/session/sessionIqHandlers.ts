@@ -1,0 +1,45 @@
+import type { IqContext } from '@xmpp/iq/callee.js'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { callIqs, callIqTakers } from '@/xmpp/ports'
+import { handleRosterPush, NS_ROSTER } from '@/xmpp/roster/roster'
+import { buildDiscoInfo } from '@/xmpp/session/discoIdentity'
+import { isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
+import { takenBy } from '@/xmpp/session/takenBy'
+
+const NS_STANZAS = 'urn:ietf:params:xml:ns:xmpp-stanzas'
+
+const refusal = (condition: string) => xml('error', { type: 'cancel' }, xml(condition, { xmlns: NS_STANZAS }))
+
+/**
+ * Answers what others ask of this device. Nothing here may throw: the library would report it as an error of the
+ * connection.
+ */
+export function answerIqs(session: LiveSession): void {
+  const { iqCallee } = session.client
+  iqCallee.get(NS.PING, 'ping', () => true)
+  iqCallee.get(NS.DISCO_INFO, 'query', ({ element }) => buildDiscoInfo(element.attrs.node?.slice(0, 1024)))
+  iqCallee.set(NS_ROSTER, 'query', ({ stanza }) => !isStaleEvent(session, 'roster-push') && handleRosterPush(stanza))
+  iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', async ({ stanza }) => {
+    const keys = await callIqs.answerCabinKeys(stanza).catch(() => null)
+    return keys ?? refusal('not-authorized')
+  })
+  iqCallee.set(NS.JINGLE, 'jingle', () => refusal('not-authorized')) // calls come sealed only
+  iqCallee.set('urn:tremzor:call:encrypted:1', 'call', (context) => answerSealedCall(session, context))
+}
+
+/** The answer of a stale session is left to the library, which refuses. */
+async function answerSealedCall(session: LiveSession, { stanza }: IqContext): Promise<Element | true | undefined> {
+  if (isStaleEvent(session, 'call-iq')) return undefined
+  try {
+    const inner = await callIqs.open(stanza)
+    if (isStaleEvent(session, 'call-iq-opened')) return undefined
+    return takenBy(callIqTakers, inner) ? await callIqs.replyFor(inner) : refusal('item-not-found')
+  } catch (error) {
+    log.warn('call', 'encrypted call signaling rejected', error)
+    const { from } = stanza.attrs
+    if (from && !isStaleEvent(session, 'call-iq-diagnostic')) callIqs.noteRejected(from, error)
+    return refusal('not-authorized')
+  }
+}

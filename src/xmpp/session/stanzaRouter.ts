@@ -1,0 +1,159 @@
+import { childElements } from '@/core/elements'
+import { bareJid, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
+import { isOmemoMessage } from '@/core/protocol/omemoElements'
+import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
+import { useSession } from '@/core/session/sessionStore'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { describeStanzaForLog } from '@/xmpp/client/stanzaSummary'
+import {
+  archive,
+  callIqTakers,
+  control,
+  eventTakers,
+  handleChatMessage,
+  isPlainRoomInvite,
+  link,
+  messageTakers,
+  notePushAck,
+  rooms,
+} from '@/xmpp/ports'
+import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
+import { hasReactions } from '@/xmpp/sending/reactions'
+import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
+import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
+import { takenBy } from '@/xmpp/session/takenBy'
+
+/** Frames that may wait for the roster and this device's Link number at once. */
+const LINK_FRAME_LIMIT = 24
+let linkFramesInFlight = 0
+
+const SUBSCRIPTION_TYPES = ['subscribe', 'subscribed', 'unsubscribed']
+
+/**
+ * Hands every inbound stanza to the one feature that it is for. The order is the meaning: the first that takes a
+ * stanza ends its way. An exception that left here would stop the library's parser for good.
+ */
+export function routeStanza(session: LiveSession, stanza: Element): void {
+  if (isStaleEvent(session, 'stanza')) return
+  try {
+    if (stanza.name === 'message') routeMessage(session, stanza)
+    else {
+      logStanza(stanza)
+      if (stanza.name === 'presence') routePresence(stanza)
+      else if (stanza.name === 'iq') routeIq(stanza)
+    }
+  } catch (error) {
+    log.error('xmpp', 'stanza routing failed', error)
+  }
+}
+
+function logStanza(stanza: Element): void {
+  if (log.getMinLevel() === 'trace') log.trace('xmpp', '← stanza', describeStanzaForLog(stanza))
+}
+
+function routeMessage(session: LiveSession, stanza: Element): void {
+  const carbon = hasCarbon(stanza) ? unwrapCarbon(stanza, getLocalJid() ?? useSession.getState().jid) : undefined
+  if (carbon === null) return
+  const message = carbon?.message ?? stanza
+  const sentByUs = carbon?.direction === 'sent'
+
+  if (link.isPairedMessage(message)) {
+    if (!sentByUs) void handleLinkFrame(session, message)
+    return
+  }
+  if (isStrayLinkMessage(message)) return
+  if (isSignalChatMessage(message)) return void handleChatMessageSafely(stanza)
+  logStanza(stanza)
+
+  if (archive.collectResult(stanza) || takenBy(eventTakers, stanza)) return
+  const registered = stanza.getChild('registered', 'urn:tremzor:push:0')
+  if (registered) {
+    notePushAck(stanza.attrs.from ?? '', registered.text(), registered.attrs.request ?? '', session.client)
+    return
+  }
+  const { from, type } = stanza.attrs
+  const call = messageTakers.call(stanza)
+  log.debug('xmpp', 'message routed', { call, from, type })
+  if (call) return
+  if (message.getChild('control', CONTROL_NS)) {
+    if (!sentByUs) void handleControlMessage(session, message)
+    return
+  }
+  const { music, cabinModeration, geo } = messageTakers
+  if (takenBy({ music, cabinModeration, geo }, stanza)) return
+  if (isPlainRoomInvite(stanza)) {
+    log.warn('room', 'unencrypted room invitation rejected')
+    return
+  }
+  if (isOmemoMessage(message) && session.startupBuffer.defer(stanza)) return
+  void handleChatMessageSafely(stanza)
+}
+
+/** Link packets outside of the paired form, from anyone. */
+const isStrayLinkMessage = (message: Element): boolean =>
+  message.getChild('control', CONTROL_NS)?.attrs.kind === 'link' ||
+  Boolean(message.getChild('signal-link', SIGNAL_LINK_NS)) ||
+  SIGNAL_LINK_ID_PATTERN.test(message.attrs.id ?? '') ||
+  Boolean(message.getChild('link', NS.LINK))
+
+async function handleLinkFrame(session: LiveSession, message: Element): Promise<void> {
+  const { linkDevice, ensureRoster } = session
+  if (!linkDevice || !ensureRoster || linkFramesInFlight >= LINK_FRAME_LIMIT) return
+  linkFramesInFlight++
+  const stillOurs = () => isCurrentSession(session) && session.linkDevice === linkDevice
+  try {
+    const [device, rosterLoaded] = await Promise.all([linkDevice, ensureRoster()])
+    if (!device || !rosterLoaded || !stillOurs()) return
+    const packet = await link.openFrame(message, device.fullJid, device.deviceId)
+    if (packet && stillOurs() && getLocalJid() === device.fullJid) link.handlePacket(packet)
+  } catch (error) {
+    if (isCurrentSession(session)) log.warn('xmpp', 'Link device frame rejected', error)
+  } finally {
+    linkFramesInFlight--
+  }
+}
+
+/** Opens a sealed control message and offers what it holds to the features. */
+export async function handleControlMessage(session: LiveSession, message: Element): Promise<void> {
+  if (!isCurrentSession(session)) return
+  try {
+    const opened = await control.open(message)
+    if (!opened || isStaleEvent(session, 'encrypted-control') || takenBy(messageTakers, opened)) return
+    if (hasReactions(opened)) await handleChatMessageSafely(opened)
+  } catch (error) {
+    if (isCurrentSession(session)) log.warn('omemo', 'unauthenticated custom control rejected', error)
+  }
+}
+
+export async function handleChatMessageSafely(message: Element): Promise<void> {
+  try {
+    await handleChatMessage(message)
+  } catch (error) {
+    log.error('msg', 'handleChatMessage crashed', error)
+  }
+}
+
+function routePresence(presence: Element): void {
+  if (rooms.handlePresence(presence)) return
+  const { from = '', type } = presence.attrs
+  if (type && SUBSCRIPTION_TYPES.includes(type)) return handleSubscriptionPresence(type, bareJid(from))
+  if (!jidResource(from)) return
+  if (!type || type === 'available') {
+    useSession.getState().setResourceOnline(from, true)
+    log.debug('xmpp', 'presence online', { from })
+  } else if (type === 'unavailable' || type === 'error' || type === 'unsubscribe') {
+    useSession.getState().setResourceOnline(from, false)
+    log.debug('xmpp', 'presence offline', { from, ptype: type })
+  }
+}
+
+/** Requests are answered by the session's IQ handlers; only errors still look for the feature that asked. */
+function routeIq(iq: Element): void {
+  const { type, from, id } = iq.attrs
+  if (type === 'error' && takenBy(callIqTakers, iq)) return
+  log.debug('xmpp', 'iq', { type, from, id, child: childElements(iq)[0]?.name })
+}

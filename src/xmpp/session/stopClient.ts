@@ -1,0 +1,27 @@
+import { log } from '@/core/log/logger'
+import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { withTimeout } from '@/xmpp/client/withTimeout'
+import { encryption } from '@/xmpp/ports'
+
+const XMPP_STOP_TIMEOUT_MS = 5000
+/** For each step of closing: a dead line must not use up the whole limit. */
+const CLOSE_STEP_MS = 2000
+
+/** Stops the current client. Never rejects. */
+export async function stopXmppClient(): Promise<void> {
+  encryption.pauseAutomaticRepair()
+  const client = getXmpp()
+  if (!client) return
+  setXmpp(null) // first, so that its last events are stale and start no second reconnect
+  client.timeout = CLOSE_STEP_MS
+  try {
+    await withTimeout(client.stop(), XMPP_STOP_TIMEOUT_MS, 'XMPP_STOP_TIMEOUT')
+  } catch (error) {
+    try {
+      client.socket?.end()
+    } catch {
+      // closed already
+    }
+    log.warn('xmpp', 'stop error', error)
+  }
+}
