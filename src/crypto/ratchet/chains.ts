@@ -16,8 +16,8 @@ export async function advanceChain(chain: Chain, counter: number): Promise<void>
   if (counter - chainKey.counter > maxCounterJump) throw new Error('Over 2000 messages into the future!')
   while (chainKey.counter < counter) {
     if (!chainKey.key) throw new Error('Got invalid request to extend chain after it was already closed')
-    const seed = await hmacSha256(chainKey.key, SEED)
-    chainKey.key = await hmacSha256(chainKey.key, NEXT_KEY)
+    const [seed, key] = await Promise.all([hmacSha256(chainKey.key, SEED), hmacSha256(chainKey.key, NEXT_KEY)])
+    chainKey.key = key
     chainKey.counter += 1
     messageKeys.set(chainKey.counter, seed)
     messageKeys.delete(chainKey.counter - skippedKeyWindow)

@@ -37,38 +37,15 @@ const bytes = (value: unknown): Bytes => fromBinaryString(typeof value === 'stri
 const object = (value: unknown): Json => (isObject(value) ? value : {})
 const number = (value: unknown): number => (typeof value === 'number' ? value : 0)
 
-/** Each brings the sessions of an older stored form to the next version. */
-const migrations: { version: string; migrate: (record: Json, sessions: Json[]) => void }[] = [
-  {
-    version: 'v1',
-    migrate: (record, sessions) => {
-      if (record.registrationId !== undefined)
-        for (const session of sessions) session.registrationId ??= record.registrationId
-      else if (sessions.some((session) => object(session.indexInfo).closed === -1))
-        console.debug('V1 session storage migration error: registrationId')
-    },
-  },
-  {
-    version: VERSION,
-    migrate: (_record, sessions) => {
-      for (const session of sessions) session.protocolVersion ??= legacyOmemoProfile.version
-    },
-  },
-]
-
-function migrate(record: Json, sessions: Json[]): void {
-  const stored = migrations.findIndex(({ version }) => version === record.version)
-  if (stored < 0 && record.version !== undefined) throw new Error('Error migrating SessionRecord')
-  for (const step of migrations.slice(stored + 1)) step.migrate(record, sessions)
-}
-
+/** Reads every older form too: "v1" and records without a version kept the registration id once, beside the sessions. */
 export function deserializeRecord(text: string): SessionRecord {
   const record: unknown = JSON.parse(text)
   if (!isObject(record) || !isObject(record.sessions)) throw new Error('Error deserializing SessionRecord')
-  migrate(record, Object.values(record.sessions).filter(isObject))
+  const { sessions: stored, version, registrationId } = record
+  if (version !== undefined && version !== 'v1' && version !== VERSION) throw new Error('Error migrating SessionRecord')
   const sessions = new Map<string, SessionState>()
-  for (const [key, stored] of Object.entries(record.sessions)) {
-    const session = readSession(object(stored))
+  for (const [key, fields] of Object.entries(stored)) {
+    const session = readSession({ registrationId, ...object(fields) })
     if (session) sessions.set(key, session)
   }
   return new SessionRecord(sessions)

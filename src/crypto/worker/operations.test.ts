@@ -1,33 +1,130 @@
 import { expect, test } from 'vitest'
+import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
+import type { WorkerRequest } from './protocol'
 import { testDevice } from './testDevice'
 
-test('two devices write to each other', async () => {
-  const anna = await testDevice('anna@x')
-  const boris = await testDevice('boris@x')
-  await anna.ask({
-    op: 'processPreKey',
-    jid: 'boris@x',
-    deviceId: boris.deviceId,
-    bundle: await boris.bundle(0),
-    refresh: false,
+const snapshotOf = (device: Awaited<ReturnType<typeof testDevice>>) => device.ask({ op: 'dumpSnapshot' })
+
+test('a new device gets an identity and 20 one-time prekeys; a used one is replaced by a new id', async () => {
+  const anna = await testDevice('anna@example.test')
+  const boris = await testDevice('boris@example.test')
+  const ids = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, at) => first + at)
+  expect(await snapshotOf(anna)).toMatchObject({
+    signedPreKeyId: 1,
+    preKeyIds: ids(1, 20),
+    nextPreKeyId: 21,
+    'prekey:20': { pubKey: expect.any(String) },
   })
-  const w = await anna.ask({ op: 'encryptKey', jid: 'boris@x', deviceId: boris.deviceId, keyB64: btoa('hello') })
-  const o = await boris.ask({
-    op: 'decryptKey',
-    jid: 'anna@x',
-    deviceId: anna.deviceId,
-    bodyB64: w.body,
-    prekey: w.prekey,
-  })
-  expect(atob(o.keyB64)).toBe('hello')
-  const w2 = await boris.ask({ op: 'encryptKey', jid: 'anna@x', deviceId: anna.deviceId, keyB64: btoa('hello2') })
-  expect(w2.type).toBe(1)
-  const o2 = await anna.ask({
-    op: 'decryptKey',
-    jid: 'boris@x',
-    deviceId: boris.deviceId,
-    bodyB64: w2.body,
-    prekey: w2.prekey,
-  })
-  expect(atob(o2.keyB64)).toBe('hello2')
+
+  await boris.greet(anna, 2)
+  const hello = await boris.write(anna, 'hello')
+  expect(await anna.read(boris, hello)).toBe('hello')
+  expect(await snapshotOf(anna)).not.toHaveProperty('prekey:3')
+  const { preKeys } = await anna.ask({ op: 'getPublicBundle' })
+  expect(preKeys.map(({ id }) => id)).toEqual([1, 2, ...ids(4, 21)])
+})
+
+test('two senders that chose the same one-time prekey: the second is refused and changes nothing', async () => {
+  const anna = await testDevice('anna@example.test')
+  const senders = [await testDevice('boris@example.test'), await testDevice('clara@example.test')] as const
+  for (const sender of senders) await sender.greet(anna, 0)
+  await anna.read(senders[0], await senders[0].write(anna, 'first'))
+  const before = await snapshotOf(anna)
+  await expect(anna.read(senders[1], await senders[1].write(anna, 'second'))).rejects.toThrow('Bad MAC')
+  expect(await snapshotOf(anna)).toEqual(before)
+})
+
+test('prekey ids continue after the largest known one, and stored prekeys stay', async () => {
+  const old = await snapshotOf(await testDevice('anna@example.test'))
+  const some = { ...old, preKeyIds: [5, 9], nextPreKeyId: undefined, registrationId: 0 }
+  const snapshot = await snapshotOf(await testDevice('anna@example.test', some))
+  expect((snapshot.preKeyIds as number[]).slice(0, 3)).toEqual([5, 9, 10])
+  expect(snapshot.identityKeyPair).toEqual(old.identityKeyPair)
+})
+
+test('a payload opens with its key, which is kept; any failure gives the key back', async () => {
+  const anna = await testDevice('anna@example.test')
+  const boris = await testDevice('boris@example.test')
+  await boris.greet(anna, 0)
+  const { keyB64, ...payload } = payloadTexts(await sealOmemoPayload('text'))
+  const { body: bodyB64, prekey } = await boris.write(anna, atob(keyB64))
+  const open = (change: object) => {
+    const { jid, deviceId } = boris
+    const whole = { ...payload, hash: 'v2:1', ...change }
+    return anna.ask({ op: 'decryptPayload', jid, deviceId, bodyB64, prekey, fresh: false, payload: whole })
+  }
+
+  const before = await snapshotOf(anna)
+  await expect(open({ payloadB64: btoa('else') })).rejects.toThrow('OperationError')
+  await expect(open({ hash: '' })).rejects.toThrow('Error: OMEMO payload cache address is missing')
+  expect(await snapshotOf(anna)).toEqual(before)
+
+  expect(await open({})).toMatchObject({ text: 'text', keyB64, snapshot: { keycache: { 'v2:1': keyB64 } } })
+  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:1' })).toBe(keyB64)
+  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'toString' })).toBeNull()
+})
+
+test('a key exchange on a fresh session replaces the old ones only when it opens', async () => {
+  const anna = await testDevice('anna@example.test')
+  const boris = await testDevice('boris@example.test')
+  await boris.greet(anna, 0)
+  const first = await boris.write(anna, 'first')
+  await anna.read(boris, first)
+  const { jid, deviceId } = boris
+  const openFresh = (bodyB64: string) => anna.ask({ op: 'decryptPreKeyFresh', jid, deviceId, bodyB64 })
+
+  const before = await snapshotOf(anna)
+  await expect(openFresh(first.body)).rejects.toThrow('Bad MAC') // its one-time prekey is gone
+  expect(await snapshotOf(anna)).toEqual(before)
+  await boris.greet(anna, 1)
+  expect(atob((await openFresh((await boris.write(anna, 'second')).body)).keyB64)).toBe('second')
+})
+
+test('the cache holds 8000 keys; the first ones go first, and writing one again does not move it', async () => {
+  const order = Array.from({ length: 8000 }, (_, at) => `v2:${at}`)
+  const keycache = Object.fromEntries(order.map((address) => [address, 'old']))
+  const anna = await testDevice('anna@example.test', { keycache, keycacheOrder: order })
+  await anna.ask({ op: 'putCachedPayloadKey', batch: true, hash: 'v2:0', keyB64: 'new' })
+  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:0' })).toBe('new')
+  await anna.ask({ op: 'putCachedPayloadKey', batch: true, hash: 'v2:8000', keyB64: 'new' })
+  const after = await snapshotOf(anna)
+  expect(after.keycacheOrder).toEqual([...order.slice(1), 'v2:8000'])
+  expect(Object.keys(after.keycache as object)).toHaveLength(8000)
+})
+
+test('a device keeps the identity key that it was first seen with', async () => {
+  const anna = await testDevice('anna@example.test')
+  const boris = await testDevice('boris@example.test')
+  const { jid, deviceId } = boris
+  await anna.greet(boris, 0)
+  const bundle = await (await testDevice(jid)).bundle(0)
+  const replace = { op: 'processPreKey', jid, deviceId, bundle } as const
+  await expect(anna.ask({ ...replace, refresh: true })).rejects.toThrow('Error: Identity key changed')
+  const before = await snapshotOf(anna)
+  expect(await anna.ask({ ...replace, refresh: false })).toEqual(before) // the open session is enough
+  await anna.ask({ op: 'removeSession', jid, deviceId })
+  await expect(anna.ask({ ...replace, refresh: false })).rejects.toThrow(
+    'processPreKey failed: Identity key changed (first: Identity key changed)',
+  )
+})
+
+test('pinned identities are those of the exact JID', async () => {
+  const pins = { 'identity:a@b.12': 'x', 'identity:a@b.c.5': 'y', 'identity:a@b.007': 'z', 'devices:a@b': [1] }
+  const anna = await testDevice('anna@example.test', pins)
+  expect(await anna.ask({ op: 'getPinnedIdentities', jid: 'a@b' })).toEqual([{ deviceId: 12, identityKeyB64: 'x' }])
+  expect(await snapshotOf(anna)).not.toHaveProperty('devices:a@b')
+})
+
+test('failures come as name and message', async () => {
+  const anna = await testDevice('anna@example.test')
+  const device = { jid: 'boris@example.test', deviceId: 7 }
+  const cases: [WorkerRequest, string][] = [
+    [{ op: 'toString' } as unknown as WorkerRequest, 'unknown op'],
+    [{ op: 'encryptKey', ...device, keyB64: '' }, "Error: Can't encrypt: no record for boris@example.test.7"],
+    [
+      { op: 'decryptKey', ...device, bodyB64: btoa('3'), prekey: false },
+      'Error: No record for device boris@example.test.7',
+    ],
+  ]
+  for (const [request, error] of cases) await expect(anna.ask(request)).rejects.toThrow(new Error(error))
 })

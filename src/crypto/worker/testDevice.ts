@@ -1,31 +1,36 @@
 import { handleWorkerRequest } from './operations'
-import type { Gives, PeerBundle, WorkerOp, WorkerRequest } from './protocol'
+import type { DeviceRef, Gives, OmemoSnapshot, PeerBundle, WorkerOp, WorkerRequest, WrappedKey } from './protocol'
 import { SnapshotKeyStore } from './snapshotKeyStore'
 
-/** A device for tests: a crypto worker without the thread. */
-export interface TestDevice {
-  jid: string
-  deviceId: number
+/** A device for tests: a crypto worker without its thread. */
+export interface TestDevice extends DeviceRef {
   ask<Op extends WorkerOp>(request: WorkerRequest<Op>): Promise<Gives<Op>>
-  /** Its published keys, as another device gets them; `preKey`: the place of the one-time prekey, none by default. */
+  /** Its published keys as a contact gets them, with the one-time prekey at this place, if any. */
   bundle(preKey?: number): Promise<PeerBundle>
+  /** Starts a new session with the other device, which then sends. */
+  greet(other: TestDevice, preKey?: number): Promise<void>
+  write(other: TestDevice, text: string): Promise<WrappedKey>
+  read(other: TestDevice, message: WrappedKey): Promise<string>
 }
 
-export async function testDevice(jid: string): Promise<TestDevice> {
+export async function testDevice(jid: string, snapshot?: OmemoSnapshot): Promise<TestDevice> {
   const store = new SnapshotKeyStore()
   const ask = async <Op extends WorkerOp>(request: WorkerRequest<Op>): Promise<Gives<Op>> => {
     const reply = await handleWorkerRequest(store, structuredClone({ ...request, id: 1 }))
     if (!reply.ok) throw new Error(reply.error)
     return structuredClone(reply.result) as Gives<Op>
   }
+  const refOf = ({ jid, deviceId }: DeviceRef) => ({ jid, deviceId })
+
+  await ask({ op: 'loadSnapshot', snapshot })
   const { deviceId } = await ask({ op: 'ensureIdentity' })
   return {
     jid,
     deviceId,
     ask,
-    async bundle(preKey) {
+    async bundle(place) {
       const keys = await ask({ op: 'getPublicBundle' })
-      const chosen = preKey === undefined ? undefined : keys.preKeys[preKey]
+      const preKey = place === undefined ? undefined : keys.preKeys[place]
       return {
         identityKey: keys.identityKeyB64,
         signedPreKey: {
@@ -33,8 +38,15 @@ export async function testDevice(jid: string): Promise<TestDevice> {
           publicKey: keys.signedPreKeyPubB64,
           signature: keys.signedPreKeySigB64,
         },
-        preKey: chosen && { keyId: chosen.id, publicKey: chosen.pubB64 },
+        preKey: preKey && { keyId: preKey.id, publicKey: preKey.pubB64 },
       }
+    },
+    async greet(other, preKey) {
+      await ask({ op: 'processPreKey', ...refOf(other), bundle: await other.bundle(preKey), refresh: true })
+    },
+    write: (other, text) => ask({ op: 'encryptKey', ...refOf(other), keyB64: btoa(text) }),
+    async read(other, { body, prekey }) {
+      return atob((await ask({ op: 'decryptKey', ...refOf(other), bodyB64: body, prekey })).keyB64)
     },
   }
 }

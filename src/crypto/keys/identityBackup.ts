@@ -1,0 +1,61 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { commitSnapshot, isHydratedFor, markHydrated, ownBrowserStores, resetWorker } from './accountKeys'
+import { replaceBrowserIdentity } from './browserStores'
+import { sealSnapshot } from './sealedSnapshot'
+import { hasDeviceIdentity, snapshotHasIdentity } from './snapshotFacts'
+import { dropPendingSnapshot, flushOmemoNow, persistDurableNow, stampSnapshotSeq } from './snapshotFlush'
+import { hasShellStore, loadDurableSnapshot } from './snapshotStores'
+import { currentGeneration, runWorkerOperation, workerRequest } from './workerClient'
+
+/** The account's current keys for a backup file; none before this device has any. */
+export async function exportIdentitySnapshot(account: string): Promise<OmemoSnapshot | null> {
+  const owner = bareJid(account)
+  await flushOmemoNow()
+  if (isHydratedFor(owner)) {
+    try {
+      const current = await runWorkerOperation(async () => {
+        const snapshot = isHydratedFor(owner) ? await workerRequest({ op: 'dumpSnapshot' }) : null
+        if (!hasDeviceIdentity(snapshot)) return null
+        await commitSnapshot(owner, snapshot)
+        return snapshot
+      })
+      if (current) return current
+    } catch (error) {
+      log.warn('omemo', 'dump for backup failed', { account: owner, error })
+    }
+  }
+  const stored = await loadDurableSnapshot(owner)
+  return hasDeviceIdentity(stored) ? stored : null
+}
+
+/** Makes a backup's keys the account's keys on this device. When they can't be stored, the old ones stay in force. */
+export async function restoreIdentitySnapshot(account: string, snapshot: unknown): Promise<void> {
+  const owner = bareJid(account)
+  if (!owner || !snapshotHasIdentity(snapshot)) throw new Error('OMEMO restore has no valid identity')
+  await resetWorker()
+  const generation = currentGeneration()
+  const step = async <T>(work: Promise<T>): Promise<T> => {
+    const result = await work
+    if (currentGeneration() !== generation) throw new Error('OMEMO restore was cancelled')
+    return result
+  }
+  await runWorkerOperation(async () => {
+    const inShell = hasShellStore()
+    if (!inShell) await step(ownBrowserStores(owner))
+    await step(workerRequest({ op: 'loadSnapshot', snapshot: withoutSendingChains(snapshot) }))
+    await step(workerRequest({ op: 'ensureIdentity' }))
+    const restored = await step(workerRequest({ op: 'dumpSnapshot' }))
+    await step(commitSnapshot(owner, restored, inShell ? persistDurableNow : replaceStoredIdentity))
+    markHydrated(owner)
+  })
+}
+
+/** Not through the queue of ordinary saves: what fails here must not be written later. */
+async function replaceStoredIdentity(account: string, snapshot: OmemoSnapshot): Promise<void> {
+  dropPendingSnapshot()
+  const sealed = await sealSnapshot(account, stampSnapshotSeq(account, snapshot))
+  if (!sealed || !(await replaceBrowserIdentity(account, sealed))) throw new Error('OMEMO durable store is unavailable')
+}

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { fromBase64, toBase64 } from '@/core/bytes'
+import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
+import { withoutSendingChains } from './withoutSendingChains'
+
+const twoDevices = async (): Promise<[TestDevice, TestDevice]> => [
+  await testDevice('anna@example.test'),
+  await testDevice('boris@example.test'),
+]
+
+test('a session begins with key exchanges, until the other side answered', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  const first = await anna.write(boris, 'one')
+  const second = await anna.write(boris, 'two')
+  expect([first.type, second.type]).toEqual([3, 3])
+  expect(await boris.read(anna, second)).toBe('two')
+  expect(await boris.read(anna, first)).toBe('one')
+
+  const answer = await boris.write(anna, 'three')
+  expect(answer.type).toBe(1)
+  expect(await anna.read(boris, answer)).toBe('three')
+  expect((await anna.write(boris, 'four')).type).toBe(1)
+})
+
+test('late messages open across ratchet steps, each of them once', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  await boris.read(anna, await anna.write(boris, 'hello'))
+  await anna.read(boris, await boris.write(anna, 'hello'))
+  const early = [await anna.write(boris, '0'), await anna.write(boris, '1'), await anna.write(boris, '2')] as const
+  expect(await boris.read(anna, early[2])).toBe('2')
+  await anna.read(boris, await boris.write(anna, 'a step'))
+  expect(await boris.read(anna, await anna.write(boris, 'another'))).toBe('another')
+  expect(await boris.read(anna, early[0])).toBe('0')
+  expect(await boris.read(anna, early[1])).toBe('1')
+  await expect(boris.read(anna, early[1])).rejects.toThrow('MessageCounterError: Message key not found')
+})
+
+test('two sessions that were started at the same moment lose no message', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  await boris.greet(anna, 0)
+  for (let round = 0; round < 8; round++) {
+    const crossing = [
+      await anna.write(boris, `to Boris ${round}`),
+      await boris.write(anna, `to Anna ${round}`),
+    ] as const
+    expect(await boris.read(anna, crossing[0])).toBe(`to Boris ${round}`)
+    expect(await anna.read(boris, crossing[1])).toBe(`to Anna ${round}`)
+  }
+})
+
+test('a damaged message changes nothing: the real one still opens', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris)
+  await boris.read(anna, await anna.write(boris, 'hello'))
+  const answer = await boris.write(anna, 'hello')
+  const damaged = fromBase64(answer.body)
+  damaged[damaged.length - 1]! ^= 1
+  const before = await anna.ask({ op: 'dumpSnapshot' })
+  await expect(anna.read(boris, { ...answer, body: toBase64(damaged) })).rejects.toThrow('Error: Bad MAC')
+  expect(await anna.ask({ op: 'dumpSnapshot' })).toEqual(before)
+  expect(await anna.read(boris, answer)).toBe('hello')
+})
+
+test('keys from a backup read on, but never send with keys that were used since', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  await boris.read(anna, await anna.write(boris, 'hello'))
+  await anna.read(boris, await boris.write(anna, 'hello'))
+  const backup = await anna.ask({ op: 'dumpSnapshot' })
+  for (const text of ['lost', 'after the backup']) await boris.read(anna, await anna.write(boris, text))
+  const onTheOldSession = await boris.write(anna, 'still readable')
+
+  const restored = await testDevice(anna.jid, withoutSendingChains(backup))
+  await expect(restored.write(boris, 'too early')).rejects.toThrow('No session to encrypt message for')
+  await restored.greet(boris, 1)
+  expect(await restored.read(boris, onTheOldSession)).toBe('still readable')
+  for (const text of ['one', 'two', 'three'])
+    expect(await boris.read(restored, await restored.write(boris, text))).toBe(text)
+})
