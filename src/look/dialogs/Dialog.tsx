@@ -4,8 +4,10 @@ import { IconButton } from '../controls/IconButton'
 
 type DialogProps = {
   title: string
-  /** Escape, the cross, or a press beside the dialog. The caller then stops rendering it. */
-  onClose: () => void
+  /** Accessible name, where the title doesn't say what this is. */
+  label?: string
+  /** Escape, the cross, or a press beside the dialog. The caller then stops rendering it. None: only an answer ends it. */
+  onClose?: () => void
   /** A question that has its own "no" needs no cross, and a stray press beside it answers nothing. */
   question?: boolean
   wide?: boolean
@@ -17,7 +19,7 @@ type DialogProps = {
 }
 
 /** A modal dialog over everything else, open for as long as it is rendered. */
-export function Dialog({ title, onClose, question, wide, focus, actions, children }: DialogProps) {
+export function Dialog({ title, label, onClose, question, wide, focus, actions, children }: DialogProps) {
   const id = useId()
   const dialog = useRef<HTMLDialogElement>(null)
   const pressed = useRef(false)
@@ -35,15 +37,18 @@ export function Dialog({ title, onClose, question, wide, focus, actions, childre
     <dialog
       ref={dialog}
       className="ui-dialog"
-      aria-labelledby={id}
+      aria-label={label}
+      aria-labelledby={label === undefined ? id : undefined}
       onCancel={(event) => {
         event.preventDefault()
-        onClose()
+        onClose?.()
       }}
+      // A second Escape closes it without asking.
+      onClose={(event) => onClose || event.currentTarget.showModal()}
       // A press that began inside, as when selecting text, is no press beside the dialog.
       onPointerDown={(event) => (pressed.current = event.target === event.currentTarget)}
       onClick={(event) => {
-        if (!question && pressed.current && event.target === event.currentTarget) onClose()
+        if (!question && pressed.current && event.target === event.currentTarget) onClose?.()
       }}
     >
       <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}`}>
