@@ -83,6 +83,7 @@ function copyField<K extends keyof Contact>(to: Contact, from: Contact, key: K) 
 function mergeEntry(contact: Contact, entry: Contact): Contact {
   const merged: Contact = {
     ...entry,
+    jid: contact.jid,
     unread: contact.unread ?? entry.unread ?? 0,
     profileLevel: entry.profileLevel ?? contact.profileLevel,
     kind: entry.kind || contact.kind,
@@ -108,7 +109,10 @@ export function mergeContactList(
   for (const entry of list) {
     const jid = bareJid(entry.jid)
     const known = merged.get(jid) ?? findContact(contacts, jid)
-    merged.set(jid, known ? mergeEntry(known, entry) : { ...entry, unread: entry.unread ?? storedUnread(jid) ?? 0 })
+    merged.set(
+      jid,
+      known ? mergeEntry(known, entry) : { ...entry, jid, unread: entry.unread ?? storedUnread(jid) ?? 0 },
+    )
   }
   for (const contact of contacts) {
     const jid = bareJid(contact.jid)

@@ -1,3 +1,4 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, conversationKey, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
@@ -17,27 +18,14 @@ import {
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'
+import { tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { rememberRemovedContact, takeRemovedContact } from '@/core/session/removedContacts'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
-const MAX_REMOVED_CONTACTS = 500
-/** People removed in this run: when they write again they come back under their names. */
-const removedContacts = new Map<string, Contact>()
-
-function rememberRemoved(contact: Contact) {
-  const jid = bareJid(contact.jid)
-  removedContacts.delete(jid)
-  removedContacts.set(jid, contact)
-  for (const oldest of removedContacts.keys()) {
-    if (removedContacts.size <= MAX_REMOVED_CONTACTS) break
-    removedContacts.delete(oldest)
-  }
-}
-
 /** A contact for someone whom no list has named yet. */
-function buildContact(jid: string, fields: Partial<Contact>): Contact {
+function buildContact(account: string | null, jid: string, fields: Partial<Contact>): Contact {
   const bare = bareJid(jid)
-  const removed = removedContacts.get(bare)
-  removedContacts.delete(bare)
+  const removed = takeRemovedContact(account, bare)
   return {
     name: removed?.name ?? localPart(bare),
     ...(removed?.subscription !== undefined && { subscription: removed.subscription }),
@@ -85,8 +73,8 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const listed = list.filter(
         (entry) => !(hiddenChatMarker(account, entry.jid) && isHideableChat(account, entry.jid, entry)),
       )
-      for (const entry of listed) removedContacts.delete(bareJid(entry.jid))
-      const next = mergeContactList(contacts, listed, () => undefined)
+      for (const entry of listed) takeRemovedContact(account, entry.jid)
+      const next = mergeContactList(contacts, listed, (jid) => useChatPrefs.getState().get(jid).unread)
       if (next !== contacts) set({ contacts: next })
     },
 
@@ -119,8 +107,9 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
               ? patchContact(c, { lastPreview: preview, lastTs: ts })
               : patchContact(c, { lastPreview: c.lastPreview ?? preview }),
           )
-        : [...contacts, buildContact(jid, { lastPreview: preview, lastTs: ts, unread: 0 })]
+        : [...contacts, buildContact(get().jid, jid, { lastPreview: preview, lastTs: ts, unread: 0 })]
       if (next !== contacts) set({ contacts: sortContactsByActivity(next) })
+      tellChatPrefs((prefs) => prefs.touchChat(jid, ts))
     },
 
     incrementUnread(jid) {
@@ -129,8 +118,9 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const unread = (findContact(contacts, jid)?.unread ?? 0) + 1
       const next = findContact(contacts, jid)
         ? changeContact(contacts, jid, (c) => patchContact(c, { unread }))
-        : [...contacts, buildContact(jid, { unread, lastTs: Date.now() })]
+        : [...contacts, buildContact(get().jid, jid, { unread, lastTs: Date.now() })]
       set({ contacts: sortContactsByActivity(next) })
+      tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
     },
 
     totalUnread: () => get().contacts.reduce((sum, contact) => sum + (contact.unread ?? 0), 0),
@@ -140,7 +130,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         get().allowChatBack(jid)
         const { contacts } = get()
         if (!findContact(contacts, jid))
-          set({ contacts: sortContactsByActivity([...contacts, buildContact(jid, { unread: 0 })]) })
+          set({ contacts: sortContactsByActivity([...contacts, buildContact(get().jid, jid, { unread: 0 })]) })
       }
       set({ activeJid: jid })
       if (jid) get().markRead(jid)
@@ -167,7 +157,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     setMamMeta(jid, fields) {
       const { contacts } = get()
       if (findContact(contacts, jid)) change(jid, (c) => patchContact(c, fields))
-      else if (!isHidden(jid)) set({ contacts: [...contacts, buildContact(jid, fields)] })
+      else if (!isHidden(jid)) set({ contacts: [...contacts, buildContact(get().jid, jid, fields)] })
     },
 
     setMamLoading(jid, loading) {
@@ -178,7 +168,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     allowChatBack: (jid) => unhideChat(get().jid, jid),
 
     removeChatLocal(jid) {
-      const { jid: account, contacts, conn, messages, activeJid, mucOccupantResources } = get()
+      const { jid: account, contacts, conn } = get()
       const peer = bareJid(jid)
       if (account && !forgetMessageRecoveryAuthorization(bareJid(account), peer)) {
         log.warn('history', 'Chat removal deferred: recovery authorization could not be removed')
@@ -192,18 +182,20 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       }
       const key = account ? conversationKey(account, peer) : ''
       if (account && contact && isHideableChat(account, peer, contact)) {
-        rememberRemoved(contact)
+        rememberRemovedContact(account, contact)
         const useCurrentTime = isArchiveCatchUpActive() || conn !== 'online'
-        hideChat(account, peer, buildHiddenChatMarker(messages[key] ?? [], Date.now(), useCurrentTime))
+        hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], Date.now(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
-      const { [peer]: _room, ...otherRooms } = mucOccupantResources
-      const { [key]: _conversation, ...otherMessages } = get().messages
+
+      const left = get()
+      const { [peer]: _room, ...mucOccupantResources } = left.mucOccupantResources
+      const { [key]: _conversation, ...messages } = left.messages
       set({
-        mucOccupantResources: otherRooms,
-        contacts: get().contacts.filter((other) => bareJid(other.jid) !== peer),
-        ...(account && { messages: otherMessages }),
-        ...(account && sameBareJid(activeJid, peer) && { activeJid: null }),
+        mucOccupantResources,
+        contacts: left.contacts.filter((other) => bareJid(other.jid) !== peer),
+        ...(account && { messages }),
+        ...(account && sameBareJid(left.activeJid, peer) && { activeJid: null }),
       })
     },
   }

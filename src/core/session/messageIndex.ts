@@ -64,25 +64,38 @@ export const findSameIdentity = (list: readonly ChatMessage[], message: ChatMess
 export const findByAnyId = (list: readonly ChatMessage[], id: string): ChatMessage[] =>
   (indexOf(list).byId.get(id) ?? []).toSorted(compareMessages)
 
-export function insertMessage(list: readonly ChatMessage[], message: ChatMessage): ChatMessage[] {
+/** The place in message order; nearly every message is the newest one. */
+function placeFor(list: readonly ChatMessage[], message: ChatMessage): number {
   let low = 0
   let high = list.length
-  // Nearly every message is the newest one.
-  if (high && compareMessages(list[high - 1]!, message) <= 0) low = high
+  if (high && compareMessages(list[high - 1]!, message) <= 0) return high
   while (low < high) {
     const middle = (low + high) >> 1
     if (compareMessages(list[middle]!, message) <= 0) low = middle + 1
     else high = middle
   }
-  const next = list.toSpliced(low, 0, message)
-  handOver(list, next, (index) => enter(index, message))
+  return low
+}
+
+/** The list with new messages at their places. */
+export function insertMessages(list: ChatMessage[], added: readonly ChatMessage[]): ChatMessage[] {
+  if (!added.length) return list
+  const next =
+    added.length === 1
+      ? list.toSpliced(placeFor(list, added[0]!), 0, added[0]!)
+      : [...added, ...list].toSorted(compareMessages)
+  handOver(list, next, (index) => {
+    for (const message of added) enter(index, message)
+  })
   return next
 }
 
-/** The list with some of its messages replaced at their places; the same list when there is nothing to replace. */
+/** The list with some of its messages replaced. */
 export function replaceMessages(list: ChatMessage[], changes: ReadonlyMap<ChatMessage, ChatMessage>): ChatMessage[] {
   if (!changes.size) return list
-  const next = list.map((message) => changes.get(message) ?? message)
+  const moved = [...changes].some(([old, message]) => compareMessages(old, message) !== 0)
+  const replaced = list.map((message) => changes.get(message) ?? message)
+  const next = moved ? replaced.toSorted(compareMessages) : replaced
   handOver(list, next, (index) => {
     for (const [old, message] of changes) {
       leave(index, old)

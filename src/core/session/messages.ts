@@ -1,72 +1,171 @@
-import { conversationKey } from '@/core/jid'
-import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
-import { changeContact, patchContact } from '@/core/session/contactList'
+import { bareJid, conversationKey } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } from '@/core/ports'
+import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBody'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { changeContact, findContact, patchContact, sortContactsByActivity } from '@/core/session/contactList'
+import { openConversation } from '@/core/session/conversation'
+import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import {
   findByAnyId,
   findSameIdentity,
-  insertMessage,
+  insertMessages,
+  messageIds,
   replaceMessage,
   replaceMessages,
 } from '@/core/session/messageIndex'
+import { mergeMessageUpdate } from '@/core/session/messageMerge'
+import { messageIdentity } from '@/core/session/messageOrder'
+import { messagePreviewText } from '@/core/session/messagePreview'
+import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 
-const RECEIPTS: readonly Receipt[] = ['failed', 'sending', 'sent', 'delivered', 'displayed']
-const rankOf = (receipt: Receipt = 'sent') => RECEIPTS.indexOf(receipt)
+/** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
+const retracted = (message: ChatMessage): ChatMessage => ({
+  ...message,
+  retracted: true,
+  body: 'Сообщение удалено',
+  mediaKind: 'text',
+  omemoError: undefined,
+  cabinInvite: undefined,
+  mediaUrl: undefined,
+  fileName: undefined,
+  mime: undefined,
+  reactions: undefined,
+  recoveryRequest: undefined,
+})
 
 export function messageOperations(set: SetSession, get: GetSession): MessageOperations {
-  const conversation = (peer: string): readonly [string, ChatMessage[]] => {
-    const { jid, messages } = get()
-    const key = jid ? conversationKey(jid, peer) : ''
-    return [key, messages[key] ?? []]
+  const conversation = (peer: string) => openConversation(set, get, peer)
+
+  const showInChatList = (peer: string, message: ChatMessage | undefined) => {
+    if (message) get().touchContact(peer, messagePreviewText(message), message.ts)
   }
-  const store = (key: string, list: ChatMessage[]) => set({ messages: { ...get().messages, [key]: list } })
+
+  /** Whether messages may show in a chat that was removed; the first new one brings it back. */
+  const passesHiddenChat = (peer: string, message: ChatMessage): boolean => {
+    const decision = hiddenChatDecision(hiddenChatMarker(get().jid, peer), message)
+    if (decision === 'unhide') get().allowChatBack(peer)
+    return decision !== 'drop'
+  }
+
+  /** The messages that an id means, once nobody can ask for their texts any more. */
+  const releaseMessages = (peer: string, id: string, list: readonly ChatMessage[], refusal: string) => {
+    const matches = findByAnyId(list, id)
+    const ids = [...new Set([id, ...matches.flatMap(messageIds)])]
+    if (forgetMessageRecoveryAuthorization(bareJid(get().jid), bareJid(peer), ids)) return matches
+    log.warn('history', `${refusal}: recovery authorization could not be removed`)
+    return undefined
+  }
 
   return {
     addMessage(message) {
-      if (!get().jid) return false
-      const [key, list] = conversation(message.mine ? message.to : message.from)
-      if (findSameIdentity(list, message)) return false
-      store(key, insertMessage(list, message))
-      get().touchContact(message.mine ? message.to : message.from, message.body.slice(0, 80), message.ts)
+      const peer = message.mine ? message.to : message.from
+      const chat = conversation(peer)
+      if (!chat || isHiddenMessage(message) || !passesHiddenChat(peer, message)) return false
+
+      const stored = findSameIdentity(chat.list, message)
+      if (stored) {
+        const merged = mergeMessageUpdate(stored, message)
+        if (!merged) return false
+        chat.store(replaceMessage(chat.list, stored, merged))
+        if (stored.omemoError && !merged.omemoError) showInChatList(peer, merged)
+        return false
+      }
+      chat.store(insertMessages(chat.list, [withKnownReaders(peer, message)]))
+      const lastTs = findContact(get().contacts, peer)?.lastTs
+      if (!message.fromArchive || lastTs === undefined || message.ts >= lastTs) showInChatList(peer, message)
       return true
     },
-    prependMessages: (_peer, messages) => messages.filter((message) => get().addMessage(message)).length,
+
+    prependMessages(peer, messages) {
+      const chat = conversation(peer)
+      if (!chat) return 0
+      const marker = hiddenChatMarker(get().jid, peer)
+      const decide = (message: ChatMessage) => hiddenChatDecision(marker, { ...message, fromArchive: true })
+      const page = withoutHiddenMessages(messages).filter((message) => message.id && decide(message) !== 'drop')
+      if (!page.length) return 0
+      if (marker) get().allowChatBack(peer)
+
+      const merged = new Map<ChatMessage, ChatMessage>()
+      const added = new Map<string, ChatMessage>()
+      for (const message of page) {
+        const stored = findSameIdentity(chat.list, message)
+        if (stored) {
+          const update = mergeMessageUpdate(merged.get(stored) ?? stored, message)
+          if (update) merged.set(stored, update)
+        } else {
+          const identity = messageIdentity(message)
+          const twin = added.get(identity)
+          added.set(identity, twin ? (mergeMessageUpdate(twin, message) ?? twin) : withKnownReaders(peer, message))
+        }
+      }
+      const next = insertMessages(replaceMessages(chat.list, merged), [...added.values()])
+      chat.store(next)
+      if (next !== chat.list) showInChatList(peer, next.at(-1))
+      return added.size
+    },
+
     patchOwnMessage(id, fields) {
-      for (const [key, list] of Object.entries(get().messages)) {
-        const message = list.find((candidate) => candidate.mine && candidate.id === id)
-        if (!message) continue
-        store(key, replaceMessage(list, message, { ...message, ...fields, id }))
-        return
-      }
-    },
-    updateReceipt(id, receipt, from) {
       const { messages } = get()
-      const keys = from === undefined ? Object.keys(messages) : [conversation(from)[0]]
-      for (const key of keys) {
-        const list = messages[key] ?? []
-        const matches = findByAnyId(list, id).filter((message) => message.mine)
-        const anchor = matches[0]
-        if (!anchor) continue
-        const older = (m: ChatMessage) => m.mine && m.ts <= anchor.ts && rankOf(m.receipt) >= rankOf('sent')
-        const reached = receipt === 'displayed' ? [...new Set([...matches, ...list.filter(older)])] : matches
-        const raised = reached.filter((m) => rankOf(m.receipt) < rankOf(receipt))
-        const next = replaceMessages(list, new Map(raised.map((m) => [m, { ...m, receipt }])))
-        if (next !== list) store(key, next)
+      for (const [key, list] of Object.entries(messages)) {
+        const message = list.findLast((candidate) => candidate.mine && candidate.id === id)
+        if (!message) continue
+        set({ messages: { ...messages, [key]: replaceMessage(list, message, { ...message, ...fields, id }) } })
         return
       }
     },
-    addMessageReader: () => {},
-    setMessageReactions: () => {},
-    getMyReactions: () => [],
-    applyMessageCorrection: () => {},
-    markMessageRetracted: () => {},
-    deleteMessageLocal: () => {},
-    clearChat: () => {},
-    markRead(peer) {
-      const { contacts } = get()
-      const next = changeContact(contacts, peer, (contact) => patchContact(contact, { unread: 0 }))
-      if (next !== contacts) set({ contacts: next })
+
+    applyMessageCorrection(peer, id, body) {
+      const chat = conversation(peer)
+      const message = chat && findByAnyId(chat.list, id).find((candidate) => candidate.id === id)
+      if (!message) return
+      const corrected: ChatMessage = { ...message, body, edited: true, cabinInvite: undefined }
+      chat.store(replaceMessage(chat.list, message, corrected))
+      showInChatList(peer, corrected)
     },
-    markReadUpTo: () => false,
+
+    markMessageRetracted(peer, id) {
+      const chat = conversation(peer)
+      const message = chat && releaseMessages(peer, id, chat.list, 'Retraction deferred')?.[0]
+      if (!message) return
+      const next = replaceMessage(chat.list, message, retracted(message))
+      chat.store(next)
+      showInChatList(peer, next.at(-1))
+    },
+
+    deleteMessageLocal(peer, id) {
+      const chat = conversation(peer)
+      const gone = chat && releaseMessages(peer, id, chat.list, 'Message deletion deferred')
+      if (!gone) return
+      dropQueuedText(id)
+      if (!gone.length) return
+      const { list } = chat
+      const left = list.filter((message) => !gone.includes(message))
+      chat.store(left)
+      const last = left.at(-1)
+      if (!last) get().touchContact(peer, '', Date.now())
+      else if (gone.includes(list.at(-1)!)) {
+        // The chat list must not go on showing the deleted text, though what is left is older.
+        const shown = { lastPreview: messagePreviewText(last), lastTs: last.ts }
+        set({
+          contacts: sortContactsByActivity(changeContact(get().contacts, peer, (c) => patchContact(c, shown))),
+        })
+      }
+    },
+
+    clearChat(peer) {
+      const { jid: account } = get()
+      if (!account) return
+      if (!forgetMessageRecoveryAuthorization(bareJid(account), bareJid(peer))) {
+        log.warn('history', 'Chat clear deferred: recovery authorization could not be removed')
+        return
+      }
+      dropQueuedChat(bareJid(peer))
+      forgetReaders(peer)
+      const { [conversationKey(account, peer)]: _, ...messages } = get().messages
+      const empty = { lastPreview: undefined, lastTs: undefined, unread: 0 }
+      set({ messages, contacts: changeContact(get().contacts, peer, (contact) => patchContact(contact, empty)) })
+    },
   }
 }

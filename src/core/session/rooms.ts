@@ -20,8 +20,9 @@ function without<T>(map: Readonly<Record<string, T>> | undefined, key: string): 
 }
 
 const withItem = (list: readonly string[] | undefined, item: string): string[] => [...new Set([...(list ?? []), item])]
-const withoutItem = (list: readonly string[] | undefined, item: string): string[] =>
-  (list ?? []).filter((other) => other !== item)
+/** A missing list stays missing. */
+const withoutItem = (list: readonly string[] | undefined, item: string): string[] | undefined =>
+  list?.filter((other) => other !== item)
 
 /** One entry per person, under the highest role that the room's lists give them. */
 function normalizeMembers(members: Parameters<RoomOperations['setMucMembers']>[1]): MucMember[] {
@@ -36,9 +37,9 @@ function normalizeMembers(members: Parameters<RoomOperations['setMucMembers']>[1
   return [...byJid.values()].toSorted((a, b) => russianOrder.compare(a.nick || a.jid, b.nick || b.jid))
 }
 
-/** The troubled links after a call member's report; whoever leaves the call is in nobody's list any more. */
+/** The troubled links after a call member's report; whoever isn't talking is in nobody's list. */
 function nextVoicePairs(
-  pairs: Readonly<Record<string, TroubledVoiceLink[]>>,
+  pairs: Readonly<Record<string, TroubledVoiceLink[]>> = {},
   nick: string,
   talking: boolean,
   reported: readonly TroubledVoiceLink[] | undefined,
@@ -52,6 +53,28 @@ function nextVoicePairs(
       .map(([other, links]) => [other, links.filter((link) => link.nick !== nick)] as const)
       .filter(([, links]) => links.length > 0),
   )
+}
+
+function withOccupant(contact: Contact, nick: string, realJid: string | undefined): Partial<Contact> {
+  const { kind = 'group', mucOccupants, mucOccupantJids, resources } = contact
+  return {
+    kind,
+    mucOccupants: withItem(mucOccupants, nick),
+    mucOccupantJids: realJid ? { ...mucOccupantJids, [nick]: bareJid(realJid) } : mucOccupantJids,
+    resources: withItem(resources, `${bareJid(contact.jid)}/${nick}`),
+    status: 'online',
+  }
+}
+
+function withoutOccupant(contact: Contact, nick: string): Partial<Contact> {
+  const resources = withoutItem(contact.resources, `${bareJid(contact.jid)}/${nick}`)
+  return {
+    kind: contact.kind ?? 'group',
+    mucOccupants: withoutItem(contact.mucOccupants, nick),
+    mucOccupantJids: contact.mucOccupantJids && without(contact.mucOccupantJids, nick),
+    resources,
+    status: resources?.length ? 'online' : 'offline',
+  }
 }
 
 export function roomOperations(set: SetSession, get: GetSession): RoomOperations {
@@ -88,28 +111,13 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
     setMucOccupant(room, nick, present, realJid) {
       if (!nick) return
       const key = bareJid(room)
-      const address = `${key}/${nick}`
-      if (findContact(get().contacts, key)) {
-        change(key, ({ kind = 'group', mucOccupants, mucOccupantJids = {}, resources }) =>
-          present
-            ? {
-                kind,
-                mucOccupants: withItem(mucOccupants, nick),
-                mucOccupantJids: realJid ? { ...mucOccupantJids, [nick]: bareJid(realJid) } : mucOccupantJids,
-                resources: withItem(resources, address),
-              }
-            : {
-                kind,
-                mucOccupants: withoutItem(mucOccupants, nick),
-                mucOccupantJids: without(mucOccupantJids, nick),
-                resources: (resources ?? []).filter((resource) => !resource.endsWith(`/${nick}`)),
-              },
-        )
-      } else if (present) {
+      const { contacts } = get()
+      if (findContact(contacts, key))
+        change(key, (contact) => (present ? withOccupant(contact, nick, realJid) : withoutOccupant(contact, nick)))
+      else if (present) {
         // Only an arrival: the last "unavailable" of a room that was just left must not bring it back.
-        const contact: Contact = { jid: key, name: localPart(key), kind: 'group', mucOccupants: [nick] }
-        const added = realJid ? { ...contact, mucOccupantJids: { [nick]: bareJid(realJid) } } : contact
-        set({ contacts: [...get().contacts, added] })
+        const contact: Contact = { jid: key, name: localPart(key), kind: 'group' }
+        set({ contacts: [...contacts, { ...contact, ...withOccupant(contact, nick, realJid) }] })
       }
       const others = without(get().mucOccupantResources[key], nick)
       setResources(key, present && realJid && FULL_JID.test(realJid) ? { ...others, [nick]: realJid } : others)
@@ -130,11 +138,14 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
 
     setMucCallState(room, nick, inCall, preparing = false, pairs) {
       if (!nick) return
-      change(room, ({ callNicks, callPreparingNicks, callVoicePairs = {} }) => ({
-        callPreparingNicks: (inCall && preparing ? withItem : withoutItem)(callPreparingNicks, nick),
-        callNicks: (inCall ? withItem : withoutItem)(callNicks, nick),
-        callVoicePairs: nextVoicePairs(callVoicePairs, nick, inCall && !preparing, pairs),
-      }))
+      change(room, ({ callNicks, callPreparingNicks, callVoicePairs }) => {
+        const pairsNow = nextVoicePairs(callVoicePairs, nick, inCall && !preparing, pairs)
+        return {
+          callPreparingNicks: (inCall && preparing ? withItem : withoutItem)(callPreparingNicks, nick),
+          callNicks: (inCall ? withItem : withoutItem)(callNicks, nick),
+          callVoicePairs: sameData(callVoicePairs ?? {}, pairsNow) ? callVoicePairs : pairsNow,
+        }
+      })
     },
 
     resetMucLive(room) {

@@ -93,23 +93,33 @@ export interface MessageOperations {
   /** Adds a page of older messages; answers how many are new. */
   prependMessages(peer: string, messages: readonly ChatMessage[]): number
   patchOwnMessage(id: string, fields: Partial<Omit<ChatMessage, 'id'>>): void
+  applyMessageCorrection(peer: string, id: string, body: string): void
+  markMessageRetracted(peer: string, id: string): void
+  deleteMessageLocal(peer: string, id: string): void
+  clearChat(peer: string): void
+}
+
+/** What people did with messages: received, read, answered with an emoji. */
+export interface ReceiptOperations {
   /** Raises the delivery state; with a sender (the room for groups) only of messages in that chat. */
   updateReceipt(id: string, receipt: Receipt, from?: string): void
   addMessageReader(room: string, id: string, nick: string): void
   /** Replaces everything that one person reacted with. */
   setMessageReactions(peer: string, id: string, senderJid: string, emojis: readonly string[]): void
   getMyReactions(peer: string, id: string): string[]
-  applyMessageCorrection(peer: string, id: string, body: string): void
-  markMessageRetracted(peer: string, id: string): void
-  deleteMessageLocal(peer: string, id: string): void
-  clearChat(peer: string): void
   markRead(peer: string, upTo?: { upToId?: string; upToTs?: number }): void
   /** Another own device read the chat up to this message; false when the message isn't known. */
   markReadUpTo(peer: string, id: string): boolean
 }
 
 export interface SessionState
-  extends SessionFields, ConnectionOperations, ContactOperations, RoomOperations, MessageOperations {}
+  extends
+    SessionFields,
+    ConnectionOperations,
+    ContactOperations,
+    RoomOperations,
+    MessageOperations,
+    ReceiptOperations {}
 
 export type GetSession = () => SessionState
 export type SetSession = (change: Partial<SessionFields>) => void

@@ -2,6 +2,7 @@ import { observableStore } from '@/core/observableStore'
 import { connectionOperations, initialSession } from '@/core/session/connection'
 import { contactOperations } from '@/core/session/contacts'
 import { messageOperations } from '@/core/session/messages'
+import { receiptOperations } from '@/core/session/receipts'
 import { roomOperations } from '@/core/session/rooms'
 import type { SessionState } from '@/core/session/sessionState'
 
@@ -12,4 +13,5 @@ export const useSession = observableStore<SessionState>((set, get) => ({
   ...contactOperations(set, get),
   ...roomOperations(set, get),
   ...messageOperations(set, get),
+  ...receiptOperations(set, get),
 }))

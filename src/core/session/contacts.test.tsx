@@ -1,0 +1,174 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { forgetMessageRecoveryAuthorization, leaveMuc } from '@/core/ports'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+
+const me = 'ivan@a.test'
+const olga = 'olga@a.test'
+const petr = 'petr@a.test'
+const room = 'room@groups.test'
+const session = () => useSession.getState()
+const contact = (jid: string) => session().contacts.find((candidate) => candidate.jid === jid)
+
+const fromOlga = (fields: Partial<ChatMessage>): ChatMessage => ({
+  id: 'm1',
+  from: olga,
+  to: me,
+  body: 'Привет',
+  ts: 1000,
+  mine: false,
+  ...fields,
+})
+
+beforeEach(() => {
+  localStorage.clear()
+  useChatPrefs.setState({ byJid: {} })
+  session().reset()
+  session().setOnline(`${me}/pc`)
+  session().allowChatBack(olga)
+})
+
+test('a lost connection takes everyone offline and empties the rooms; an error inside a running one does not', () => {
+  session().setContacts([{ jid: olga, name: 'Ольга' }])
+  session().setResourceOnline(`${olga}/phone`, true)
+  session().setMucOccupant(room, 'Пётр', true, `${petr}/pc`)
+  session().setMucJoined(room, true)
+  session().noteStreamError('Сбой')
+  expect(session()).toMatchObject({ conn: 'online', error: 'Сбой' })
+  expect(session().resolveMucOccupantResource(room, 'Пётр')).toBe(`${petr}/pc`)
+  session().setReconnecting()
+  session().setConnecting()
+  session().setOnline(`${me}/pc`)
+  expect(contact(olga)).toMatchObject({ status: 'offline', resources: [] })
+  expect(session().getBestResource(olga)).toBeUndefined()
+  expect(contact(room)).toMatchObject({ mucJoined: false, mucOccupants: [], mucOccupantJids: {} })
+  expect(session().mucOccupantResources).toEqual({})
+})
+
+test('a roster refresh updates and adds, keeps what only this device knows, and changes nothing when it is the same', () => {
+  useChatPrefs.getState().setReadState(petr, { unread: 4 })
+  session().addMessage(fromOlga({}))
+  session().setMamMeta(olga, { mamLoaded: true })
+  const roster = () => [
+    { jid: 'Olga@a.test', name: 'Ольга', subscription: 'both', circles: ['Семья'] },
+    { jid: petr, name: 'Пётр', subscription: 'to' },
+  ]
+  session().setContacts(roster())
+  expect(contact(olga)).toMatchObject({ name: 'Ольга', lastPreview: 'Привет', lastTs: 1000, mamLoaded: true })
+  expect(contact(petr)).toMatchObject({ unread: 4 })
+  const before = session().contacts
+  session().setContacts(roster())
+  expect(session().contacts).toBe(before)
+
+  session().setMucOccupant(room, 'Анна', true)
+  session().pruneRoster([petr])
+  expect(session().contacts.map(({ jid }) => jid)).toEqual([petr, room])
+})
+
+test('a removed chat stays away until something new is said in it', () => {
+  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+  session().addMessage(fromOlga({ id: 'old', ts: 1000, fromArchive: true }))
+  session().addMessage(fromOlga({ id: 'live', ts: 2000 }))
+  session().setActive(olga)
+  session().removeChatLocal(olga)
+  expect(session()).toMatchObject({ contacts: [], messages: {}, activeJid: null })
+  expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{"olga@a.test":{"at":1000,"ids":["live"]}}')
+
+  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+  expect(session().addMessage(fromOlga({ id: 'live', ts: 2000, fromArchive: true }))).toBe(false)
+  expect(session().addMessage(fromOlga({ id: 'copy', from: me, to: olga, mine: true, ts: 9000 }))).toBe(false)
+  expect(session().prependMessages(olga, [fromOlga({ id: 'older', ts: 500 })])).toBe(0)
+  session().touchContact(olga, 'x', 1)
+  expect(session().contacts).toEqual([])
+
+  expect(session().addMessage(fromOlga({ id: 'new', ts: 3000 }))).toBe(true)
+  expect(contact(olga)).toMatchObject({ name: 'Ольга', subscription: 'both' })
+  expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{}')
+})
+
+test('a chat removed while offline ignores archived messages of the next minute', () => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  onTestFinished(() => {
+    vi.useRealTimers()
+  })
+  session().addMessage(fromOlga({}))
+  session().setOffline({ clearJid: false })
+  session().removeChatLocal(olga)
+  expect(session().addMessage(fromOlga({ id: 'a', ts: 1_060_000, fromArchive: true }))).toBe(false)
+  expect(session().addMessage(fromOlga({ id: 'b', ts: 1_060_001, fromArchive: true }))).toBe(true)
+})
+
+test('a removed group is left under its own nick, and its last presence does not bring it back', () => {
+  const left: unknown[] = []
+  onTestFinished(
+    leaveMuc.connect((...args) => {
+      left.push(args)
+      return Promise.reject(new Error('offline'))
+    }),
+  )
+  session().setContacts([{ jid: room, name: 'Семья', kind: 'group', mucNick: 'Ваня' }])
+  session().removeChatLocal(room)
+  session().setMucOccupant(room, 'Ваня', false)
+  expect(left).toEqual([[room, 'Ваня']])
+  expect(session().contacts).toEqual([])
+})
+
+test('nothing is removed while a stored permission to recover its texts would stay', () => {
+  onTestFinished(forgetMessageRecoveryAuthorization.connect(() => false))
+  session().addMessage(fromOlga({}))
+  const before = session().messages
+  session().markMessageRetracted(olga, 'm1')
+  session().deleteMessageLocal(olga, 'm1')
+  session().clearChat(olga)
+  session().removeChatLocal(olga)
+  expect(session().messages).toBe(before)
+  expect(contact(olga)).toBeDefined()
+})
+
+test('calls go to the usual programs of other people first, to further windows of this one last', () => {
+  session().setContacts([{ jid: olga, name: 'Ольга' }])
+  for (const device of ['tremzorchat.web.1', 'other', 'Conversations.x'])
+    session().setResourceOnline(`${olga}/${device}`, true)
+  session().setResourceOnline(olga, true)
+  expect(contact(olga)?.resources).toEqual(['Conversations.x', 'other', 'tremzorchat.web.1'].map((d) => `${olga}/${d}`))
+  session().setResourceOnline(`${olga}/Conversations.x`, false)
+  expect(session().getBestResource(olga)).toBe(`${olga}/other`)
+})
+
+test('room members: one entry each with the highest role, and everyone but me is written to', () => {
+  session().setMucOccupant(room, 'constructor', true, `${petr}/pc`)
+  session().setMucMembers(room, [
+    { jid: olga, nick: 'Ольга' },
+    { jid: `${olga}/x`, nick: 'Оля', affiliation: 'owner' },
+    { jid: me, affiliation: 'admin' },
+    { jid: '' },
+  ])
+  expect(contact(room)?.mucMembers).toEqual([
+    { jid: olga, nick: 'Оля', affiliation: 'owner' },
+    { jid: me, affiliation: 'admin' },
+  ])
+  expect(session().getMucMemberBareJids(room)).toEqual([petr, olga])
+  expect(session().resolveMucOccupantJid(room, 'Оля')).toBe(olga)
+  expect(session().resolveMucOccupantJid(room, 'toString')).toBeUndefined()
+  session().setMucOccupant(room, 'constructor', false)
+  expect(session().mucOccupantResources).toEqual({})
+})
+
+test('whoever leaves the call is in no troubled link, and a repeated report changes nothing', () => {
+  const link = (nick: string) => ({ nick, state: 'failed' as const })
+  for (const nick of ['a', 'b', 'c']) session().setMucOccupant(room, nick, true)
+  const untouched = session().contacts
+  session().setMucCallState(room, 'a', false)
+  expect(session().contacts).toBe(untouched)
+
+  session().setMucCallState(room, 'a', true, false, [link('b'), link('c')])
+  session().setMucCallState(room, 'b', true, false, [link('a')])
+  session().setMucCallState(room, 'c', true, true)
+  expect(contact(room)).toMatchObject({ callNicks: ['a', 'b', 'c'], callPreparingNicks: ['c'] })
+  const before = session().contacts
+  session().setMucCallState(room, 'b', true, false, [link('a')])
+  expect(session().contacts).toBe(before)
+  session().setMucCallState(room, 'b', false)
+  expect(contact(room)).toMatchObject({ callNicks: ['a', 'c'], callVoicePairs: {} })
+})

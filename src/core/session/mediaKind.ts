@@ -1,0 +1,32 @@
+import type { MediaKind } from '@/core/session/chatMessage'
+
+/** Whether the path ends in one of the extensions, or has it right before its query. */
+const extension = (...names: string[]) => new RegExp(`\\.(${names.join('|')})($|\\?)`)
+
+const IMAGE = extension('png', 'jpe?g', 'gif', 'webp', 'bmp')
+const AUDIO = extension('ogg', 'mp3', 'wav', 'm4a', 'aac')
+const VIDEO = extension('mp4', 'webm', 'mov', 'mkv')
+const FILE = extension('pdf', 'zip', 'apk', 'rar', '7z', 'docx?', 'xlsx?', 'pptx?', 'txt', 'csv')
+const VOICE_PATH = /voice-.*\.(webm|mp4|m4a|aac)($|\?)/
+const VOICE_NAME = /voice-.*\.(webm|mp4|m4a|aac)$/
+
+/** What a link leads to, judged by its address, type and file name. */
+export function detectMediaKind(url: string, mime = '', fileName = ''): MediaKind {
+  const type = mime.toLowerCase()
+  const name = fileName.toLowerCase()
+  const path = url
+    .replace(/^aesgcm:/i, 'https:')
+    .split('#', 1)[0]!
+    .toLowerCase()
+
+  if (/poop-note|videonote|video-note/.test(name) || /poop-note|videonote/.test(path)) return 'videonote'
+  if (name.includes('sticker') || path.includes('sticker')) return 'sticker'
+  if (type.startsWith('image/')) return 'image'
+  if (type.startsWith('audio/')) return 'audio'
+  if (type.startsWith('video/')) return name.includes('poop') ? 'videonote' : 'video'
+  if (IMAGE.test(path)) return 'image'
+  if (VOICE_PATH.test(path) || VOICE_NAME.test(name) || AUDIO.test(path)) return 'audio'
+  if (VIDEO.test(path)) return 'video'
+  if (/^aesgcm:\/\//i.test(url) || FILE.test(path)) return 'file'
+  return 'text'
+}

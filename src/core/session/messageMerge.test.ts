@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { mergeMessageUpdate } from '@/core/session/messageMerge'
+
+const olga = 'olga@a.test'
+const room = 'room@groups.test'
+const failed: ChatMessage = {
+  id: 'm1',
+  from: olga,
+  to: 'ivan@a.test',
+  body: '🔒',
+  ts: 1,
+  mine: false,
+  omemoError: true,
+  omemoTrustHelp: true,
+  recoveryRequest: { requestedAt: 1, expiresAt: 2, state: 'waiting' },
+}
+const opened: ChatMessage = {
+  ...failed,
+  body: 'Привет',
+  omemoError: undefined,
+  omemoTrustHelp: undefined,
+  recoveryRequest: undefined,
+  encrypted: true,
+  authenticatedSender: olga,
+}
+const inRoom = { from: room, to: room, mucNick: 'Ольга' }
+
+test('a copy that opens replaces the text and ends the request for it', () => {
+  expect(mergeMessageUpdate({ ...failed, receipt: 'sent' }, opened)).toEqual({ ...opened, receipt: 'sent' })
+})
+
+test.each([
+  ['not encrypted', failed, { ...opened, encrypted: false }],
+  ['of an unproven sender', failed, { ...opened, authenticatedSender: undefined }],
+  ['of another sender', failed, { ...opened, authenticatedSender: 'eve@a.test' }],
+  ['of another message', failed, { ...opened, id: 'm2' }],
+  ['for the program only', failed, { ...opened, body: 'urn:tremzor:room-invite:1\n{}' }],
+  ['of a room message whose sender was never proven', { ...failed, ...inRoom }, { ...opened, ...inRoom }],
+  ['of a message that can be read', { ...opened, body: 'Раньше' }, opened],
+])('a copy %s changes nothing', (_, stored, incoming) => expect(mergeMessageUpdate(stored, incoming)).toBeUndefined())
+
+test('a room message is repaired when its stored copy names the same proven sender', () => {
+  const merged = mergeMessageUpdate({ ...failed, ...inRoom, authenticatedSender: olga }, { ...opened, ...inRoom })
+  expect(merged?.body).toBe('Привет')
+})
+
+test('only a later request for the text replaces the stored one', () => {
+  const request = (requestedAt: number) => ({
+    ...failed,
+    recoveryRequest: { requestedAt, expiresAt: 9, state: 'failed' as const },
+  })
+  expect(mergeMessageUpdate(failed, request(1))).toBeUndefined()
+  expect(mergeMessageUpdate(failed, request(10))).toBeUndefined()
+  expect(mergeMessageUpdate(failed, request(5))?.recoveryRequest).toEqual({
+    requestedAt: 5,
+    expiresAt: 9,
+    state: 'failed',
+  })
+})
+
+test('another copy adds the ids that its servers gave', () => {
+  const [a, b] = [
+    { by: room, id: '1' },
+    { by: olga, id: '1' },
+  ]
+  expect(mergeMessageUpdate({ ...opened, stanzaIds: [a] }, { ...opened, stanzaIds: [b, a] })?.stanzaIds).toEqual([a, b])
+  expect(mergeMessageUpdate({ ...opened, stanzaIds: [a, b] }, { ...opened, stanzaIds: [a] })).toBeUndefined()
+})

@@ -1,0 +1,69 @@
+import { bareJid } from '@/core/jid'
+import { isHiddenMessage } from '@/core/protocol/hiddenBody'
+import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
+import { isSameMessage } from '@/core/session/messageOrder'
+
+/** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
+function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
+  const readable = incoming.encrypted && !incoming.omemoError && incoming.body && !isHiddenMessage(incoming)
+  if (!stored.omemoError || !readable || !isSameMessage(stored, incoming)) return false
+  const proven = incoming.authenticatedSender
+  const expected = stored.authenticatedSender ?? (stored.mucNick ? '' : stored.from)
+  return (
+    Boolean(proven) &&
+    proven === bareJid(proven) &&
+    bareJid(expected) === proven &&
+    (Boolean(incoming.mucNick) || proven === bareJid(incoming.from))
+  )
+}
+
+const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
+  ...stored,
+  body: incoming.body,
+  omemoError: undefined,
+  omemoTrustHelp: incoming.omemoTrustHelp,
+  encrypted: incoming.encrypted ?? stored.encrypted,
+  authenticatedSender: incoming.authenticatedSender,
+  cabinInvite: incoming.cabinInvite,
+  recoveryRequest: undefined,
+  mediaKind: incoming.mediaKind ?? stored.mediaKind,
+  mediaUrl: incoming.mediaUrl ?? stored.mediaUrl,
+  fileName: incoming.fileName ?? stored.fileName,
+  mime: incoming.mime ?? stored.mime,
+  replyToId: incoming.replyToId ?? stored.replyToId,
+  replyToFrom: incoming.replyToFrom ?? stored.replyToFrom,
+  replyToBody: incoming.replyToBody ?? stored.replyToBody,
+})
+
+function newerRequest(stored: ChatMessage, incoming: ChatMessage): ChatMessage['recoveryRequest'] {
+  const request = incoming.recoveryRequest
+  if (!request || !stored.omemoError || !incoming.omemoError || !isSameMessage(stored, incoming)) return undefined
+  const { requestedAt, expiresAt, state } = request
+  const valid =
+    Number.isFinite(requestedAt) &&
+    Number.isFinite(expiresAt) &&
+    expiresAt >= requestedAt &&
+    (state === 'waiting' || state === 'failed')
+  return valid && requestedAt > (stored.recoveryRequest?.requestedAt ?? -Infinity) ? request : undefined
+}
+
+/** The stanza ids of both copies, the stored ones first; the same list when the other brings nothing new. */
+export function joinStanzaIds(
+  stored: StanzaId[] | undefined,
+  incoming: readonly StanzaId[] | undefined,
+): StanzaId[] | undefined {
+  const joined = [...(stored ?? [])]
+  for (const { by, id } of incoming ?? [])
+    if (!joined.some((known) => known.by === by && known.id === id)) joined.push({ by, id })
+  return joined.length > (stored?.length ?? 0) ? joined : stored
+}
+
+/** The stored message with what another copy of it adds; undefined when it adds nothing. */
+export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): ChatMessage | undefined {
+  let merged = repairs(stored, incoming) ? repaired(stored, incoming) : stored
+  const recoveryRequest = newerRequest(stored, incoming)
+  if (recoveryRequest) merged = { ...merged, recoveryRequest }
+  const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)
+  if (stanzaIds !== stored.stanzaIds) merged = { ...merged, stanzaIds }
+  return merged === stored ? undefined : merged
+}

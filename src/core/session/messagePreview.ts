@@ -1,0 +1,32 @@
+import { isHiddenMessage } from '@/core/protocol/hiddenBody'
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+const PREVIEW_LENGTH = 80
+
+function contentPreview(message: ChatMessage): string {
+  switch (message.mediaKind) {
+    case 'sticker':
+      return '🎟 Стикер'
+    case 'videonote':
+      return '💩 Кака'
+    case 'image':
+      return '🖼 Фото'
+    case 'video':
+      return '🎬 Видео'
+    case 'audio':
+      return '🎤 Голосовое'
+    case 'file':
+      return `📎 ${message.fileName || 'Файл'}`
+    default:
+      return message.body.slice(0, PREVIEW_LENGTH)
+  }
+}
+
+/** The message's line in the chat list. */
+export function messagePreviewText(message: ChatMessage): string {
+  if (isHiddenMessage(message)) return ''
+  if (message.retracted) return '🗑 Сообщение удалено'
+  if (message.omemoError) return '🔒 Не удалось расшифровать'
+  const author = message.mine ? 'Вы: ' : message.mucNick ? `${message.mucNick}: ` : ''
+  return author + contentPreview(message)
+}

@@ -1,0 +1,150 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { findChatMessage, type ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+
+const me = 'ivan@a.test'
+const olga = 'olga@a.test'
+const petr = 'petr@a.test'
+const room = 'room@groups.test'
+const session = () => useSession.getState()
+const find = (id: string, peer = olga) => findChatMessage(session().messages, me, peer, id)
+const list = (peer = olga) => session().messages[[me, peer].toSorted().join('|')] ?? []
+const preview = (peer = olga) => session().contacts.find(({ jid }) => jid === peer)?.lastPreview
+
+const theirs = (fields: Partial<ChatMessage>): ChatMessage => ({
+  id: 'm1',
+  from: olga,
+  to: me,
+  body: 'Привет',
+  ts: 1000,
+  mine: false,
+  ...fields,
+})
+const own = (fields: Partial<ChatMessage>) => theirs({ from: me, to: olga, mine: true, ...fields })
+const inRoom = (mucNick: string, fields: Partial<ChatMessage> = {}) =>
+  theirs({ from: room, to: room, mucNick, ...fields })
+
+beforeEach(() => {
+  localStorage.clear()
+  useChatPrefs.setState({ byJid: {} })
+  session().reset()
+  session().setOnline(`${me}/pc`)
+})
+
+test('a message that arrives live and from the archive is one message', () => {
+  const stanzaIds = [{ by: me, id: 's1' }]
+  expect(session().addMessage(theirs({}))).toBe(true)
+  expect(session().addMessage(theirs({ fromArchive: true, stanzaIds }))).toBe(false)
+  expect(session().prependMessages(olga, [theirs({ fromArchive: true, stanzaIds })])).toBe(0)
+  expect(list()).toEqual([theirs({ stanzaIds })])
+  const before = session().messages
+  session().addMessage(theirs({ fromArchive: true, stanzaIds }))
+  expect(session().messages).toBe(before)
+})
+
+test('messages stand in order however they come; one id from two people stays two messages', () => {
+  for (const nick of ['Яна', 'Анна']) session().addMessage(inRoom(nick))
+  session().addMessage(inRoom('Яна', { id: 'm2', ts: 500 }))
+  session().prependMessages(room, [inRoom('Анна', { id: 'm3', ts: 700 }), inRoom('Анна', { id: 'm3', ts: 700 })])
+  session().addMessage(inRoom('Анна', { id: 'm4', ts: 600 }))
+  expect(list(room).map(({ mucNick, id }) => `${mucNick} ${id}`)).toEqual([
+    'Яна m2',
+    'Анна m4',
+    'Анна m3',
+    'Анна m1',
+    'Яна m1',
+  ])
+})
+
+test('an old archived message does not replace the newer line in the chat list', () => {
+  session().addMessage(own({ body: 'я'.repeat(100), ts: 2000 }))
+  session().addMessage(theirs({ id: 'old', fromArchive: true }))
+  expect(preview()).toBe(`Вы: ${'я'.repeat(80)}`)
+})
+
+test('a displayed marker raises what was sent before it, and nothing is ever lowered', () => {
+  session().addMessage(own({ id: 'a', ts: 1, receipt: 'delivered' }))
+  session().addMessage(own({ id: 'b', ts: 2, receipt: 'sending' }))
+  session().addMessage(own({ id: 'c', ts: 3, stanzaIds: [{ by: me, id: 's3' }] }))
+  session().addMessage(own({ id: 'd', ts: 4 }))
+  session().updateReceipt('s3', 'displayed')
+  session().updateReceipt('c', 'delivered')
+  expect(list().map(({ receipt }) => receipt)).toEqual(['displayed', 'sending', 'displayed', undefined])
+})
+
+test('a receipt reaches only the chat of its sender', () => {
+  session().addMessage(own({ id: 'a' }))
+  session().updateReceipt('a', 'displayed', petr)
+  expect(find('a')?.receipt).toBeUndefined()
+  session().updateReceipt('a', 'displayed', `${olga}/phone`)
+  expect(find('a')?.receipt).toBe('displayed')
+})
+
+test('a deleted text does not return with a copy that opens', () => {
+  session().addMessage(theirs({ body: '🔒', omemoError: true }))
+  session().markMessageRetracted(olga, 'm1')
+  session().prependMessages(olga, [theirs({ body: 'Тайна', encrypted: true, authenticatedSender: olga })])
+  expect(find('m1')).toMatchObject({ retracted: true, body: 'Сообщение удалено' })
+  expect(preview()).toBe('🗑 Сообщение удалено')
+})
+
+test('the chat list does not go on showing a message that was deleted here', () => {
+  session().addMessage(theirs({ id: 'a', ts: 1, body: 'Первое' }))
+  session().addMessage(theirs({ id: 'b', ts: 2, body: 'Второе', originId: 'o2' }))
+  session().deleteMessageLocal(olga, 'o2')
+  expect([list().length, preview()]).toEqual([1, 'Первое'])
+  session().deleteMessageLocal(olga, 'a')
+  expect([list().length, preview()]).toEqual([0, ''])
+})
+
+test('an edited message that is not the newest leaves the chat list alone', () => {
+  session().addMessage(theirs({ id: 'a', ts: 1 }))
+  session().addMessage(theirs({ id: 'b', ts: 2 }))
+  session().applyMessageCorrection(olga, 'a', 'Иначе')
+  expect([find('a')?.body, find('a')?.edited, preview()]).toEqual(['Иначе', true, 'Привет'])
+})
+
+test('one person’s reactions are replaced as a whole', () => {
+  session().addMessage(theirs({}))
+  session().setMessageReactions(olga, 'm1', `${olga}/x`, ['👍', '__proto__'])
+  session().setMessageReactions(olga, 'm1', me, ['👍', '', '🔥'])
+  expect(session().getMyReactions(olga, 'm1')).toEqual(['👍', '🔥'])
+  session().setMessageReactions(olga, 'm1', olga, [])
+  expect(find('m1')?.reactions).toEqual({ '👍': [me], '🔥': [me] })
+})
+
+test('who displayed a room message is remembered, also before the message comes', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => {
+    vi.useRealTimers()
+  })
+  session().addMessageReader(room, 's1', 'Анна')
+  session().prependMessages(room, [inRoom('Яна', { stanzaIds: [{ by: room, id: 's1' }] })])
+  session().addMessageReader(room, 's1', 'Пётр')
+  expect(find('m1', room)?.readBy).toEqual(['Анна', 'Пётр'])
+  vi.advanceTimersByTime(400)
+  expect(JSON.parse(localStorage.getItem('tremzorchat-readby')!)).toEqual({
+    by: { [`${room}|s1`]: ['Анна', 'Пётр'], [`${room}|m1`]: ['Пётр'] },
+    order: [`${room}|s1`, `${room}|m1`],
+  })
+  session().clearChat(room)
+  session().addMessage(inRoom('Яна'))
+  expect(find('m1', room)?.readBy).toBeUndefined()
+})
+
+test('a chat read on another device keeps the count of what came after', () => {
+  for (const ts of [1, 2, 3, 4]) {
+    session().addMessage(theirs({ id: `m${ts}`, ts }))
+    session().incrementUnread(olga)
+  }
+  expect(session().markReadUpTo(olga, 'unknown')).toBe(false)
+  expect(session().markReadUpTo(olga, 'm2')).toBe(true)
+  expect([session().totalUnread(), useChatPrefs.getState().get(olga)]).toMatchObject([
+    2,
+    { unread: 2, readUpToId: 'm2', readUpToTs: 2 },
+  ])
+  session().markRead(olga)
+  expect(session().markReadUpTo(olga, 'm3')).toBe(true)
+  expect(useChatPrefs.getState().get(olga)).toMatchObject({ unread: 0, readUpToId: 'm4', readUpToTs: 4 })
+})

@@ -1,0 +1,113 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
+import { changeContact, findContact, patchContact } from '@/core/session/contactList'
+import { openConversation } from '@/core/session/conversation'
+import { findByAnyId, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
+import { rememberReader } from '@/core/session/readers'
+import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
+import { tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+
+const RECEIPTS: readonly Receipt[] = ['failed', 'sending', 'sent', 'delivered', 'displayed']
+const rankOf = ({ receipt = 'sent' }: Pick<ChatMessage, 'receipt'>) => RECEIPTS.indexOf(receipt)
+
+/** The list with everything that the receipt speaks of raised to it; undefined when the id is of no own message. */
+function raiseReceipts(list: ChatMessage[], id: string, receipt: Receipt): ChatMessage[] | undefined {
+  const meant = findByAnyId(list, id).filter((message) => message.mine)
+  const anchor = meant[0]
+  if (!anchor) return undefined
+  // Whoever saw a message has seen the earlier ones too, but not those that never left this device.
+  const seen = (message: ChatMessage) => message.mine && message.ts <= anchor.ts && rankOf(message) >= rankOf({})
+  const reached = receipt === 'displayed' ? [...meant, ...list.filter(seen)] : meant
+  const raised = reached.filter((message) => rankOf(message) < rankOf({ receipt }))
+  return replaceMessages(list, new Map(raised.map((message) => [message, { ...message, receipt }])))
+}
+
+/** One person's emojis replaced as a whole. */
+function withReactions(message: ChatMessage, sender: string, emojis: readonly string[]): ChatMessage {
+  const others = Object.entries(message.reactions ?? {})
+    .map(([emoji, jids]) => [emoji, jids.filter((jid) => jid !== sender)] as const)
+    .filter(([, jids]) => jids.length > 0)
+  const people = new Map(others)
+  for (const emoji of new Set(emojis)) if (emoji) people.set(emoji, [...(people.get(emoji) ?? []), sender])
+  return { ...message, reactions: people.size ? Object.fromEntries(people) : undefined }
+}
+
+export function receiptOperations(set: SetSession, get: GetSession): ReceiptOperations {
+  const setUnread = (peer: string, unread: number) => {
+    const { contacts } = get()
+    const next = changeContact(contacts, peer, (contact) => patchContact(contact, { unread }))
+    if (next !== contacts) set({ contacts: next })
+  }
+  const findMessage = (peer: string, id: string) => {
+    const chat = openConversation(set, get, peer)
+    const message = chat && findByAnyId(chat.list, id).find((candidate) => candidate.id === id)
+    return message && { chat, message }
+  }
+
+  return {
+    updateReceipt(id, receipt, from) {
+      if (from !== undefined) {
+        const chat = openConversation(set, get, from)
+        chat?.store(raiseReceipts(chat.list, id, receipt) ?? chat.list)
+        return
+      }
+      const { messages } = get()
+      for (const [key, list] of Object.entries(messages)) {
+        // A plain search: indexes of all conversations would cost more than this rare call.
+        if (!list.some((message) => message.mine && messageIds(message).includes(id))) continue
+        const next = raiseReceipts(list, id, receipt) ?? list
+        if (next !== list) set({ messages: { ...messages, [key]: next } })
+        return
+      }
+    },
+
+    addMessageReader(room, id, nick) {
+      const chat = openConversation(set, get, room)
+      if (!chat || !nick) return
+      const message = findByAnyId(chat.list, id)[0]
+      rememberReader(room, message ? messageIds(message) : [id], nick)
+      if (message && !message.readBy?.includes(nick))
+        chat.store(replaceMessage(chat.list, message, { ...message, readBy: [...(message.readBy ?? []), nick] }))
+    },
+
+    setMessageReactions(peer, id, senderJid, emojis) {
+      const found = findMessage(peer, id)
+      if (!found) return
+      const { chat, message } = found
+      chat.store(replaceMessage(chat.list, message, withReactions(message, bareJid(senderJid), emojis)))
+    },
+
+    getMyReactions(peer, id) {
+      const found = findMessage(peer, id)
+      return Object.entries(found?.message.reactions ?? {})
+        .filter(([, jids]) => jids.includes(found!.chat.account))
+        .map(([emoji]) => emoji)
+    },
+
+    markRead(peer, { upToId, upToTs } = {}) {
+      setUnread(peer, 0)
+      const last = openConversation(set, get, peer)?.list.at(-1)
+      const readUpToTs = upToTs ?? (upToId === undefined ? (last?.ts ?? Date.now()) : undefined)
+      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0, readUpToId: upToId ?? last?.id, readUpToTs }))
+    },
+
+    markReadUpTo(peer, id) {
+      const chat = openConversation(set, get, peer)
+      const message = chat && id ? findByAnyId(chat.list, id)[0] : undefined
+      if (!chat || !message) return false
+      const prevTs = useChatPrefs.getState().get(peer).readUpToTs
+      if (prevTs !== undefined && message.ts < prevTs) {
+        log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: message.ts, prevTs })
+        return true
+      }
+      const later = chat.list.slice(chat.list.lastIndexOf(message) + 1)
+      const waiting = later.filter((other) => !other.mine && !other.retracted).length
+      const unread = Math.min(waiting, findContact(get().contacts, peer)?.unread ?? waiting)
+      setUnread(peer, unread)
+      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread, readUpToId: message.id, readUpToTs: message.ts }))
+      return true
+    },
+  }
+}

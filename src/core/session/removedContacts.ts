@@ -1,0 +1,24 @@
+import { conversationKey } from '@/core/jid'
+import type { Contact } from '@/core/session/contact'
+
+const MAX_CONTACTS = 500
+/** People whose chats were removed in this run, by account: when they write again they come back under their names. */
+const removed = new Map<string, Contact>()
+
+export function rememberRemovedContact(account: string, contact: Contact): void {
+  const key = conversationKey(account, contact.jid)
+  removed.delete(key)
+  removed.set(key, contact)
+  for (const oldest of removed.keys()) {
+    if (removed.size <= MAX_CONTACTS) break
+    removed.delete(oldest)
+  }
+}
+
+/** The remembered contact, which is forgotten with this. */
+export function takeRemovedContact(account: string | null, jid: string): Contact | undefined {
+  const key = conversationKey(account ?? '', jid)
+  const contact = removed.get(key)
+  removed.delete(key)
+  return contact
+}
