@@ -1,5 +1,7 @@
 /** The window events through which parts that don't call each other talk. Each belongs to the part that announces it. */
 export interface AppEvents {
+  /** A screen of the main window is to be shown, by its id. */
+  'tremzor-open-screen': string
   /** The user confirmed further members of a room for encryption. */
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }

@@ -1,4 +1,4 @@
-import type { BridgeResult, Unsubscribe, UpdateState } from '@/core/platform/bridgeTypes'
+import type { BridgeResult, DisplaySource, Unsubscribe, UpdateState } from '@/core/platform/bridgeTypes'
 
 /** A typed slot for a call that must go up to a higher folder. */
 export interface Port<A extends unknown[], R> {
@@ -48,3 +48,22 @@ export const downloadApkUpdate = port(noUpdater)
 export const installApkUpdate = port(noUpdater)
 export const onApkUpdateState = port((_listener: (state: UpdateState) => void): Unsubscribe => () => {})
 export const startApkUpdater = port((): void => {})
+
+export interface DisplayCaptureOptions {
+  /** The chosen source; without one the system asks the user. */
+  sourceId?: string
+  audio: boolean
+  frameRate: number
+  /** Of the picture, in pixels; without one the source's own. */
+  height?: number
+  contentHint?: 'motion' | 'detail'
+}
+
+export const displayCaptureSupported = port((): boolean => false)
+export const startDisplayCapture = port((_options: DisplayCaptureOptions): Promise<MediaStream> =>
+  Promise.reject(new Error('screen capture unavailable')),
+)
+/** Stops a display capture, the shell's part of it too. */
+export const stopStreamTracks = port((_stream: MediaStream): void => {})
+export const androidScreenCaptureAvailable = port((): boolean => false)
+export const androidDisplaySources = port((): Promise<DisplaySource[]> => Promise.resolve([]))

@@ -1,0 +1,39 @@
+/** Screen modules keep their things in local storage under this. */
+export const MODULE_STORAGE_PREFIX = 'tremzor.channels.'
+
+type Listener = (key: string, value: unknown) => void
+
+export interface ModuleSettings {
+  /** Nothing for a setting that isn't there or can't be read. */
+  get(key: string): unknown
+  set(key: string, value: unknown): Promise<void>
+  subscribe(listener: Listener): () => void
+}
+
+/** The small settings store of the screen modules. */
+export function createSettings(): ModuleSettings {
+  const listeners = new Set<Listener>()
+  const storageKey = (key: string) => `${MODULE_STORAGE_PREFIX}setting.${key}`
+  return {
+    get(key) {
+      try {
+        return JSON.parse(localStorage.getItem(storageKey(key)) ?? '')
+      } catch {
+        return undefined
+      }
+    },
+    set(key, value) {
+      try {
+        localStorage.setItem(storageKey(key), JSON.stringify(value))
+      } catch {
+        // Listeners hear of the change all the same; it just won't outlast the run.
+      }
+      for (const listener of listeners) listener(key, value)
+      return Promise.resolve()
+    },
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}
