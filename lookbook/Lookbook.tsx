@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { Badge } from '@/look/controls/Badge'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
@@ -9,17 +9,16 @@ import { Field, Select, TextArea } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
 import { Notice } from '@/look/controls/Notice'
 import { PasswordField } from '@/look/controls/PasswordField'
-import { Popover } from '@/look/controls/Popover'
 import { Progress } from '@/look/controls/Progress'
 import { Row } from '@/look/controls/Row'
 import { SearchField } from '@/look/controls/SearchField'
 import { Spinner } from '@/look/controls/Spinner'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
-import { Dialog } from '@/look/dialogs/Dialog'
 import { Icon } from '@/look/icons/Icon'
 import { IconSheet } from './IconSheet'
 import { LookSwitch } from './LookSwitch'
+import { Overlays } from './Overlays'
 
 export function Lookbook() {
   return (
@@ -28,6 +27,7 @@ export function Lookbook() {
       <LookSwitch />
       <div className="book-grid">
         <Buttons />
+        <Overlays />
         <Fields />
         <Choices />
         <Lists />
@@ -40,8 +40,6 @@ export function Lookbook() {
 }
 
 function Buttons() {
-  const anchor = useRef<HTMLButtonElement>(null)
-  const [open, setOpen] = useState<'popover' | 'dialog' | null>(null)
   return (
     <Card title="Кнопки">
       <div className="book-line">
@@ -71,26 +69,6 @@ function Buttons() {
         <IconButton icon="mic-off" label="Микрофон" disabled />
         <IconButton icon="phone-down" label="Завершить" danger />
       </div>
-      <div className="book-line">
-        <Button ref={anchor} aria-expanded={open === 'popover'} onClick={() => setOpen(open ? null : 'popover')}>
-          Панель
-        </Button>
-        <Button onClick={() => setOpen('dialog')}>Диалог</Button>
-      </div>
-      {open === 'popover' && (
-        <Popover anchor={anchor} label="Новый контакт" onClose={() => setOpen(null)}>
-          <Field label="Адрес" placeholder="адрес: имя@сервер" />
-        </Popover>
-      )}
-      {open === 'dialog' && (
-        <Dialog
-          title="Устройства Ивана"
-          onClose={() => setOpen(null)}
-          actions={<Button kind="filled">Доверять</Button>}
-        >
-          <p>Сравните отпечаток с тем, что видит Иван на своём устройстве.</p>
-        </Dialog>
-      )}
     </Card>
   )
 }

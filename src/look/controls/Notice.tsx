@@ -3,7 +3,7 @@ import { Icon, type IconName } from '../icons/Icon'
 
 type Tone = 'info' | 'ok' | 'warn' | 'error'
 
-const ICONS: Record<Tone, IconName> = { info: 'satellite', ok: 'check', warn: 'warning', error: 'warning' }
+const ICONS: Record<Tone, IconName | undefined> = { info: undefined, ok: 'check', warn: 'warning', error: 'warning' }
 
 type NoticeProps = {
   tone?: Tone
@@ -20,7 +20,7 @@ type NoticeProps = {
 export function Notice({ tone = 'info', icon = ICONS[tone], title, label, action, children }: NoticeProps) {
   return (
     <div className={`ui-notice ui-notice-${tone}`} role={tone === 'error' ? 'alert' : 'status'} aria-label={label}>
-      <Icon name={icon} />
+      {icon && <Icon name={icon} />}
       <div className="ui-notice-body">
         {title && <strong>{title}</strong>}
         {children && <div>{children}</div>}

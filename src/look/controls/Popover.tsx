@@ -1,7 +1,7 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { keepInWindow, WINDOW_MARGIN } from '../menu/placement'
-import { useDismiss } from '../menu/useDismiss'
+import { useOverlay } from '../overlay/useOverlay'
 
 type PopoverProps = {
   /** The button that opened it; it goes on toggling by itself. */
@@ -16,9 +16,12 @@ const GAP = 6
 
 /** A small panel beside its button: below it where there is room, else above. */
 export function Popover({ anchor, label, onClose, children }: PopoverProps) {
-  const panel = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<{ left: number; top: number; maxHeight: number }>()
-  useDismiss((pressed) => Boolean(panel.current?.contains(pressed) || anchor.current?.contains(pressed)), onClose)
+  const panel = useOverlay({
+    onDismiss: onClose,
+    keeps: (pressed) => anchor.current?.contains(pressed) ?? false,
+    firstFocus: (element) => element.querySelector<HTMLElement>('input, textarea, select, button'),
+  })
 
   useLayoutEffect(() => {
     const element = panel.current
@@ -45,19 +48,10 @@ export function Popover({ anchor, label, onClose, children }: PopoverProps) {
       observer.disconnect()
       removeEventListener('resize', arrange)
     }
-  }, [anchor])
-
-  useLayoutEffect(() => {
-    const element = panel.current
-    const button = anchor.current
-    element?.querySelector<HTMLElement>('input, textarea, select, button')?.focus({ preventScroll: true })
-    return () => {
-      if (element?.contains(document.activeElement)) button?.focus({ preventScroll: true })
-    }
-  }, [anchor])
+  }, [anchor, panel])
 
   return createPortal(
-    <div ref={panel} className="ui-popover" role="dialog" aria-label={label} style={place}>
+    <div ref={panel} className="ui-overlay ui-popover" role="dialog" aria-label={label} style={place}>
       {children}
     </div>,
     document.body,

@@ -1,65 +1,62 @@
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useId, useRef } from 'react'
+import { type ReactNode, useId, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { IconButton } from '../controls/IconButton'
+import { useOverlay } from '../overlay/useOverlay'
 
 type DialogProps = {
   title: string
   /** Accessible name, where the title doesn't say what this is. */
   label?: string
-  /** Escape, the cross, or a press beside the dialog. The caller then stops rendering it. None: only an answer ends it. */
+  /**
+   * Escape, a back step, the cross, or a press beside the dialog. The caller then stops rendering it.
+   * Without it only an answer ends the dialog.
+   */
   onClose?: () => void
   /** A question that has its own "no" needs no cross, and a stray press beside it answers nothing. */
   question?: boolean
   wide?: boolean
-  /** Gets the focus at first, instead of the first control. */
-  focus?: RefObject<HTMLElement | null>
   /** Buttons below the content: the way out first, the deed last. */
   actions?: ReactNode
   children: ReactNode
 }
 
-/** A modal dialog over everything else, open for as long as it is rendered. */
-export function Dialog({ title, label, onClose, question, wide, focus, actions, children }: DialogProps) {
-  const id = useId()
-  const dialog = useRef<HTMLDialogElement>(null)
-  const pressed = useRef(false)
-  const placeFocus = useEffectEvent(() => focus?.current?.focus())
+const FIRST = 'input:enabled, textarea:enabled, select:enabled'
 
-  useEffect(() => {
-    const element = dialog.current
-    if (!element) return
-    element.showModal()
-    placeFocus()
-    return () => element.close()
-  }, [])
+/** A modal dialog, open for as long as it is rendered. An `autoFocus` inside gets the focus, else the first field. */
+export function Dialog({ title, label, onClose, question, wide, actions, children }: DialogProps) {
+  const id = useId()
+  const besideIt = useRef(false)
+  const dialog = useOverlay({
+    onDismiss: () => onClose?.(),
+    modal: true,
+    firstFocus: (element) => element.querySelector<HTMLElement>(FIRST) ?? element,
+  })
 
   return createPortal(
-    <dialog
+    // Not the browser's own modal dialog: that would put toasts and menus opened from inside out of reach.
+    <div
       ref={dialog}
-      className="ui-dialog"
+      className="ui-overlay ui-dialog"
+      role="dialog"
+      aria-modal
       aria-label={label}
       aria-labelledby={label === undefined ? id : undefined}
-      onCancel={(event) => {
-        event.preventDefault()
-        onClose?.()
-      }}
-      // A second Escape closes it without asking.
-      onClose={(event) => onClose || event.currentTarget.showModal()}
+      tabIndex={-1}
       // A press that began inside, as when selecting text, is no press beside the dialog.
-      onPointerDown={(event) => (pressed.current = event.target === event.currentTarget)}
+      onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
       onClick={(event) => {
-        if (!question && pressed.current && event.target === event.currentTarget) onClose?.()
+        if (!question && besideIt.current && event.target === event.currentTarget) onClose?.()
       }}
     >
       <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}`}>
         <header className="ui-dialog-head">
           <h2 id={id}>{title}</h2>
-          {!question && <IconButton icon="close" label="Закрыть" onClick={onClose} />}
+          {onClose && !question && <IconButton icon="close" label="Закрыть" onClick={onClose} />}
         </header>
         <div className="ui-dialog-body">{children}</div>
         {actions && <footer className="ui-dialog-actions">{actions}</footer>}
       </div>
-    </dialog>,
+    </div>,
     document.body,
   )
 }

@@ -1,0 +1,66 @@
+import { type FormEvent, type KeyboardEvent, useId, useState } from 'react'
+import { type PromptRequest } from '@/core/ask/prompt'
+import { Button } from '../controls/Button'
+import { Field, TextArea } from '../controls/Field'
+import { Dialog } from './Dialog'
+
+const selectAll = (field: HTMLInputElement | HTMLTextAreaElement | null) => field?.select()
+
+/** Asks for a text; spaces around it don't count. */
+export function PromptDialog({
+  title,
+  initial = '',
+  placeholder = '',
+  submitLabel = 'OK',
+  multiline = false,
+  onSubmit,
+  onClose,
+}: PromptRequest & { onClose: () => void }) {
+  const form = useId()
+  const [text, setText] = useState(initial)
+
+  const submit = (event: FormEvent | KeyboardEvent) => {
+    event.preventDefault()
+    if (!text.trim()) return
+    onSubmit(text.trim())
+    onClose()
+  }
+  const field = {
+    label: title,
+    hideLabel: true,
+    value: text,
+    placeholder,
+    autoFocus: true,
+    ref: selectAll,
+    onChange: (event: { target: { value: string } }) => setText(event.target.value),
+  }
+  return (
+    <Dialog
+      title={title}
+      wide={multiline}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Отмена</Button>
+          <Button kind="filled" type="submit" form={form} disabled={!text.trim()}>
+            {submitLabel}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={submit}>
+        {multiline ? (
+          <TextArea
+            {...field}
+            rows={5}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) submit(event)
+            }}
+          />
+        ) : (
+          <Field {...field} autoComplete="off" />
+        )}
+      </form>
+    </Dialog>
+  )
+}

@@ -1,0 +1,90 @@
+import { act, useState } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { cancelConfirm, confirmAction } from '@/core/ask/confirm'
+import { handleBackNavigation } from '@/core/window/backNavigation'
+import { ContextMenu } from '../menu/ContextMenu'
+import { button, mount, press } from '../testMount'
+import { ConfirmationDialog } from './ConfirmationDialog'
+import { PromptDialog } from './PromptDialog'
+
+let unmount = () => {}
+afterEach(() => {
+  act(cancelConfirm)
+  unmount()
+})
+
+const ask = () => act(() => Promise.resolve({ answer: confirmAction('Выйти?', 'Выйти') }))
+
+it('answers a question by button, Escape and back step', async () => {
+  unmount = mount(<ConfirmationDialog />)
+  let { answer } = await ask()
+  expect(document.activeElement?.textContent).toBe('Отмена')
+  act(() => button('Выйти')?.click())
+  await expect(answer).resolves.toBe(true)
+  ;({ answer } = await ask())
+  press('Escape')
+  await expect(answer).resolves.toBe(false)
+  ;({ answer } = await ask())
+  await act(handleBackNavigation)
+  await expect(answer).resolves.toBe(false)
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
+})
+
+it('covers the page but not the toasts', async () => {
+  const toasts = document.body.appendChild(document.createElement('div'))
+  toasts.id = 'toast-root'
+  unmount = mount(<ConfirmationDialog />)
+  const host = document.body.lastElementChild!
+  await ask()
+  expect(host.hasAttribute('inert')).toBe(true)
+  expect(toasts.hasAttribute('inert')).toBe(false)
+  press('Escape')
+  expect(host.hasAttribute('inert')).toBe(false)
+  toasts.remove()
+})
+
+it('gives the focus back to the row whose menu asked', async () => {
+  function Row() {
+    const [menu, setMenu] = useState(false)
+    const items = [{ id: 'leave', label: 'Уйти', onClick: () => void confirmAction('Уйти?') }]
+    return (
+      <>
+        <button onClick={() => setMenu(true)}>Чат</button>
+        {menu && <ContextMenu x={0} y={0} items={items} onClose={() => setMenu(false)} />}
+        <ConfirmationDialog />
+      </>
+    )
+  }
+  unmount = mount(<Row />)
+  const row = button('Чат')!
+  row.focus()
+  act(() => row.click())
+  press('Enter')
+  expect(document.activeElement?.textContent).toBe('Отмена')
+  press('Escape')
+  await vi.waitFor(() => expect(document.activeElement).toBe(row))
+})
+
+it.each([
+  { multiline: false, keys: {}, submitted: true },
+  { multiline: true, keys: {}, submitted: false },
+  { multiline: true, keys: { ctrlKey: true }, submitted: true },
+])('submits a trimmed text: $multiline $keys', ({ multiline, keys, submitted }) => {
+  const onSubmit = vi.fn<(text: string) => void>()
+  const onClose = vi.fn<() => void>()
+  unmount = mount(<PromptDialog title="Имя" initial=" Аня " {...{ multiline, onSubmit, onClose }} />)
+  const field = document.activeElement as HTMLInputElement
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 5])
+  const untaken = press('Enter', keys)
+  if (!multiline && untaken) act(() => field.form?.requestSubmit()) // as the browser does
+  expect(onSubmit.mock.calls).toEqual(submitted ? [['Аня']] : [])
+  expect(onClose).toHaveBeenCalledTimes(submitted ? 1 : 0)
+})
+
+it('submits no blank text', () => {
+  const onSubmit = vi.fn<(text: string) => void>()
+  unmount = mount(<PromptDialog title="Имя" initial="  " onSubmit={onSubmit} onClose={() => {}} />)
+  expect(button('OK')?.disabled).toBe(true)
+  act(() => (document.activeElement as HTMLInputElement).form?.requestSubmit())
+  expect(onSubmit).not.toHaveBeenCalled()
+})

@@ -1,0 +1,118 @@
+import { act } from 'react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { button, mount, press, send } from '../testMount'
+import { ContextMenu, type ContextMenuItem } from './ContextMenu'
+import { keepInWindow, menuHeight } from './placement'
+
+const chosen = vi.fn<(id: string) => void>()
+const onClose = vi.fn<() => void>()
+let unmount = () => {}
+
+const item = (id: string, rest: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
+  id,
+  label: id,
+  onClick: () => chosen(id),
+  ...rest,
+})
+
+function open(items: ContextMenuItem[], header?: React.ReactNode) {
+  unmount = mount(<ContextMenu x={10} y={10} items={items} header={header} onClose={onClose} />)
+}
+
+const focused = () => document.activeElement?.textContent
+const shown = () => [...document.querySelectorAll('[role="menuitem"], hr')].map((element) => element.textContent || '-')
+
+beforeEach(() => {
+  chosen.mockClear()
+  onClose.mockClear()
+})
+afterEach(() => {
+  unmount()
+  delete document.documentElement.dataset.mobile
+  vi.restoreAllMocks()
+})
+
+describe('ContextMenu', () => {
+  it('puts what destroys last and apart, for the keyboard too', () => {
+    open([item('delete', { danger: true }), item('copy'), item('pin')])
+    expect(shown()).toEqual(['copy', 'pin', '-', 'delete'])
+    press('End')
+    press('Enter')
+    expect(chosen.mock.calls).toEqual([['delete']])
+    expect(onClose).toHaveBeenCalledOnce()
+  })
+
+  it('needs no line in a menu of one kind', () => {
+    open([item('delete', { danger: true }), item('clear', { danger: true })])
+    expect(shown()).toEqual(['delete', 'clear'])
+  })
+
+  it('moves over disabled items and around the ends', () => {
+    open([item('a', { disabled: true }), item('b'), item('c', { disabled: true }), item('d')])
+    expect(focused()).toBe('b')
+    press('ArrowDown')
+    expect(focused()).toBe('d')
+    press('ArrowDown')
+    expect(focused()).toBe('b')
+    press('ArrowUp')
+    expect(focused()).toBe('d')
+    press('Home')
+    expect(focused()).toBe('b')
+    press('Tab')
+    expect(onClose).toHaveBeenCalledOnce()
+  })
+
+  it('keeps the focus away from a menu that offers nothing', () => {
+    open([item('a', { disabled: true })])
+    press('ArrowDown')
+    expect(document.activeElement).toBe(document.body)
+    act(() => button('a')?.click())
+    expect(onClose).not.toHaveBeenCalled()
+  })
+
+  it('leaves the arrows to a slider in the header', () => {
+    open([item('a')], <input type="range" />)
+    press('Tab', { shiftKey: true })
+    expect(document.activeElement?.tagName).toBe('INPUT')
+    expect(press('ArrowUp')).toBe(true)
+    expect(document.activeElement?.tagName).toBe('INPUT')
+    press('Tab')
+    expect(focused()).toBe('a')
+  })
+
+  it.each([
+    ['elsewhere', 1, () => document.body],
+    ['inside', 0, () => button('a')!],
+  ])('closes by a press %s %i times', (_place, times, target) => {
+    open([item('a')])
+    send(target(), new MouseEvent('mousedown', { bubbles: true }))
+    expect(onClose).toHaveBeenCalledTimes(times)
+  })
+
+  it.each([
+    [72, 0],
+    [73, 1],
+  ])('as a sheet, dragged by %i px, closes %i times', (distance, times) => {
+    document.documentElement.dataset.mobile = '1'
+    vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+    open([item('a')])
+    expect(document.activeElement).toBe(document.body)
+    const handle = document.querySelector<HTMLElement>('.ui-sheet-handle')!
+    handle.setPointerCapture = () => {}
+    const point = (type: string, clientY: number) => send(handle, new PointerEvent(type, { bubbles: true, clientY }))
+    point('pointerdown', 100)
+    point('pointermove', 100 + distance)
+    point('pointerup', 100 + distance)
+    expect(onClose).toHaveBeenCalledTimes(times)
+    expect(document.querySelector<HTMLElement>('.ui-sheet')?.style.translate).toBe(times ? `0 ${distance}px` : '0 0px')
+  })
+})
+
+it('keeps the menu 8 px inside the window', () => {
+  const window = { width: 400, height: 300 }
+  const height = menuHeight({ items: 3, header: true, separator: true }, window)
+  expect(height).toBe(185) // 3 · 36 + 16 + 52 + 9
+  expect(keepInWindow(399, 299, { width: 260, height }, window)).toEqual({ left: 132, top: 107 })
+  expect(keepInWindow(0, 0, { width: 260, height }, { width: 200, height: 100 })).toEqual({ left: 8, top: 8 })
+  expect(menuHeight({ items: 30, header: false, separator: false }, window)).toBe(186) // 62 %
+})

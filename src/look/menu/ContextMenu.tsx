@@ -1,0 +1,188 @@
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { Icon, type IconName } from '../icons/Icon'
+import { useOverlay } from '../overlay/useOverlay'
+import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
+import { keepInWindow, MENU_WIDTH, menuHeight } from './placement'
+
+export interface ContextMenuItem {
+  id: string
+  label: ReactNode
+  icon?: IconName
+  /** Destroys something: such items stand last, apart and in red. */
+  danger?: boolean
+  disabled?: boolean
+  onClick: () => void
+}
+
+interface ContextMenuProps {
+  /** The point it opens at, in window pixels. */
+  x: number
+  y: number
+  items: readonly ContextMenuItem[]
+  /** Controls of its own above the items: a row of emoji, a volume slider. */
+  header?: ReactNode
+  /** The caller then stops rendering the menu. */
+  onClose: () => void
+}
+
+const DRAG_TO_CLOSE = 72
+
+/** A menu at the pointer or, on a touch phone, a sheet at the bottom. */
+export function ContextMenu({ x, y, items, header, onClose }: ContextMenuProps) {
+  const [sheet] = useState(
+    () => document.documentElement.dataset.mobile === '1' && matchMedia('(pointer: coarse)').matches,
+  )
+  const headerRef = useRef<HTMLDivElement>(null)
+  const safe = items.filter((item) => !item.danger)
+  const danger = items.filter((item) => item.danger)
+  const ordered = [...safe, ...danger]
+  const separator = safe.length > 0 && danger.length > 0
+
+  const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
+  const menu = useOverlay({
+    onDismiss: onClose,
+    // A sheet leaves the focus alone, and with it the keyboard on the screen.
+    firstFocus: sheet ? undefined : (element) => itemButtons(element).find(isEnabled),
+  })
+
+  const choose = (item: ContextMenuItem | undefined) => {
+    if (!item || item.disabled) return
+    item.onClick()
+    onClose()
+  }
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const buttons = itemButtons(event.currentTarget)
+    const focused = document.activeElement
+    const index = buttons.findIndex((button) => button === focused)
+    if (index >= 0 && (event.key === 'Enter' || event.key === ' ')) {
+      event.preventDefault()
+      choose(ordered[index])
+      return
+    }
+    const controls = headerControls(headerRef.current)
+    const action = menuKeyAction(event, focused, controls)
+    if (!action) return
+    event.preventDefault()
+    if (action === 'close') onClose()
+    else moveTarget([...controls, ...buttons], focused, action)?.focus()
+  }
+
+  const button = (item: ContextMenuItem) => (
+    <button
+      key={item.id}
+      type="button"
+      role="menuitem"
+      tabIndex={-1}
+      className={`ui-menu-item${item.danger ? ' ui-menu-danger' : ''}`}
+      disabled={item.disabled}
+      onClick={() => choose(item)}
+    >
+      {item.icon && <Icon name={item.icon} size={sheet ? 20 : 16} />}
+      <span>{item.label}</span>
+    </button>
+  )
+  const content = (
+    <>
+      {header && (
+        <div ref={headerRef} className="ui-menu-header">
+          {header}
+        </div>
+      )}
+      {safe.map(button)}
+      {separator && <hr className="ui-menu-separator" />}
+      {danger.map(button)}
+    </>
+  )
+
+  if (sheet)
+    return createPortal(
+      <Sheet overlay={menu} onClose={onClose} onKeyDown={onKeyDown}>
+        {content}
+      </Sheet>,
+      document.body,
+    )
+
+  const size = { width: innerWidth, height: innerHeight }
+  const height = menuHeight({ items: items.length, header: Boolean(header), separator }, size)
+  return createPortal(
+    <div
+      ref={menu}
+      className="ui-overlay ui-menu"
+      role="menu"
+      aria-label="Действия"
+      style={{ ...keepInWindow(x, y, { width: MENU_WIDTH, height }, size), width: MENU_WIDTH, maxHeight: height }}
+      onKeyDown={onKeyDown}
+    >
+      {content}
+    </div>,
+    document.body,
+  )
+}
+
+interface SheetProps {
+  overlay: ReturnType<typeof useOverlay>
+  onClose: () => void
+  onKeyDown: (event: KeyboardEvent<HTMLElement>) => void
+  children: ReactNode
+}
+
+function Sheet({ overlay, onClose, onKeyDown, children }: SheetProps) {
+  // The press that opened the sheet ends on its veil, and must not close it again.
+  const armed = useRef(false)
+  const start = useRef<number>(undefined)
+  const [shift, setShift] = useState(0)
+
+  const settle = (event: PointerEvent) => {
+    if (start.current === undefined) return
+    const drag = event.clientY - start.current
+    start.current = undefined
+    if (event.type === 'pointerup' && drag > DRAG_TO_CLOSE) onClose()
+    else setShift(0)
+  }
+
+  return (
+    <div
+      ref={overlay}
+      className="ui-overlay ui-sheet-veil"
+      onPointerDown={(event) => (armed.current = event.target === event.currentTarget)}
+      onClick={(event) => {
+        if (armed.current && event.target === event.currentTarget) onClose()
+        armed.current = false
+      }}
+    >
+      <div
+        className={`ui-sheet${shift > 0 ? ' ui-sheet-dragged' : ''}`}
+        role="menu"
+        aria-label="Действия"
+        style={{ translate: `0 ${shift}px` }}
+        onKeyDown={onKeyDown}
+      >
+        <div
+          className="ui-sheet-handle"
+          onPointerDown={(event) => {
+            start.current = event.clientY
+            event.currentTarget.setPointerCapture(event.pointerId)
+          }}
+          onPointerMove={(event) => {
+            if (start.current !== undefined) setShift(Math.max(0, event.clientY - start.current))
+          }}
+          onPointerUp={settle}
+          onPointerCancel={settle}
+        />
+        <div className="ui-sheet-content">{children}</div>
+      </div>
+    </div>
+  )
+}
+
+/** An item's text with its icon, where the label is more than the `icon` field can say. */
+export function MenuLabel({ icon, children }: { icon: IconName; children: ReactNode }) {
+  return (
+    <span className="ui-menu-label">
+      <Icon name={icon} size={16} />
+      {children}
+    </span>
+  )
+}
