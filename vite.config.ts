@@ -1,9 +1,10 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
+import { soundFiles } from './tools/sounds/soundFiles.ts'
 
 /** `--mode web` builds the plain web page; every other build is for the shells. */
 export default defineConfig(({ mode }) => ({
-  plugins: [react()],
+  plugins: [react(), soundFiles()],
   base: './', // the same build runs in a plain page and under a native shell's own scheme
   resolve: { tsconfigPaths: true },
   define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
