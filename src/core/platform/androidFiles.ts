@@ -26,8 +26,9 @@ export interface Filesystem {
 
 const MAX_NAME_BYTES = 255
 
-/** Two writes of one chat, or two files of one name, must not meet half-way. */
-const inOrder = taskQueue()
+/** Two changes of one chat must not meet half-way, nor two files that want the same free name. */
+const historyTasks = taskQueue()
+const saveTasks = taskQueue()
 
 function filesystem(): Filesystem {
   const plugin = nativePlugin<Filesystem>('Filesystem')
@@ -52,36 +53,36 @@ const makeFolder = (folder: Place) =>
     .mkdir({ ...folder, recursive: true })
     .catch(() => {})
 
-type StoredChats = Record<string, ChatMessage[]>
+type StoredChat = [key: string, messages: ChatMessage[]]
+
+async function readChat(folder: string, name: string): Promise<StoredChat[]> {
+  try {
+    const { data } = await filesystem().readFile({ path: `${folder}/${name}`, directory: 'DATA', encoding: 'utf8' })
+    const { key, messages } = JSON.parse(data) as { key?: unknown; messages?: unknown }
+    return typeof key === 'string' && key && Array.isArray(messages) ? [[key, messages as ChatMessage[]]] : []
+  } catch (error) {
+    log.warn('history', 'android read chat failed', { name, error: errorText(error) })
+    return []
+  }
+}
 
 /** Reads every stored chat of an account, leaving out those that can't be read. */
-export async function historyGetAll(account: string): Promise<BridgeResult & { chats: StoredChats }> {
-  const chats: [string, ChatMessage[]][] = []
+export async function historyGetAll(account: string): Promise<BridgeResult & { chats: Record<string, ChatMessage[]> }> {
   try {
     const folder: Place = { path: accountFolder(account), directory: 'DATA' }
     await makeFolder(folder)
     const { files } = await filesystem().readdir(folder)
-    for (const { name } of files) {
-      if (!name.endsWith('.json')) continue
-      try {
-        const file: Place = { path: `${folder.path}/${name}`, directory: 'DATA' }
-        const { data } = await filesystem().readFile({ ...file, encoding: 'utf8' })
-        const chat = JSON.parse(data) as { key?: unknown; messages?: unknown }
-        if (typeof chat.key === 'string' && chat.key && Array.isArray(chat.messages))
-          chats.push([chat.key, chat.messages as ChatMessage[]])
-      } catch (error) {
-        log.warn('history', 'android read chat failed', { name, error: errorText(error) })
-      }
-    }
-    return { ok: true, chats: Object.fromEntries(chats) }
+    const names = files.map(({ name }) => name).filter((name) => name.endsWith('.json'))
+    const chats = await Promise.all(names.map((name) => readChat(folder.path, name)))
+    return { ok: true, chats: Object.fromEntries(chats.flat()) }
   } catch (error) {
-    return { ok: false, chats: Object.fromEntries(chats), error: errorText(error) }
+    return { ok: false, chats: {}, error: errorText(error) }
   }
 }
 
 async function answered(task: () => Promise<unknown>): Promise<BridgeResult> {
   try {
-    await inOrder(task)
+    await historyTasks(task)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: errorText(error) }
@@ -119,7 +120,7 @@ function unusedName(fileName: string, used: ReadonlySet<string>): string {
 /** Saves a file into the folder that the user sees. */
 export async function saveFile({ fileName, dataBase64 }: SaveFileRequest): Promise<SavedFile> {
   try {
-    return await inOrder(async () => {
+    return await saveTasks(async () => {
       const folder: Place = { path: 'TremzorChat', directory: 'EXTERNAL' }
       await makeFolder(folder)
       const { files } = await filesystem().readdir(folder)

@@ -160,6 +160,7 @@ test('without a place for the sealing key the token lives for the run only', asy
   useSettings.getState().patch({ telegramBotToken: '5:secret' })
   await flushSettingsMirror()
   useSettings.getState().patch({ msgVolume: 7 })
-  expect(useSettings.getState().telegramBotToken).toBe('5:secret')
   expect(storedRecord().state.telegramBotToken).toBe('')
+  useSettings.getState().applyFromDisk(storedRecord().state) // as the login screen does after a sign-out
+  expect(useSettings.getState().telegramBotToken).toBe('5:secret')
 })

@@ -82,9 +82,9 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
   applyFromDisk(copy) {
     const taken = settingsFromProfile(copy)
     const token = copy.telegramBotToken
-    if (isSealed(token)) {
-      if (token !== botToken.form()) botToken.open(token)
-    } else if (typeof token === 'string') {
+    const known = token === botToken.form() // an empty one too: a token that can't be sealed is in no copy
+    if (!known && isSealed(token)) botToken.open(token)
+    else if (!known && typeof token === 'string') {
       taken.telegramBotToken = cleanTelegramBotToken(token)
       takeBotToken(taken.telegramBotToken)
     }
