@@ -1,4 +1,5 @@
-import { attempt, errorText, failResult, type FailureReason, type HostResult } from '@/core/host/hostResult'
+import { errorText } from '@/core/errorText'
+import { attempt, failResult, type FailureReason, type HostResult } from '@/core/host/hostResult'
 import { type DisplaySource, platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import {

@@ -1,3 +1,5 @@
+import { errorText } from '@/core/errorText'
+
 export type FailureReason = 'failed' | 'not-allowed' | 'unsupported' | 'permission-denied'
 
 /** What every operation of the host answers instead of raising. */
@@ -10,8 +12,6 @@ export const failResult = (reason: FailureReason, message?: string): HostResult<
   reason,
   message,
 })
-
-export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /** The answer of an operation that may throw. */
 export async function attempt<T>(

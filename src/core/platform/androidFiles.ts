@@ -1,4 +1,5 @@
 import { toBase64 } from '@/core/bytes'
+import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { BridgeResult, SavedFile, SaveFileRequest } from '@/core/platform/bridgeTypes'
 import { nativePlugin } from '@/core/platform/nativeRuntime'
@@ -36,8 +37,6 @@ function filesystem(): Filesystem {
   return plugin
 }
 
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 const utf8 = (text: string) => new TextEncoder().encode(text)
 
 /** Letters, digits, "-" and "_" only. Stored chats are found by it. */
@@ -46,6 +45,8 @@ export const historyFileName = (text: string): string =>
 
 const accountFolder = (account: string) => `history/${historyFileName(account)}`
 const chatFile = (account: string, chatKey: string) => `${accountFolder(account)}/${historyFileName(chatKey)}.json`
+
+const draftOf = (path: string) => `${path}.tmp`
 
 /** It fails for a folder that exists; one that can't be made shows in the next call. */
 const makeFolder = (folder: Place) =>
@@ -95,14 +96,19 @@ export function historyPut(account: string, chatKey: string, messages: ChatMessa
     const path = chatFile(account, chatKey)
     const data = JSON.stringify({ key: chatKey, messages })
     // The app may be killed while it writes: the chat stays whole until its new file is.
-    const draft = `${path}.tmp`
+    const draft = draftOf(path)
     await filesystem().writeFile({ path: draft, directory: 'DATA', data, encoding: 'utf8' })
     await filesystem().rename({ from: draft, to: path, directory: 'DATA' })
   })
 }
 
 export function historyDelete(account: string, chatKey: string): Promise<BridgeResult> {
-  return answered(async () => filesystem().deleteFile({ path: chatFile(account, chatKey), directory: 'DATA' }))
+  return answered(async () => {
+    const path = chatFile(account, chatKey)
+    const leftover = filesystem().deleteFile({ path: draftOf(path), directory: 'DATA' })
+    await leftover.catch(() => {}) // there is one only after a kill
+    await filesystem().deleteFile({ path, directory: 'DATA' })
+  })
 }
 
 /** The name, or with " (2)", " (3)" before its extension; short enough in bytes, of which Cyrillic needs two each. */

@@ -1,4 +1,5 @@
 import { fromBase64 } from '@/core/bytes'
+import { errorText } from '@/core/errorText'
 import type { SavedFile, SaveFileRequest } from '@/core/platform/bridgeTypes'
 import { safeDownloadName } from '@/core/platform/safeFileName'
 
@@ -47,6 +48,6 @@ export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileReques
     download(name, blob)
     return { ok: true, path: name, bytes: blob.size, browserHandoff: true }
   } catch (error) {
-    return { ok: false, error: (error as Error).message }
+    return { ok: false, error: errorText(error) }
   }
 }
