@@ -1,4 +1,3 @@
-import { createRoot } from 'react-dom/client'
-import './look/theme/theme.css'
+import { bootApplication } from '@/shell/boot/bootApplication'
 
-createRoot(document.getElementById('root')!).render(null)
+bootApplication()

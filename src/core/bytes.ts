@@ -31,3 +31,7 @@ export function concatBytes(...parts: Uint8Array[]): Bytes {
   }
   return all
 }
+
+/** Two lower-case digits a byte. */
+export const toHex = (bytes: Uint8Array): string =>
+  Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')

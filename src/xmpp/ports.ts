@@ -1,6 +1,9 @@
 import { type Port, port } from '@/core/ports'
 import type { ControlKind } from '@/core/protocol/controlPayload'
+import type { RecoveryReplacement, RecoveryRequestContent } from '@/core/protocol/recoveryPayload'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
 
 /*
  * Slots for what the session calls but doesn't know. `shell/wiring.ts` connects the features above,
@@ -74,10 +77,55 @@ export const control = {
   isAuthenticated: port((_message: Element): boolean => false),
 }
 
+export type SignalModeKind = 'signal-chat' | 'signal-preview'
+
 /** The second channel of one-to-one texts, kept by the desktop shell. */
 export const signalMode = {
+  isAvailable: port((): boolean => false),
+  /** The channel that the user chose for the chat; null for the ordinary one. */
+  chatCryptoMode: port((_account: string, _peer: string): SignalModeKind | null => null),
+  parseMessage: port((_message: Element, _options: ParseOptions): Promise<ParsedMessage | null> =>
+    Promise.resolve(null),
+  ),
+  sendText: port((_mode: SignalModeKind, _peer: string, _text: string, _existingId?: string) =>
+    Promise.reject<'sent' | 'queued'>(new Error('Защищённая очередь недоступна')),
+  ),
   flushOutboxes: port((_account: string): Promise<void> => Promise.resolve()),
 }
+
+/** Getting a one-to-one message that didn't open from its sender once more. */
+export const recovery = {
+  /** Moves when the account changes: work begun before it is dropped. */
+  getGeneration: port((): number => 0),
+  request: port((_peer: string, _messageId: string): Promise<boolean> => Promise.resolve(false)),
+  answer: port((_peer: string, _request: RecoveryRequestContent): Promise<boolean> => Promise.resolve(false)),
+  /** Whether the replacement may take the place of the message. */
+  accept: port((_peer: string, _replacement: RecoveryReplacement): Promise<boolean> => Promise.resolve(false)),
+  isAuthorized: port(
+    (_account: string, _peer: string, _messageId: string, _messages: readonly ChatMessage[]): boolean => false,
+  ),
+  stateOf: port((_message: ChatMessage): 'idle' | 'waiting' | 'expired' | 'failed' => 'idle'),
+  waitForHistory: port((): Promise<boolean> => Promise.resolve(true)),
+}
+
+export interface RoomInvite {
+  room: string
+  name: string
+  issuedAt: number
+  /** An invitation into a running call: shown, not kept. */
+  call?: boolean
+}
+
+/** Invitations into cabins, inside encrypted texts. */
+export const roomInvites = {
+  authenticate: port((_text: string, _sender: string, _recipient: string): RoomInvite | null => null),
+  keep: port((_text: string, _sender: string, _account: string, _historyReplay: boolean): Promise<void> =>
+    Promise.resolve(),
+  ),
+}
+
+/** Whether the user switched the one-to-one chat to texts without encryption. */
+export const isPlainChatMode = port((_account: string, _peer: string): boolean => false)
 
 // Where a stanza goes
 
@@ -156,6 +204,8 @@ export const archive = {
 export const localHistory = {
   /** Whether the account's stored chats are loaded; waits at most that long. */
   waitUntilReady: port((_ms: number): Promise<boolean> => Promise.resolve(false)),
+  /** Calls the listener each time an account's stored chats have been loaded. */
+  onReady: port((_listener: () => void): (() => void) => () => {}),
   /** Writes everything pending; must be done before the session store is reset. */
   flushNow: settled(),
 }
@@ -167,6 +217,14 @@ export const displayedMarkers = {
 
 export const flushFileOutbox = settled()
 export const retryFailedVideoNotes = nothing()
+
+/** The system notifications of the Android shell. */
+export const androidNotifications = {
+  incoming: port((_message: { from: string; fromName: string; body: string }): Promise<void> => Promise.resolve()),
+  /** Whether another window lies over the program. */
+  appCovered: port((): Promise<boolean> => Promise.resolve(false)),
+  clearChat: port((_peer: string): Promise<void> => Promise.resolve()),
+}
 
 // Link, the pairing of one's devices
 

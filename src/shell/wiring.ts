@@ -1,0 +1,6 @@
+import { wireMessaging } from '@/xmpp/wiring'
+
+/** The one place that shows who plugs into what. Called before anything else runs. */
+export function connectPorts(): void {
+  wireMessaging()
+}

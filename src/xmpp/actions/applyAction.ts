@@ -1,0 +1,72 @@
+import type { Element } from '@xmpp/client-core'
+import { bareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import { forgetMessageRecoveryAuthorization } from '@/core/ports'
+import { isValidMessageId } from '@/core/protocol/recoveryPayload'
+import { isSignalModeMessage, signalModeKind } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoom } from '@/core/session/contact'
+import { findByAnyId, messageIds } from '@/core/session/messageIndex'
+import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
+
+const isProven = (action: ChatMessage) =>
+  action.encrypted === true && !action.omemoError && action.authenticatedSender !== undefined
+
+/** The one message that the action names, when its author is the action's proven sender. */
+function findActionTarget(peer: string, targetId: string, action: ChatMessage): ChatMessage | undefined {
+  const { jid } = useSession.getState()
+  const [target, ...others] = findByAnyId(messagesWith(peer), targetId)
+  if (!jid || !isProven(action) || !target || others.length > 0 || isSignalModeMessage(target)) return undefined
+  const author = target.mine ? bareJid(jid) : (target.authenticatedSender ?? (target.mucNick ? '' : bareJid(target.from)))
+  return author === bareJid(action.authenticatedSender) ? target : undefined
+}
+
+/**
+ * The message isn't here. Nothing changes, but it can't be brought back by a recovery any more.
+ * Only its author, in a one-to-one chat, may say so.
+ */
+function acceptActionForUnknownTarget(peer: string, targetId: string, action: ChatMessage): boolean {
+  const { jid, contacts } = useSession.getState()
+  const account = bareJid(jid)
+  const chat = bareJid(peer)
+  const fromPeer = bareJid(action.authenticatedSender) === chat && bareJid(action.from) === chat
+  if (!account || chat === account || !isProven(action) || action.mine || action.mucNick || !fromPeer) return false
+  if (bareJid(action.to) !== account || signalModeKind(targetId) || !isValidMessageId(targetId)) return false
+  if (isRoom(contacts.find((contact) => contact.jid === chat)) || findByAnyId(messagesWith(chat), targetId).length > 0) return false
+  return forgetMessageRecoveryAuthorization(account, chat, [targetId])
+}
+
+/** An edit that came in; answers whether it applied. */
+export function applyAuthenticatedCorrection(peer: string, targetId: string, action: ChatMessage): boolean {
+  const target = findActionTarget(peer, targetId, action)
+  if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
+  const { jid, applyMessageCorrection } = useSession.getState()
+  if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target))) return false
+  applyMessageCorrection(peer, target.id, action.body)
+  return true
+}
+
+/** A retraction that came in; answers whether the message is now gone. */
+export function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
+  const target = findActionTarget(peer, targetId, action)
+  if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
+  useSession.getState().markMessageRetracted(peer, targetId)
+  return findStoredMessage(peer, targetId)?.retracted === true
+}
+
+/** The target of a retraction in the clear: anybody can write one, so it is only ever refused. */
+export function parseRetract(message: Element): string | undefined {
+  const retract = message.getChild('retract', NS.RETRACT) ?? message.getChild('retract')
+  if (retract?.attrs.id) return retract.attrs.id
+  const fastened = message.getChild('apply-to', NS.FASTEN) ?? message.getChild('apply-to')
+  return fastened?.getChild('retract', NS.RETRACT) || fastened?.getChild('retract') ? fastened.attrs.id : undefined
+}
+
+/** What a moderator removed. Only the room itself can write from its bare address. */
+export function moderatedMessageId(message: Element): string | undefined {
+  const { type, from = '' } = message.attrs
+  const retract = message.getChild('retract', NS.RETRACT)
+  const byRoom = type === 'groupchat' && from !== '' && !from.includes('/') && retract?.getChild('moderated', NS.MODERATE)
+  return byRoom ? retract?.attrs.id : undefined
+}

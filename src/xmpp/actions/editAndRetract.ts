@@ -1,0 +1,134 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { signalModeKind } from '@/core/protocol/signalIds'
+import { isRoom } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { encryption } from '@/xmpp/ports'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { originIdChild } from '@/xmpp/sending/textStanza'
+import { roomReaders } from '@/xmpp/sending/transmitText'
+
+interface Connection {
+  client: XmppClient
+  account: string
+  isCurrent(): boolean
+}
+
+export function requireConnection(): Connection {
+  const client = getXmpp()
+  const account = bareJid(getLocalJid() ?? useSession.getState().jid)
+  if (!client || !account) throw new Error('Not connected')
+  const isCurrent = () => getXmpp() === client && bareJid(getLocalJid() ?? useSession.getState().jid) === account
+  return { client, account, isCurrent }
+}
+
+const contactOf = (jid: string) => useSession.getState().contacts.find((contact) => contact.jid === bareJid(jid))
+
+/** Encrypts the action for everybody who could read the message. */
+async function sealAction(
+  { account, isCurrent }: Connection,
+  peer: string,
+  action: MessageAction,
+  sentences: { unavailable: string; refused: string },
+): Promise<Element[]> {
+  if (!encryption.canEncrypt()) throw new Error(sentences.unavailable)
+  const readers = isRoom(contactOf(peer)) ? roomReaders(account, peer) : undefined
+  if (readers && readers.members.length + readers.awayMembers.length === 0)
+    throw new Error('🔒 Не найдены устройства участников группы.')
+  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), readers ?? {})
+  if (!sealed?.length || !isCurrent()) throw new Error(sentences.refused)
+  return sealed
+}
+
+async function write({ client, isCurrent }: Connection, message: Element): Promise<void> {
+  await sendConfirmed(client, message)
+  if (!isCurrent()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
+}
+
+/** Replaces the text of an own message for everybody. */
+export async function correctMessage(to: string, messageId: string, text: string): Promise<void> {
+  if (signalModeKind(messageId)) throw new Error('Правка этого сообщения пока недоступна')
+  const connection = requireConnection()
+  const body = text.trim()
+  if (!body) throw new Error('Пустой текст')
+  const peer = bareJid(to)
+  const action: MessageAction = { v: 1, kind: 'edit', targetId: messageId, body }
+  const sealed = await sealAction(connection, peer, action, {
+    unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',
+    refused: '🔒 Не удалось зашифровать правку. Попробуйте ещё раз.',
+  })
+  const message = xml(
+    'message',
+    { type: isRoom(contactOf(peer)) ? 'groupchat' : 'chat', to: peer, id: makeId('ed') },
+    ...sealed,
+    xml('store', { xmlns: NS.HINTS }),
+    xml('active', { xmlns: NS.CHATSTATES }),
+  )
+  await write(connection, message)
+  useSession.getState().applyMessageCorrection(peer, messageId, body)
+  log.info('msg', 'correction sent', { peer, messageId })
+}
+
+/** Deletes an own message for everybody. */
+export async function retractMessage(to: string, messageId: string): Promise<void> {
+  if (signalModeKind(messageId)) throw new Error('Удаление этого сообщения у всех пока недоступно')
+  const connection = requireConnection()
+  const peer = bareJid(to)
+  const group = isRoom(contactOf(peer))
+  const stored = findStoredMessage(peer, messageId)
+  const targetId = (group && stored?.stanzaIds?.find(({ by }) => bareJid(by) === peer)?.id) || messageId
+  const sealed = await sealAction(
+    connection,
+    peer,
+    { v: 1, kind: 'retract', targetId },
+    {
+      unavailable: '🔒 Шифрование пока недоступно. Удаление не отправлено.',
+      refused: '🔒 Не удалось защитить удаление. Повторите после подключения.',
+    },
+  )
+  const id = makeId('rt')
+  const message = xml(
+    'message',
+    { type: group ? 'groupchat' : 'chat', to: peer, id },
+    originIdChild(id),
+    ...sealed,
+    xml('store', { xmlns: NS.HINTS }),
+  )
+  await write(connection, message)
+  useSession.getState().deleteMessageLocal(peer, messageId)
+  log.info('msg', 'retract sent', { peer, messageId, targetId, group, id })
+}
+
+/** Removes the message on this device only. */
+export function deleteMessageForMe(peer: string, messageId: string): void {
+  useSession.getState().deleteMessageLocal(peer, messageId)
+  log.info('msg', 'delete local only', { peer, messageId })
+}
+
+/** Removes somebody's message from a room; the server asks whether we may. */
+export async function moderateMessage(jid: string, messageId: string, reason?: string): Promise<void> {
+  const { client } = requireConnection()
+  const room = bareJid(jid)
+  const stored = findStoredMessage(room, messageId)
+  const targetId =
+    stored?.stanzaIds?.find(({ by }) => bareJid(by) === room)?.id ?? (stored?.fromArchive ? stored.id : undefined)
+  if (!targetId)
+    throw new Error(
+      'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.',
+    )
+  const moderate = xml(
+    'moderate',
+    { xmlns: NS.MODERATE, id: targetId },
+    xml('retract', { xmlns: NS.RETRACT }),
+    reason && xml('reason', {}, reason),
+  )
+  await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mod') }, moderate))
+  useSession.getState().deleteMessageLocal(room, messageId)
+  log.info('msg', 'moderation sent', { room, messageId })
+}

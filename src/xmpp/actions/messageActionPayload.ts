@@ -1,0 +1,31 @@
+/** An edit or a retraction of one's own message, as it travels inside an encrypted text. */
+export type MessageAction =
+  | { v: 1; kind: 'edit'; targetId: string; body: string }
+  | { v: 1; kind: 'retract'; targetId: string }
+
+export const MESSAGE_ACTION_PREFIX = 'urn:tremzor:message-action:1\n'
+const MAX_ACTION = 131_072
+const MAX_TARGET_ID = 512
+
+function isMessageAction(value: unknown): value is MessageAction {
+  if (!value || typeof value !== 'object' || Array.isArray(value)) return false
+  const { v, kind, targetId, body, ...others } = value as Record<string, unknown>
+  if (v !== 1 || Object.keys(others).length > 0) return false
+  if (typeof targetId !== 'string' || !targetId || targetId.length > MAX_TARGET_ID) return false
+  return kind === 'edit' ? typeof body === 'string' && body.trim() !== '' : kind === 'retract' && !('body' in value)
+}
+
+/** Nothing for an ordinary text; throws for an action that breaks its rules. */
+export function parseMessageAction(text: string): MessageAction | undefined {
+  if (!text.startsWith(MESSAGE_ACTION_PREFIX)) return undefined
+  if (text.length > MAX_ACTION) throw new Error('Message action is too large')
+  const value: unknown = JSON.parse(text.slice(MESSAGE_ACTION_PREFIX.length))
+  if (!isMessageAction(value)) throw new Error('Invalid message action')
+  return value
+}
+
+export function encodeMessageAction(action: MessageAction): string {
+  const text = MESSAGE_ACTION_PREFIX + JSON.stringify(action)
+  parseMessageAction(text)
+  return text
+}

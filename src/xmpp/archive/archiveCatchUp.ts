@@ -1,0 +1,313 @@
+import type { Element } from '@xmpp/client-core'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { elText } from '@/core/elements'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { isSignalChatMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoom } from '@/core/session/contact'
+import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import {
+  applyArchivedAction,
+  archivePeerOf,
+  type ArchivedAction,
+  asArchived,
+  isAction,
+  replacementQueue,
+} from '@/xmpp/archive/archivedMessages'
+import {
+  type ArchiveItem,
+  type ArchiveOwner,
+  type ArchivePage,
+  captureArchiveQuery,
+  queryArchive,
+} from '@/xmpp/archive/archiveQuery'
+import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
+import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
+import {
+  type ArchiveSyncPoint,
+  loadArchiveSyncPoint,
+  mergeArchiveSyncPoints,
+  saveArchiveSyncPoint,
+} from '@/xmpp/archive/syncPoint'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { applyPendingMds } from '@/xmpp/markers/displayedSync'
+import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
+import { encryption } from '@/xmpp/ports'
+import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+
+const CATCHUP_DAYS = 14
+const CATCHUP_PAGE_SIZE = 60
+const CATCHUP_MAX_PAGES = 25
+const DAY_MS = 24 * 60 * 60 * 1000
+const FRESH_MS = 30_000
+
+export interface CatchUpResult {
+  pages: number
+  added: number
+  unread: number
+}
+
+const NOTHING: CatchUpResult = { pages: 0, added: 0, unread: 0 }
+
+/** How far this run took the archive over. */
+interface Progress {
+  newestId?: string
+  newestTs: number
+  /** A message that may open later holds the sync point back. */
+  stopped: boolean
+}
+
+function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
+  if (progress.stopped) return
+  if (archiveId) progress.newestId = archiveId
+  progress.newestTs = Math.max(progress.newestTs, ts ?? 0)
+}
+
+const encryptedPayload = (message: Element) =>
+  message.getChildren('encrypted').find((encrypted) => encrypted.getChild('payload'))
+
+/** A text that was never encrypted for this device won't open, however often it is read. */
+function hasKeyForThisDevice(message: Element): boolean {
+  const deviceId = encryption.getDeviceId()
+  const keys = encryptedPayload(message)?.getChild('header')?.getChildren('key') ?? []
+  return deviceId === null || keys.some((key) => key.attrs.rid === String(deviceId))
+}
+
+/** The user's own marker that he read a chat on another device: the chat and the id. */
+function readElsewhere(message: Element, account: string): { chat: string; id: string } | undefined {
+  const id = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id
+  const chat = bareJid(message.attrs.to)
+  const own = bareJid(message.attrs.from) === account && chat !== '' && chat !== account
+  const bare = !elText(message.getChild('body')) && !encryptedPayload(message)
+  return id && own && bare ? { chat, id } : undefined
+}
+
+const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
+  messagesWith(peer).some(
+    (stored) =>
+      stored.id === message.id &&
+      stored.mine === message.mine &&
+      stored.encrypted === true &&
+      !stored.omemoError &&
+      !stored.retracted &&
+      bareJid(stored.from) === bareJid(message.from) &&
+      bareJid(stored.to) === bareJid(message.to),
+  )
+
+interface Run {
+  account: string
+  owner: ArchiveOwner
+  /** What was known before this run; without one nothing counts as unread. */
+  known: ArchiveSyncPoint | undefined
+  preserveSessions: boolean
+  progress: Progress
+  result: CatchUpResult
+}
+
+/** Takes one message over; an edit or a retraction waits for the end of its page. */
+async function takeItem(
+  run: Run,
+  item: ArchiveItem,
+  defer: ReturnType<typeof replacementQueue>['defer'],
+): Promise<ArchivedAction | undefined> {
+  const { account, owner, progress, known, result } = run
+  const { msg, ts, archiveId } = item
+  let consumed = false
+  let blocked = false
+  const parsed = await parseChatMessageEl(msg, {
+    meBare: account,
+    archiveTs: ts,
+    ...(archiveId && { archiveId: { by: account, id: archiveId } }),
+    historyReplay: false,
+    preserveSessionOnFailure: run.preserveSessions,
+    onControlConsumed: () => (consumed = true),
+    onKnownOwnCopy: () => (consumed = true),
+    onSignalBlocked: () => (blocked = true),
+    deferRecoveryReplacement: defer,
+  })
+  owner.check()
+  if (!parsed) {
+    const lost = !isSignalChatMessage(msg) && !consumed && encryptedPayload(msg) && hasKeyForThisDevice(msg)
+    if (blocked || lost) progress.stopped = true
+    else advance(progress, item)
+    return undefined
+  }
+  const peer = archivePeerOf(msg, account)
+  if (isAction(parsed)) {
+    advance(progress, item)
+    return { peer, parsed }
+  }
+  if (!peer) return undefined
+  const receipt = parsed.msg.mine && !parsed.msg.omemoError ? 'delivered' : undefined
+  const message = asArchived(parsed.msg, archiveId, receipt)
+  const session = useSession.getState()
+  const isNew = session.addMessage(message)
+  if (message.omemoError && hasKeyForThisDevice(msg) && !hasReadableCopy(peer, message)) progress.stopped = true
+  else advance(progress, item)
+  if (!isNew) return undefined
+  result.added += 1
+  const unread = known && message.ts > (known.lastTs ?? 0) && peer !== account
+  if (unread && countsAsUnread(message, useChatPrefs.getState().get(peer))) {
+    session.incrementUnread(peer)
+    result.unread += 1
+  }
+  return undefined
+}
+
+async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
+  const { account, owner, progress, result } = run
+  const { defer, queue } = replacementQueue()
+  const actions: ArchivedAction[] = []
+  const readMarks: { chat: string; id: string }[] = []
+  for (const item of items) {
+    const mark = readElsewhere(item.msg, account)
+    if (mark) readMarks.push(mark)
+    // Rooms have archives of their own.
+    if (mark || item.msg.attrs.type === 'groupchat') advance(progress, item)
+    else {
+      const action = await takeItem(run, item, defer)
+      if (action) actions.push(action)
+    }
+  }
+  for (const action of actions) applyArchivedAction(action)
+  for (const replacement of queue) {
+    const parsed = await replacement()
+    owner.check()
+    if (parsed && useSession.getState().addMessage({ ...parsed.msg, fromArchive: true })) result.added += 1
+  }
+  for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
+}
+
+const isLastPage = ({ complete, last, items }: ArchivePage, cursor: string | undefined) =>
+  complete || !last || last === cursor || !items.some(({ archiveId }) => archiveId === last)
+
+function startTime(lastTs: number | undefined): string {
+  const now = Date.now()
+  const oldest = now - CATCHUP_DAYS * DAY_MS
+  const known = lastTs && lastTs <= now ? lastTs - DAY_MS : 0
+  return new Date(Math.max(oldest, known)).toISOString()
+}
+
+const isUnknownCursor = (error: unknown) =>
+  error instanceof Error && (error as { condition?: string }).condition === 'item-not-found'
+
+/** Reads what came in since the sync point. `capped`: more is waiting behind the last page allowed. */
+async function runArchiveCatchUp(
+  client: XmppClient,
+  account: string,
+  owner: ArchiveOwner,
+): Promise<CatchUpResult & { capped: boolean }> {
+  const opening = liveStanzaBufferOf(client)
+  if (opening && !(await opening)) return { ...NOTHING, capped: false }
+  owner.check()
+  const stored = loadArchiveSyncPoint(account)
+  const start = startTime(stored.lastTs)
+  let restarting = Boolean(stored.lastId ?? stored.lastTs) && !stored.archiveOnly
+  let cursor = restarting ? undefined : stored.lastId
+  const run: Run = {
+    account,
+    owner,
+    known: stored.lastId || stored.lastTs ? stored : undefined,
+    preserveSessions: restarting,
+    progress: { newestId: cursor, newestTs: restarting ? 0 : (stored.lastTs ?? 0), stopped: false },
+    result: { ...NOTHING },
+  }
+  log.marker('MAM_CATCHUP_START', cursor ? `after:${cursor}` : `start:${start}`)
+
+  let capped = false
+  while (run.result.pages < CATCHUP_MAX_PAGES) {
+    let page: ArchivePage
+    try {
+      page = await queryArchive(client, {
+        prefix: 'mamc',
+        max: CATCHUP_PAGE_SIZE,
+        ...(cursor ? { after: cursor } : { filter: { start } }),
+      })
+    } catch (error) {
+      owner.check()
+      if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
+        cursor = undefined
+        restarting = run.preserveSessions = true
+        run.progress = { newestTs: 0, stopped: false }
+        continue
+      }
+      log.warn('mam', 'catchup page failed', { error })
+      break
+    }
+    owner.check()
+    run.result.pages += 1
+    await takePage(run, page.items)
+    if (isLastPage(page, cursor)) break
+    cursor = page.last
+    capped = run.result.pages === CATCHUP_MAX_PAGES
+  }
+
+  owner.check()
+  const { progress } = run
+  // A full run must not read the same pages for ever, whatever didn't open in them.
+  const newest = capped ? { lastId: cursor, lastTs: progress.newestTs } : undefined
+  const merged = mergeArchiveSyncPoints(
+    restarting ? {} : loadArchiveSyncPoint(account),
+    newest ?? { lastId: progress.newestId, lastTs: progress.newestTs },
+  )
+  if (merged) saveArchiveSyncPoint(account, { ...merged, archiveOnly: true })
+  applyPendingMds()
+  log.marker('MAM_CATCHUP_DONE', run.result)
+  return { ...run.result, capped }
+}
+
+let running: { owner: ArchiveOwner; promise: Promise<CatchUpResult> } | undefined
+let lastStart: { owner: ArchiveOwner; at: number } | undefined
+
+async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveOwner): Promise<CatchUpResult> {
+  const total = { ...NOTHING }
+  for (;;) {
+    const { capped, pages, added, unread } = await runArchiveCatchUp(client, account, owner)
+    total.pages += pages
+    total.added += added
+    total.unread += unread
+    if (!capped || !owner.current) return total
+  }
+}
+
+/** Brings back every one-to-one message since the last time. One run per connection. */
+export function catchUpArchive(): Promise<CatchUpResult> {
+  const client = getXmpp()
+  const account = bareJid(useSession.getState().jid)
+  if (!client || !account) return Promise.resolve(NOTHING)
+  if (running?.owner.current) return running.promise
+  const owner = captureArchiveQuery(client, account)
+  setArchiveCatchUpActive(true)
+  const promise = catchUpWhole(client, account, owner).finally(() => {
+    if (running?.owner !== owner) return
+    running = undefined
+    if (owner.current) setArchiveCatchUpActive(false)
+  })
+  running = { owner, promise }
+  lastStart = { owner, at: Date.now() }
+  return promise
+}
+
+/** After a recovered keepalive, unless a run of this connection began moments ago. */
+export function catchUpArchiveIfStale(): Promise<CatchUpResult> {
+  const fresh = lastStart?.owner.current && Date.now() - lastStart.at < FRESH_MS
+  return fresh ? Promise.resolve(NOTHING) : catchUpArchive()
+}
+
+/** The user confirmed one of his devices: its texts in the open chat may be readable now. */
+export async function refreshActiveChatHistory(account: string): Promise<void> {
+  const isCurrent = () => getXmpp() !== null && bareJid(useSession.getState().jid) === bareJid(account)
+  if (!isCurrent()) return
+  await running?.promise.catch(() => {})
+  await catchUpArchive()
+  const { activeJid, contacts } = useSession.getState()
+  const chat = bareJid(activeJid)
+  if (!isCurrent() || !chat || isHistoryQueryCurrent(chat) || isRoom(contacts.find(({ jid }) => jid === chat))) return
+  if (messagesWith(chat).some((message) => message.mine && message.omemoError && !message.retracted))
+    await fetchMamHistory(chat, { keepCursor: true })
+}

@@ -1,0 +1,127 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { recovery } from '@/xmpp/ports'
+import { getDelayStamp } from '@/xmpp/receiving/messageElement'
+
+export interface ArchiveItem {
+  archiveId: string
+  msg: Element
+  ts: number | undefined
+}
+
+export interface ArchivePage {
+  items: ArchiveItem[]
+  complete: boolean
+  first?: string
+  last?: string
+  count?: number
+}
+
+const mamCollectors = new Map<string, ArchiveItem[]>()
+
+/** Takes one result of a running query; true for every archive result, also a stray one. */
+export function collectMamResult(message: Element): boolean {
+  const result = message.getChild('result', NS.MAM)
+  if (!result) return false
+  const items = mamCollectors.get(result.attrs.queryid ?? '')
+  if (!items) {
+    log.debug('mam', 'result for unknown query')
+    return true
+  }
+  const forwarded = result.getChild('forwarded', NS.FORWARD)
+  const msg = forwarded?.getChild('message')
+  if (forwarded && msg)
+    items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
+  return true
+}
+
+export interface ArchiveOwner {
+  readonly current: boolean
+  /** Throws "MamQueryCancelled" once the results belong to an earlier account or connection. */
+  check(): void
+}
+
+export function captureArchiveQuery(client: XmppClient, account: string): ArchiveOwner {
+  const generation = recovery.getGeneration()
+  return {
+    get current() {
+      return (
+        getXmpp() === client &&
+        bareJid(useSession.getState().jid) === account &&
+        recovery.getGeneration() === generation
+      )
+    },
+    check() {
+      if (this.current) return
+      const error = new Error('Archive query belongs to an earlier account or connection')
+      error.name = 'MamQueryCancelled'
+      throw error
+    },
+  }
+}
+
+interface ArchiveRequest {
+  /** Prefix of the query's ids in the log and on the wire. */
+  prefix: string
+  /** The room whose archive is asked; the own one without it. */
+  room?: string
+  /** Filters of the form, by their names. */
+  filter?: Record<string, string>
+  max: number
+  /** The page before this id; an empty text asks for the newest page. */
+  before?: string
+  after?: string
+}
+
+const formField = (name: string, value: string, type?: string) =>
+  xml('field', { var: name, ...(type && { type }) }, xml('value', {}, value))
+
+function toNumber(text: string | null | undefined): number | undefined {
+  const value = Number.parseInt(text ?? '', 10)
+  return Number.isFinite(value) ? value : undefined
+}
+
+/** Asks for one page. The results arrive as messages before the answer, through `collectMamResult`. */
+export async function queryArchive(client: XmppClient, request: ArchiveRequest): Promise<ArchivePage> {
+  const { prefix, room, filter = {}, max, before, after } = request
+  const queryid = makeId(prefix)
+  const items: ArchiveItem[] = []
+  mamCollectors.set(queryid, items)
+  const query = xml(
+    'query',
+    { xmlns: NS.MAM, queryid },
+    xml(
+      'x',
+      { xmlns: NS.DATA_FORMS, type: 'submit' },
+      formField('FORM_TYPE', NS.MAM, 'hidden'),
+      ...Object.entries(filter).map(([name, value]) => formField(name, value)),
+    ),
+    xml(
+      'set',
+      { xmlns: NS.RSM },
+      xml('max', {}, String(max)),
+      before !== undefined && xml('before', {}, before),
+      after && xml('after', {}, after),
+    ),
+  )
+  try {
+    const iq = xml('iq', { type: 'set', id: makeId(`${prefix}iq`), ...(room && { to: room }) }, query)
+    const answer = await client.iqCaller.request(iq, 30_000)
+    const fin = answer.getChild('fin', NS.MAM) ?? answer.getChild('query', NS.MAM)?.getChild('fin')
+    const set = fin?.getChild('set', NS.RSM)
+    return {
+      items,
+      complete: fin?.attrs.complete === 'true' || fin?.attrs.complete === '1',
+      first: set?.getChildText('first') || undefined,
+      last: set?.getChildText('last') || undefined,
+      count: toNumber(set?.getChildText('count')),
+    }
+  } finally {
+    mamCollectors.delete(queryid)
+  }
+}

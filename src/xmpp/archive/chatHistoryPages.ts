@@ -1,0 +1,211 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { isSignalChatMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoom } from '@/core/session/contact'
+import { compareMessages } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
+import { moderatedMessageId } from '@/xmpp/actions/applyAction'
+import {
+  applyArchivedAction,
+  archivePeerOf,
+  type ArchivedAction,
+  asArchived,
+  isAction,
+  replacementQueue,
+} from '@/xmpp/archive/archivedMessages'
+import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
+import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { applyPendingMds } from '@/xmpp/markers/displayedSync'
+import { ownMessageReceiptState } from '@/xmpp/markers/receiptsAndMarkers'
+import { encryption, signalMode } from '@/xmpp/ports'
+import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+
+const PAGE_SIZE = 40
+
+interface HistoryOptions {
+  max?: number
+  /** The page before this archive id; the newest one without it. */
+  beforeId?: string
+  group?: boolean
+  /** Leaves the chat's paging marks alone. */
+  keepCursor?: boolean
+}
+
+export interface HistoryPage {
+  messages: ChatMessage[]
+  firstId?: string
+  lastId?: string
+  complete: boolean
+  count: number
+}
+
+const NOTHING: HistoryPage = { messages: [], complete: false, count: 0 }
+
+/** Running queries by chat. */
+const chatHistoryQueries = new Map<string, ArchiveOwner>()
+
+export const isHistoryQueryCurrent = (chat: string): boolean =>
+  chatHistoryQueries.get(bareJid(chat))?.current === true
+
+/** Fewer results than asked for mean the archive's beginning, whatever the server says. */
+const isArchiveExhausted = (complete: boolean, items: number, pageSize: number) => complete || items < pageSize
+
+type Access = 'all' | 'signal-only' | 'none'
+
+/** Before the keys are open only what the shell decrypts can be read. */
+async function accessTo(chat: string, account: string, group: boolean): Promise<Access> {
+  const client = getXmpp()
+  const opening = client && liveStanzaBufferOf(client)
+  const bufferReady = opening ? await opening : true
+  if (bufferReady && (encryption.isReady() || !signalMode.isAvailable())) return 'all'
+  if (!group && signalMode.chatCryptoMode(account, chat)) return 'signal-only'
+  return bufferReady ? 'all' : 'none'
+}
+
+interface PageContent {
+  messages: ChatMessage[]
+  actions: ArchivedAction[]
+  moderated: string[]
+  replacements: ReturnType<typeof replacementQueue>['queue']
+}
+
+async function parsePage(
+  chat: string,
+  account: string,
+  items: readonly ArchiveItem[],
+  access: Access,
+  group: boolean,
+  owner: ArchiveOwner,
+): Promise<PageContent> {
+  const { defer, queue } = replacementQueue()
+  const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue }
+  const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
+  const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
+  for (const { msg, ts, archiveId } of items) {
+    owner.check()
+    if (access === 'signal-only' && !isSignalChatMessage(msg)) continue
+    if (archivePeerOf(msg, account) !== chat) {
+      log.warn('mam', 'archive result belongs to another conversation')
+      continue
+    }
+    const moderated = moderatedMessageId(msg)
+    if (moderated) {
+      page.moderated.push(moderated)
+      continue
+    }
+    const parsed = await parseChatMessageEl(msg, {
+      meBare: account,
+      archiveTs: ts,
+      ...(archiveId && { archiveId: { by: group ? chat : account, id: archiveId } }),
+      ...(group && { mucNick }),
+      historyReplay: true,
+      deferRecoveryReplacement: defer,
+    })
+    owner.check()
+    if (!parsed) continue
+    if (isAction(parsed)) {
+      page.actions.push({ peer: chat, parsed })
+      continue
+    }
+    const { msg: message } = parsed
+    const receipt =
+      message.omemoError || group ? undefined : ownMessageReceiptState(message.mine, message.ts, peerReadUpToTs)
+    page.messages.push(asArchived(message, archiveId, receipt))
+  }
+  return page
+}
+
+/** A replacement takes the place of the message that didn't open, at its time. */
+function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessage[] {
+  const same = (other: ChatMessage) =>
+    other.id === message.id && other.mine === message.mine && bareJid(other.from) === bareJid(message.from)
+  return messages.some(same)
+    ? messages.map((other) => (same(other) ? { ...message, ts: other.ts } : other))
+    : [...messages, message]
+}
+
+async function storePage(chat: string, page: PageContent, owner: ArchiveOwner) {
+  const session = useSession.getState()
+  let messages = page.messages.toSorted(compareMessages)
+  let added = session.prependMessages(chat, messages)
+  for (const action of page.actions) applyArchivedAction(action)
+  for (const id of page.moderated) session.markMessageRetracted(chat, id)
+  for (const replacement of page.replacements) {
+    const parsed = await replacement()
+    owner.check()
+    if (!parsed) continue
+    const message: ChatMessage = { ...parsed.msg, fromArchive: true }
+    if (useSession.getState().addMessage(message)) added += 1
+    messages = replaceInPage(messages, message)
+  }
+  applyPendingMds()
+  return { messages: messages.toSorted(compareMessages), added }
+}
+
+/** Reads one page of a chat's archive into the store. */
+export async function fetchMamHistory(jid: string, options: HistoryOptions = {}): Promise<HistoryPage> {
+  const { max = PAGE_SIZE, beforeId, group = false, keepCursor = false } = options
+  const client = getXmpp()
+  const account = bareJid(useSession.getState().jid)
+  if (!client || !account) throw new Error('Not connected')
+  const chat = bareJid(jid)
+  const owner = captureArchiveQuery(client, account)
+  chatHistoryQueries.set(chat, owner)
+  useSession.getState().setMamLoading(chat, true)
+  log.info('mam', 'query start', { peer: chat, max, beforeId })
+  let access: Access = 'all'
+  try {
+    access = await accessTo(chat, account, group)
+    owner.check()
+    if (access === 'none') return NOTHING
+    const found = await queryArchive(client, {
+      prefix: 'mam',
+      ...(group ? { room: chat } : { filter: { with: chat } }),
+      max,
+      before: beforeId ?? '',
+    })
+    owner.check()
+    const page = await parsePage(chat, account, found.items, access, group, owner)
+    const { messages, added } = await storePage(chat, page, owner)
+    const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
+    const complete = access === 'all' && isArchiveExhausted(found.complete, found.items.length, max)
+    if (access === 'all' && !keepCursor)
+      useSession.getState().setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId })
+    const count = found.count ?? found.items.length
+    log.info('mam', 'query done', { peer: chat, buffered: found.items.length, added, complete, firstId, count })
+    return { messages, firstId, lastId: found.last, complete, count }
+  } catch (error) {
+    if (owner.current) {
+      log.error('mam', 'query failed', { peer: chat, error })
+      if (access === 'all' && !keepCursor) useSession.getState().setMamMeta(chat, { mamLoaded: true })
+    } else log.info('mam', 'history query cancelled after account or connection change')
+    throw error
+  } finally {
+    if (chatHistoryQueries.get(chat) === owner) chatHistoryQueries.delete(chat)
+    if (owner.current) useSession.getState().setMamLoading(chat, false)
+  }
+}
+
+const contactOf = (chat: string) => useSession.getState().contacts.find(({ jid }) => jid === bareJid(chat))
+
+/** Reads the newest page of a chat that hasn't been read yet. */
+export async function ensureChatHistoryLoaded(chat: string): Promise<void> {
+  const contact = contactOf(chat)
+  if (isHistoryQueryCurrent(chat) || contact?.mamLoaded) return
+  await fetchMamHistory(chat, { group: isRoom(contact) }).catch(() => {}) // logged there; opening the chat again retries
+}
+
+/** Reads the page before the oldest loaded one; answers whether more may follow. */
+export async function loadOlderChatHistory(chat: string): Promise<boolean> {
+  const contact = contactOf(chat)
+  if (contact?.mamComplete || isHistoryQueryCurrent(chat)) return false
+  try {
+    const page = await fetchMamHistory(chat, { beforeId: contact?.mamFirstId, group: isRoom(contact) })
+    return !page.complete && page.messages.length > 0
+  } catch {
+    return false
+  }
+}

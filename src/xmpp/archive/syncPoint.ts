@@ -1,0 +1,45 @@
+import { bareJid } from '@/core/jid'
+
+/** How far the own archive has been taken over on this device. */
+export interface ArchiveSyncPoint {
+  lastId?: string
+  /** Milliseconds. */
+  lastTs?: number
+  /** Written by the catch-up, which takes messages in the archive's order. */
+  archiveOnly?: boolean
+}
+
+const key = (account: string) => `tremzorchat-mam-sync:${bareJid(account)}`
+
+export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(key(account)) ?? '{}')
+    if (!stored || typeof stored !== 'object') return {}
+    const { lastId, lastTs, archiveOnly } = stored as Record<string, unknown>
+    return {
+      ...(typeof lastId === 'string' && lastId && { lastId }),
+      ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
+      ...(archiveOnly === true && { archiveOnly }),
+    }
+  } catch {
+    return {}
+  }
+}
+
+export function saveArchiveSyncPoint(account: string, point: ArchiveSyncPoint): void {
+  try {
+    localStorage.setItem(key(account), JSON.stringify(point))
+  } catch {
+    // the next catch-up reads a little more again
+  }
+}
+
+/** Never goes back in time; null when there is nothing to write. */
+export function mergeArchiveSyncPoints(old: ArchiveSyncPoint, next: ArchiveSyncPoint): ArchiveSyncPoint | null {
+  if (!old.lastId && !old.lastTs && !next.lastId && !next.lastTs) return null
+  const oldTs = old.lastTs ?? 0
+  const nextTs = next.lastTs ?? 0
+  const lastId = nextTs < oldTs ? old.lastId : (next.lastId ?? old.lastId)
+  const lastTs = Math.max(oldTs, nextTs)
+  return { ...(lastId && { lastId }), ...(lastTs && { lastTs }) }
+}

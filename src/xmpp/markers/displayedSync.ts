@@ -1,0 +1,165 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { localHistory } from '@/xmpp/ports'
+
+/*
+ * The node that tells the user's other devices how far each chat was read.
+ */
+
+const NODE = NS.MDS_DISPLAYED
+const NS_EVENT = 'http://jabber.org/protocol/pubsub#event'
+const FORM = 'http://jabber.org/protocol/pubsub'
+
+/** The stanza id last read from or written to the node, by chat. */
+const mdsDisplayedByPeer = new Map<string, string>()
+/** Marks whose message isn't loaded yet, by chat. */
+const pendingMarks = new Map<string, string>()
+let nodeConfigured = false
+let boundToHistory = false
+
+/** Another account must not inherit the marks of this one. */
+export function resetDisplayedSync(): void {
+  mdsDisplayedByPeer.clear()
+  pendingMarks.clear()
+}
+
+const field = (name: string, value: string) => xml('field', { var: name }, xml('value', {}, value))
+
+const nodeForm = (type: 'publish-options' | 'node_config'): Element =>
+  xml(
+    'x',
+    { xmlns: NS.DATA_FORMS, type: 'submit' },
+    xml('field', { var: 'FORM_TYPE', type: 'hidden' }, xml('value', {}, `${FORM}#${type}`)),
+    field('pubsub#persist_items', 'true'),
+    field('pubsub#max_items', 'max'),
+    field('pubsub#send_last_published_item', 'never'),
+    field('pubsub#access_model', 'whitelist'),
+  )
+
+/** Tried once per run: a node made by another program may refuse the options. */
+async function configureMdsNode(): Promise<boolean> {
+  const client = getXmpp()
+  if (nodeConfigured || !client) return false
+  nodeConfigured = true
+  const configure = xml('configure', { node: NODE }, nodeForm('node_config'))
+  try {
+    await client.iqCaller.request(
+      xml('iq', { type: 'set', id: makeId('mdscfg') }, xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure)),
+    )
+    log.info('mam', 'узел MDS перенастроен')
+    return true
+  } catch (error) {
+    log.warn('mam', 'перенастроить узел MDS не вышло', { error })
+    return false
+  }
+}
+
+/** Tells the user's other devices that the chat was read up to the message with that stanza id. */
+export async function publishDisplayedMds(jid: string, stanzaId: string, { group = false } = {}): Promise<void> {
+  const client = getXmpp()
+  const account = bareJid(useSession.getState().jid)
+  const chat = bareJid(jid)
+  if (!client || !account || !stanzaId || mdsDisplayedByPeer.get(chat) === stanzaId) return
+  const publish = async (withOptions: boolean): Promise<unknown> => {
+    const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
+    const item = xml('item', { id: chat }, xml('displayed', { xmlns: NODE }, mark))
+    const request = xml(
+      'pubsub',
+      { xmlns: NS.PUBSUB },
+      xml('publish', { node: NODE }, item),
+      withOptions && xml('publish-options', {}, nodeForm('publish-options')),
+    )
+    try {
+      await client.iqCaller.request(xml('iq', { type: 'set', id: makeId('mds') }, request))
+      if (getXmpp() === client) mdsDisplayedByPeer.set(chat, stanzaId)
+      return undefined
+    } catch (error) {
+      return error ?? new Error('refused')
+    }
+  }
+  const refused = await publish(true)
+  if (!refused) return log.info('mam', 'MDS опубликован', { chat })
+  log.warn('mam', 'MDS с publish-options не прошёл', { error: refused })
+  if (await configureMdsNode()) {
+    const again = await publish(true)
+    if (!again) return log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
+    log.warn('mam', 'MDS не прошёл и после перенастройки', { error: again })
+  }
+  const plain = await publish(false)
+  if (plain) log.warn('mam', 'MDS опубликовать не удалось', { error: plain })
+  else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
+}
+
+/** Marks the chat read here too; waits when the message isn't loaded yet. */
+function applyMdsDisplayed(chat: string, stanzaId: string): void {
+  if (useSession.getState().markReadUpTo(chat, stanzaId)) {
+    pendingMarks.delete(chat)
+    refreshAppBadge()
+    log.info('mam', 'MDS применён', { chat })
+  } else {
+    pendingMarks.set(chat, stanzaId)
+    log.debug('mam', 'MDS отложен – сообщения ещё нет', { chat })
+  }
+}
+
+export function applyPendingMds(): void {
+  for (const [chat, stanzaId] of pendingMarks) applyMdsDisplayed(chat, stanzaId)
+}
+
+/** Bound once per run. */
+export function applyPendingMdsWhenHistoryReady(): void {
+  if (boundToHistory) return
+  boundToHistory = true
+  localHistory.onReady(() => {
+    log.info('mam', 'локальная история готова – применяем отложенный MDS', { count: pendingMarks.size })
+    applyPendingMds()
+  })
+}
+
+/** Answers how many chats the items named. */
+function applyItems(items: Element | undefined): number {
+  let count = 0
+  for (const item of items?.getChildren('item') ?? []) {
+    const chat = bareJid(item.attrs.id)
+    const stanzaId = item.getChild('displayed', NODE)?.getChild('stanza-id', NS.SID)?.attrs.id
+    if (!chat || !stanzaId) continue
+    mdsDisplayedByPeer.set(chat, stanzaId)
+    applyMdsDisplayed(chat, stanzaId)
+    count += 1
+  }
+  return count
+}
+
+/** Reads the whole node after signing in. */
+export async function readMdsAtLogin(stillWanted: () => boolean = () => true): Promise<number> {
+  const client = getXmpp()
+  const account = bareJid(useSession.getState().jid)
+  const isCurrent = () => getXmpp() === client && bareJid(useSession.getState().jid) === account && stillWanted()
+  if (!client || !isCurrent()) return 0
+  try {
+    const request = xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node: NODE }))
+    const answer = await client.iqCaller.request(xml('iq', { type: 'get', id: makeId('mdsq') }, request))
+    if (!isCurrent()) return 0
+    const count = applyItems(answer.getChild('pubsub', NS.PUBSUB)?.getChild('items'))
+    log.info('mam', 'MDS прочитан при входе', { count })
+    return count
+  } catch (error) {
+    log.info('mam', 'MDS-узел не прочитан', { error })
+    return 0
+  }
+}
+
+/** Another own device read on. Only the own account may say so: contacts can publish a node of that name too. */
+export function handleMdsEvent(message: Element): boolean {
+  const items = message.getChild('event', NS_EVENT)?.getChild('items')
+  if (items?.attrs.node !== NODE) return false
+  const { from } = message.attrs
+  if (!from || bareJid(from) === bareJid(useSession.getState().jid)) applyItems(items)
+  return true
+}

@@ -1,0 +1,116 @@
+import type { Element } from '@xmpp/client-core'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { elText } from '@/core/elements'
+import { makeId } from '@/core/ids'
+import { bareJid, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import type { Receipt } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+
+/** The last displayed marker sent, by chat. */
+const lastDisplayedSent = new Map<string, string>()
+
+export const resetSentMarkers = (): void => lastDisplayedSent.clear()
+
+async function send(message: Element, done: string, failed: string): Promise<void> {
+  try {
+    await getXmpp()?.send(message)
+    log.debug('msg', done)
+  } catch (error) {
+    log.warn('msg', failed, { error })
+  }
+}
+
+/** Tells the sender that the message arrived. */
+export async function sendDeliveryReceipt(jid: string, messageId: string): Promise<void> {
+  if (!getXmpp() || !messageId) return
+  const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId })
+  const message = xml('message', { type: 'chat', to: bareJid(jid), id: makeId('rcpt') }, received)
+  await send(message, 'receipt sent', 'receipt send failed')
+}
+
+/** Tells the sender, or the room, that the user saw the message. */
+export async function sendDisplayedMarker(jid: string, messageId: string, { group = false } = {}): Promise<void> {
+  if (!getXmpp() || !messageId) return
+  const message = xml(
+    'message',
+    { type: group ? 'groupchat' : 'chat', to: bareJid(jid), id: makeId('mark') },
+    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: messageId }),
+    !group && xml('received', { xmlns: NS.RECEIPTS, id: messageId }),
+    xml('store', { xmlns: NS.HINTS }),
+  )
+  await send(message, 'displayed marker sent', 'displayed send failed')
+}
+
+/** The user looks at the chat: `ids` are its newest incoming messages, oldest first. */
+export async function markChatDisplayed(jid: string, ids: readonly string[], options?: { group?: boolean }): Promise<void> {
+  const chat = bareJid(jid)
+  const last = ids.at(-1)
+  if (!last || lastDisplayedSent.get(chat) === last) return
+  lastDisplayedSent.set(chat, last)
+  await sendDisplayedMarker(chat, last, options)
+}
+
+/** The user read the chat on another device. */
+function markReadElsewhere(chat: string, upToId: string): void {
+  useSession.getState().markRead(chat, { upToId })
+  refreshAppBadge()
+  log.debug('msg', 'прочитано на другом устройстве', { chat })
+}
+
+function markPeerReadUpTo(peer: string, id: string): void {
+  const own = findStoredMessage(peer, id)
+  if (own?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: own.ts })
+}
+
+/** The receipt of an own archived message, told by how far the peer has read. */
+export const ownMessageReceiptState = (mine: boolean, ts: number, peerReadUpToTs = 0): Receipt | undefined =>
+  mine ? (ts <= peerReadUpToTs ? 'displayed' : 'delivered') : undefined
+
+interface MarkerContext {
+  /** A copy of what the user sent from another device. */
+  carbonSent: boolean
+  meBare: string
+}
+
+function onDisplayed(message: Element, id: string, { carbonSent, meBare }: MarkerContext): void {
+  const { from = meBare, to, type } = message.attrs
+  const sender = bareJid(from)
+  const session = useSession.getState()
+  const own = carbonSent || sender === meBare
+  if (!own) session.updateReceipt(id, 'displayed', sender)
+  if (type === 'groupchat') {
+    const nick = jidResource(from)
+    session.addMessageReader(sender, id, nick)
+    log.debug('msg', 'muc read marker', { room: sender })
+    const room = session.contacts.find((contact) => contact.jid === sender)
+    if (nick && nick === room?.mucNick) markReadElsewhere(sender, id)
+  } else if (!own) {
+    markPeerReadUpTo(sender, id)
+  } else if (to && bareJid(to) !== meBare) {
+    markReadElsewhere(bareJid(to), id)
+  }
+  log.debug('msg', 'marker displayed')
+}
+
+/** True when the message was nothing but a receipt or a marker. */
+export function handleReceiptOrMarker(message: Element, context: MarkerContext): boolean {
+  const hasBody = elText(message.getChild('body')) !== ''
+  const displayed = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id
+  if (displayed) {
+    onDisplayed(message, displayed, context)
+    if (!hasBody) return true
+  }
+  const received = (message.getChild('received', NS.RECEIPTS) ?? message.getChild('received', NS.CHAT_MARKERS))?.attrs.id
+  if (!received || hasBody) return false
+  const sender = bareJid(message.attrs.from ?? context.meBare)
+  if (!context.carbonSent && sender !== context.meBare)
+    useSession.getState().updateReceipt(received, 'delivered', sender)
+  log.debug('msg', 'receipt delivered')
+  return true
+}

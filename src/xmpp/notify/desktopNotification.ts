@@ -1,0 +1,89 @@
+import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { useSettings } from '@/core/settings/settingsStore'
+
+export const notificationsEnabled = (): boolean => useSettings.getState().showNotifications
+export const soundEnabled = (): boolean => useSettings.getState().soundOnMessage
+
+/** The shell knows better than the page whether its window is in front. */
+export async function isWindowFocused(): Promise<boolean> {
+  if (typeof document !== 'undefined' && document.hasFocus()) return true
+  try {
+    return (await platformBridge()?.windowIsFocused?.()) === true
+  } catch {
+    return false
+  }
+}
+
+/** Stopping always goes through; starting doesn't while notifications are off, unless forced. */
+export function flashWindow(on = true, { force = false } = {}): void {
+  if (!on || force || notificationsEnabled()) platformBridge()?.windowFlash?.(on)
+}
+
+let permissionAsked = false
+
+export async function ensureNotifyPermission(): Promise<boolean> {
+  if (typeof Notification === 'undefined') return false
+  if (Notification.permission === 'granted') return true
+  if (Notification.permission === 'denied' || permissionAsked) return false
+  permissionAsked = true
+  try {
+    const answer = await Notification.requestPermission()
+    log.info('ui', 'notification permission', { answer })
+    return answer === 'granted'
+  } catch (error) {
+    log.warn('ui', 'notification permission failed', { error })
+    return false
+  }
+}
+
+interface NotificationRequest {
+  title: string
+  body: string
+  peerJid?: string
+  tag?: string
+  /** Shows it although notifications are switched off. */
+  force?: boolean
+}
+
+async function notifyThroughShell({ title, body, peerJid }: NotificationRequest): Promise<void> {
+  try {
+    await platformBridge()?.notifyShow?.({ title, body, peerJid })
+  } catch (error) {
+    log.warn('ui', 'main notify failed', { error })
+  }
+}
+
+export async function showDesktopNotification(
+  request: NotificationRequest,
+  onOpen?: (peerJid?: string) => void,
+): Promise<void> {
+  const allowed = () => request.force === true || notificationsEnabled()
+  if (!allowed()) {
+    log.debug('ui', 'desktop notify suppressed (settings off)')
+    return
+  }
+  if (!(await ensureNotifyPermission())) {
+    if (allowed()) await notifyThroughShell(request)
+    return
+  }
+  if (!allowed()) {
+    log.debug('ui', 'notify aborted after permission (settings off)')
+    return
+  }
+  const { title, body, peerJid } = request
+  try {
+    const options = { body: body.slice(0, 180), tag: request.tag ?? peerJid ?? 'tremzorchat', silent: true }
+    const notification = new Notification(title, { ...options, renotify: true } as NotificationOptions)
+    notification.addEventListener('click', () => {
+      window.focus()
+      platformBridge()?.windowFocus?.()
+      onOpen?.(peerJid)
+      notification.close()
+    })
+    log.debug('ui', 'desktop notification shown')
+  } catch (error) {
+    log.warn('ui', 'Notification() failed', { error })
+    if (allowed()) await notifyThroughShell(request)
+  }
+}

@@ -1,0 +1,136 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid, localPart } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { playMessageSound } from '@/core/notify/sounds'
+import { detectPlatform } from '@/core/platform/detect'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { androidNotifications } from '@/xmpp/ports'
+import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
+import {
+  flashWindow,
+  isWindowFocused,
+  notificationsEnabled,
+  showDesktopNotification,
+  soundEnabled,
+} from '@/xmpp/notify/desktopNotification'
+import { isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
+
+/** Further messages of one person within this time stay quiet. */
+const CHAT_ALERT_GAP_MS = 30_000
+const lastChatAlertAt = new Map<string, number>()
+
+export interface IncomingMessage {
+  /** The chat: a person or a room. */
+  peerJid: string
+  body: string
+  mine: boolean
+  /** Replayed by a room. */
+  fromArchive: boolean
+  /** Whether the message was new. */
+  inserted: boolean
+  peerName?: string
+}
+
+/** Whether an archived or replayed message lies after what the user has read. */
+export function countsAsUnread(
+  message: Pick<ChatMessage, 'id' | 'mine' | 'ts' | 'stanzaIds'>,
+  read: { readUpToId?: string; readUpToTs?: number },
+): boolean {
+  if (message.mine || (read.readUpToTs && message.ts <= read.readUpToTs)) return false
+  const ids = [message.id, ...(message.stanzaIds ?? []).map(({ id }) => id)]
+  return !read.readUpToId || !ids.includes(read.readUpToId)
+}
+
+export const incomingAction = ({ inserted, fromArchive, mine }: IncomingMessage): 'ignore' | 'read' | 'alert' =>
+  !inserted || fromArchive ? 'ignore' : mine ? 'read' : 'alert'
+
+const account = () => bareJid(useSession.getState().jid)
+
+async function isAppCovered(): Promise<boolean> {
+  if (detectPlatform() !== 'android') return false
+  return androidNotifications.appCovered().catch(() => true)
+}
+
+/** Whether the user has the chat before his eyes; undefined when the account changed meanwhile. */
+async function isViewing(peer: string): Promise<boolean | undefined> {
+  const owner = account()
+  const focused = await isWindowFocused()
+  if (account() !== owner) return undefined
+  if (!focused) return false
+  const covered = isChatVisible(owner, peer) && (await isAppCovered())
+  if (account() !== owner) return undefined
+  return !covered && isChatOnScreen(owner, peer, useSession.getState().activeJid)
+}
+
+function burstPause(peer: string): number | undefined {
+  const last = lastChatAlertAt.get(peer)
+  const since = last === undefined ? Infinity : Date.now() - last
+  if (since < CHAT_ALERT_GAP_MS) return since
+  lastChatAlertAt.set(peer, Date.now())
+  return undefined
+}
+
+function chatTitle(peer: string, peerName: string | undefined): string {
+  const contact = useSession.getState().contacts.find(({ jid }) => jid === peer)
+  return peerName || useChatPrefs.getState().displayName(contact ?? { jid: peer, name: localPart(peer) }) || peer
+}
+
+/** What an incoming message does besides entering its chat: unread count, badge, sound, notification. */
+export async function onIncomingMessage(message: IncomingMessage): Promise<void> {
+  const peer = bareJid(message.peerJid)
+  const session = useSession.getState()
+  const action = incomingAction(message)
+  if (action === 'ignore') return
+  if (action === 'read') {
+    session.markRead(peer) // answered on another device
+    refreshAppBadge()
+    return
+  }
+  if (!message.body || isOmemoNotice(message.body)) return
+  const viewing = await isViewing(peer)
+  if (viewing === undefined) return
+  if (!viewing) session.incrementUnread(peer)
+  refreshAppBadge()
+
+  const prefs = useChatPrefs.getState()
+  if (prefs.isMuted(peer)) {
+    log.info('ui', 'incoming muted - silence sound/toast/flash', { muteUntil: prefs.get(peer).muteUntil })
+    return
+  }
+  if (viewing) {
+    log.debug('ui', 'incoming viewing chat - no sound/toast')
+    return
+  }
+  const since = burstPause(peer)
+  if (since !== undefined) {
+    log.debug('ui', 'notify suppressed by burst throttle', { since })
+    return
+  }
+  if (soundEnabled()) playMessageSound()
+  if (notificationsEnabled()) {
+    if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
+    else {
+      const body = notificationText(message.body)
+      const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: `msg-${peer}` }
+      await showDesktopNotification(request, () => useSession.getState().setActive(peer))
+      flashWindow()
+    }
+  }
+  log.info('ui', 'incoming message notify', {
+    peer,
+    viewing,
+    unread: useSession.getState().totalUnread(),
+    sound: soundEnabled(),
+    notifications: notificationsEnabled(),
+  })
+}
+
+/** The user opened the chat: nothing about it may call for attention any more. */
+export function onChatOpened(peer: string): void {
+  useSession.getState().markRead(peer)
+  androidNotifications.clearChat(bareJid(peer)).catch(() => {})
+  refreshAppBadge()
+  flashWindow(false)
+}

@@ -1,0 +1,61 @@
+import { onAnnounced } from '@/core/appBus'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { isMucSendReady } from '@/xmpp/rooms/roomState'
+import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
+import { sendProgressStore } from '@/xmpp/sending/sendProgress'
+import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
+
+/** A device was confirmed or appeared: texts that wait for that peer can try again. */
+function onTrustNews(resume: (peer: string) => void): () => void {
+  const news = ({ account, peer }: { account: string; peer: string }) => {
+    if (peer && sameBareJid(account, useSession.getState().jid)) resume(bareJid(peer))
+  }
+  const undo = [
+    onAnnounced('tremzor-omemo-device-verified', news),
+    onAnnounced('tremzor-omemo-device-list-changed', news),
+  ]
+  return () => undo.forEach((stop) => stop())
+}
+
+function create(): TextOutbox {
+  const session = () => useSession.getState()
+  const progress = () => sendProgressStore.getState()
+  const outbox = createTextOutbox({
+    account: () => session().jid,
+    online: () => session().conn === 'online' && getXmpp() !== null,
+    transmit: transmitEncryptedText,
+    ensureBubble(item) {
+      const account = session().jid
+      if (account && !findOwnMessage(item.id))
+        session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
+    },
+    onRetryLater(item) {
+      session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
+      progress().addLog(item.to, `Повтор через паузу (попытка ${item.attempts}): ${item.error}`, 'warn')
+    },
+    onTrustPending(item) {
+      session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
+      progress().finishError(item.to, 'Ждём подтверждения устройств')
+    },
+    onFailed(item) {
+      const error = item.error ?? 'Не отправилось'
+      session().patchOwnMessage(item.id, { receipt: 'failed', sendError: error })
+      progress().finishError(item.to, error)
+      log.error('msg', 'SEND_FAIL', { id: item.id, attempts: item.attempts, error })
+    },
+    subscribe: (listener) => useSession.subscribe(listener),
+    defer: (item) => isRoomJid(item.to) && !isMucSendReady(item.to),
+  })
+  onTrustNews((peer) => outbox.resumeTrust(peer))
+  return outbox
+}
+
+let outbox: TextOutbox | undefined
+
+/** The program's one text queue. Created when the program loads, so that waiting texts have their bubbles at once. */
+export const getTextOutbox = (): TextOutbox => (outbox ??= create())

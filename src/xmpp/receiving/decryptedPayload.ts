@@ -1,0 +1,117 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { HIDDEN_BODY_PREFIXES, isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
+import { readRecoveryContent, RECOVERY_PREFIX, type RecoveryReplacement } from '@/core/protocol/recoveryPayload'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { type MessageAction, parseMessageAction } from '@/xmpp/actions/messageActionPayload'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { recovery, roomInvites } from '@/xmpp/ports'
+import type { Envelope } from '@/xmpp/receiving/envelope'
+import { type MediaDescriptor, parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
+import { originId } from '@/xmpp/receiving/messageElement'
+import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+
+export interface OpenedText {
+  text: string
+  descriptor?: MediaDescriptor
+  action?: MessageAction
+  cabinInvite?: ChatMessage['cabinInvite']
+  /** The content of a message that didn't open before. */
+  replacement?: RecoveryReplacement
+}
+
+/** `drop`: not for us or not authentic. `consume`: it was for the program and did its work. */
+export type Opened = OpenedText | 'drop' | 'consume'
+
+const ROOM_INVITE_PREFIX = 'urn:tremzor:room-invite:1\n'
+const MAX_CABIN_NAME = 180
+
+/** True while account, connection and recovery generation are those of now. */
+export function captureSession(): () => boolean {
+  const client = getXmpp()
+  const account = bareJid(useSession.getState().jid)
+  const generation = recovery.getGeneration()
+  return () =>
+    getXmpp() === client && bareJid(useSession.getState().jid) === account && recovery.getGeneration() === generation
+}
+
+async function openInvite(
+  text: string,
+  { message, me, group, sender, recipient, mine }: Envelope,
+  options: ParseOptions,
+): Promise<Opened> {
+  const isCurrent = captureSession()
+  const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
+  const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
+  if (!invite) return 'consume'
+  if (!mine && !invite.call)
+    await roomInvites
+      .keep(text, sender, me, options.historyReplay === true)
+      .catch((error: unknown) => log.warn('room', 'encrypted invitation could not be saved', { error }))
+  if (!isCurrent()) return 'drop'
+  if (!invite.name || invite.name.length > MAX_CABIN_NAME) throw new Error('Не удалось прочитать название каюты')
+  return {
+    text: `Тре! Жду тебя в каюте «${invite.name}»`,
+    ...(!mine && { cabinInvite: { room: invite.room, issuedAt: invite.issuedAt } }),
+  }
+}
+
+async function openReplacement(
+  content: RecoveryReplacement,
+  { me, sender }: Envelope,
+  options: ParseOptions,
+  parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
+): Promise<Opened> {
+  if (options.deferRecoveryReplacement) {
+    const isCurrent = captureSession()
+    await recovery.waitForHistory()
+    if (!isCurrent()) return 'drop'
+    if (!recovery.isAuthorized(me, sender, content.messageId, messagesWith(sender))) return 'consume'
+    const later = () => parseAgain({ ...options, deferRecoveryReplacement: undefined })
+    return options.deferRecoveryReplacement(later) ? 'consume' : 'drop'
+  }
+  options.onControlConsumed?.()
+  if (!(await recovery.accept(sender, content))) return 'drop'
+  const { body, media } = content
+  return { text: body, replacement: content, ...(media && { descriptor: { body, ...media } }) }
+}
+
+async function openRecovery(
+  text: string,
+  envelope: Envelope,
+  options: ParseOptions,
+  parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
+): Promise<Opened> {
+  const content = readRecoveryContent(text)
+  if (!content) return 'drop'
+  if (envelope.group || envelope.mine) return 'consume'
+  if (content.type === 'replacement') return openReplacement(content, envelope, options, parseAgain)
+  if (!options.historyReplay) void recovery.answer(envelope.sender, content)
+  return 'consume'
+}
+
+/** Recognises what an encrypted text holds by its first line. Throws for a damaged attachment. */
+export async function readDecryptedText(
+  text: string,
+  envelope: Envelope,
+  options: ParseOptions,
+  parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
+): Promise<Opened> {
+  const { message } = envelope
+  if (text.startsWith(ROOM_INVITE_PREFIX)) return openInvite(text, envelope, options)
+  if (text.startsWith(RECOVERY_PREFIX)) return openRecovery(text, envelope, options, parseAgain)
+  const context = { id: message.attrs.id, originId: originId(message), encrypted: true }
+  if (!HIDDEN_BODY_PREFIXES.some((prefix) => text.startsWith(prefix)) && isHiddenProtocolBody(text, context))
+    return 'consume'
+  try {
+    const action = parseMessageAction(text)
+    if (action) return { text: action.kind === 'edit' ? action.body : '', action }
+  } catch (error) {
+    log.warn('omemo', 'invalid authenticated message action rejected', { error })
+    return 'drop'
+  }
+  const descriptor = parseMediaDescriptor(text)
+  return descriptor ? { text: descriptor.body, descriptor } : { text }
+}

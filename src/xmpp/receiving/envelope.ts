@@ -1,0 +1,81 @@
+import type { Element } from '@xmpp/client-core'
+import { bareJid, jidResource } from '@/core/jid'
+import { isOmemoMessage } from '@/core/protocol/omemoElements'
+import { messageIds } from '@/core/session/messageIndex'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { messageStableId, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import type { ParseOptions } from '@/xmpp/receiving/parsedMessage'
+
+/** Who wrote a message to whom, read from the stanza around it. */
+export interface Envelope {
+  message: Element
+  me: string
+  group: boolean
+  /** Bare JID; in a group the room. */
+  sender: string
+  recipient: string
+  /** The sender's nick in a group, else empty. */
+  nick: string
+  mine: boolean
+  id: string
+  omemo: boolean
+  /** A key exchange or a repair message: its failure is nobody's loss. */
+  silent: boolean
+}
+
+const RECOVERY_STANZA_ID = /^om(rec|rep)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+
+/** The real address behind a nick, or the sender of a one-to-one message. */
+export const authorOf = ({ group, mine, me, sender, nick }: Envelope): string | undefined =>
+  group ? (mine ? me : useSession.getState().resolveMucOccupantJid(sender, nick)) : sender
+
+function isOwnNick(room: string, nick: string, me: string, ownNick: string | undefined): boolean {
+  if (!ownNick || nick.toLowerCase() !== ownNick.toLowerCase()) return false
+  // Rooms let "bob" and "Bob" sit side by side.
+  const real = useSession.getState().resolveMucOccupantJid(room, nick)
+  return !real || real === me
+}
+
+/** None when the message names neither a sender nor a recipient. */
+export function readEnvelope(message: Element, options: ParseOptions): Envelope | undefined {
+  const me = bareJid(options.meBare)
+  const { from = me, to = me, type, id = '' } = message.attrs
+  const group = type === 'groupchat'
+  const sender = bareJid(from)
+  const recipient = bareJid(to)
+  if (!sender && !recipient) return undefined
+  const nick = group ? jidResource(from) : ''
+  const omemo = isOmemoMessage(message)
+  const isRepair = [id, originId(message) ?? ''].some((value) => RECOVERY_STANZA_ID.test(value))
+  const hasPayload = message.getChildren('encrypted').some((child) => child.getChild('payload'))
+  return {
+    message,
+    me,
+    group,
+    sender,
+    recipient,
+    nick,
+    mine: options.forceMine === true || (group ? isOwnNick(sender, nick, me, options.mucNick) : sender === me),
+    id: messageStableId(message),
+    omemo,
+    silent: omemo && (isRepair || !hasPayload),
+  }
+}
+
+/** Whether the own message stands in the chat already, opened: another device's copy of it may then fail unseen. */
+export function hasReadableOwnCopy({ message, me, group, sender, recipient, nick, mine }: Envelope): boolean {
+  if (!mine) return false
+  const peer = group ? sender : recipient
+  const known = new Set([message.attrs.id, originId(message), ...stanzaIdsOf(message).map(({ id }) => id)])
+  return messagesWith(peer).some(
+    (own) =>
+      own.mine &&
+      own.encrypted === true &&
+      !own.omemoError &&
+      own.from === me &&
+      own.to === peer &&
+      (own.mucNick ?? '') === nick &&
+      messageIds(own).some((id) => known.has(id)),
+  )
+}

@@ -1,0 +1,230 @@
+import type { Element } from '@xmpp/client-core'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { childElements, elText } from '@/core/elements'
+import { bareJid, localPart } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoom } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from '@/xmpp/actions/applyAction'
+import { moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
+import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
+import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
+import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
+import { countsAsUnread, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { notificationText } from '@/xmpp/notify/notificationTexts'
+import { androidNotifications, control, recovery } from '@/xmpp/ports'
+import { extractChatState, getDelayStamp, originId } from '@/xmpp/receiving/messageElement'
+import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
+import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+import { ensureContact } from '@/xmpp/roster/roster'
+import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
+import { accountGeneration } from '@/xmpp/session/accountReset'
+import { unwrapCarbon } from '@/xmpp/session/carbons'
+
+/** A room message older than this is part of the history that the room replays. */
+const ROOM_HISTORY_MS = 10_000
+const COMPOSING_MS = 10_000
+const PROTECTED = 'Защищённое сообщение'
+
+const session = () => useSession.getState()
+
+/** A text that the server or the room returned stayed "sent" otherwise. */
+function noteRefused(message: Element, sender: string): void {
+  const id = message.attrs.id ?? originId(message)
+  const own = id ? findStoredMessage(sender, id) : undefined
+  if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed') return
+  session().patchOwnMessage(own.id, { receipt: 'failed', sendError: 'Не отправилось' })
+}
+
+function applyReactions(message: Element, me: string, carbonSent: boolean): void {
+  const reactions = control.isAuthenticated(message) ? parseReactions(message) : null
+  if (!reactions) return
+  const { from = '', to, type } = message.attrs
+  const group = type === 'groupchat'
+  const sender = reactions.from
+  const chat = group ? sender : carbonSent || sender === me ? bareJid(to) : sender
+  const nick = from.slice(from.indexOf('/') + 1)
+  const who = group ? session().resolveMucOccupantJid(sender, nick) : sender
+  if (!who) return
+  session().setMessageReactions(chat, reactions.toMessageId, who, reactions.emojis)
+  log.info('msg', 'reaction recv', { chat, id: reactions.toMessageId })
+}
+
+function applyChatState(message: Element, sender: string, me: string): boolean {
+  const state = extractChatState(message)
+  if (!state || !sender || sender === me) return false
+  session().setChatState(sender, state)
+  if (state === 'composing')
+    setTimeout(() => {
+      const contact = session().contacts.find(({ jid }) => jid === sender)
+      if (contact?.chatState === 'composing' && Date.now() - (contact.chatStateAt ?? 0) >= COMPOSING_MS - 50)
+        session().setChatState(sender, 'paused')
+    }, COMPOSING_MS)
+  return true
+}
+
+/** Completes a reply with the text it quotes. */
+function withQuote(message: ChatMessage, peer: string): ChatMessage {
+  if (!message.replyToId || message.replyToBody) return message
+  const quoted = findStoredMessage(peer, message.replyToId)
+  if (!quoted || isSignalModeMessage(quoted)) return message
+  return { ...message, replyToBody: quoted.body.slice(0, 200), replyToFrom: message.replyToFrom ?? bareJid(quoted.from) }
+}
+
+/** The room's or the own archive's id for the message: what other devices and people know it by. */
+const assignedId = (message: ChatMessage, by: string) => message.stanzaIds?.find((id) => bareJid(id.by) === by)?.id
+
+/** The user sees the message this moment: its sender and the own devices may know. */
+async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: string, group: boolean): Promise<void> {
+  const me = bareJid(session().jid)
+  const onScreen = () => bareJid(session().jid) === me && isChatOnScreen(me, peer, session().activeJid)
+  if (!parsed.stanzaId || !onScreen() || !(await isWindowFocused())) return
+  if (await androidNotifications.appCovered().catch(() => true)) return
+  if (!onScreen() || !(await isWindowFocused())) return
+  const assigned = assignedId(message, group ? peer : me)
+  await markChatDisplayed(peer, [(group && assigned) || parsed.stanzaId], { group })
+  if (assigned) await publishDisplayedMds(peer, assigned, { group })
+}
+
+async function answerAndNotify(
+  message: ChatMessage,
+  parsed: ParsedMessage,
+  peer: string,
+  inserted: boolean,
+  roomHistory: boolean,
+): Promise<void> {
+  const contact = session().contacts.find(({ jid }) => jid === peer)
+  const group = isRoom(contact)
+  const signal = isSignalModeMessage(message)
+  const prefs = useChatPrefs.getState()
+  const { mine } = message
+  if (inserted && roomHistory && countsAsUnread(message, prefs.get(peer))) {
+    const seen = isChatOnScreen(session().jid, peer, session().activeJid) && (await isWindowFocused())
+    if (!seen) {
+      session().incrementUnread(peer)
+      refreshAppBadge()
+    }
+  }
+  if ((inserted || !signal) && !mine && !roomHistory && message.body.trim() && !prefs.isMuted(peer)) {
+    const body = signal ? PROTECTED : notificationText(message.body)
+    androidNotifications.incoming({ from: peer, fromName: localPart(message.from), body }).catch(() => {})
+  }
+  if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
+    void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
+  if (!mine) await tellDisplayed(message, parsed, peer, group)
+  await onIncomingMessage({
+    peerJid: peer,
+    body: signal ? PROTECTED : message.body,
+    mine,
+    fromArchive: roomHistory,
+    inserted,
+    peerName: contact?.name,
+  })
+}
+
+interface Live {
+  message: Element
+  me: string
+  carbonSent: boolean
+  signal: boolean
+}
+
+/** What isn't a text of somebody's: subject, receipt, reaction, refusal. True when the message is done. */
+function handleAround({ message, me, carbonSent, signal }: Live): boolean {
+  const { type = 'normal', from } = message.attrs
+  const sender = bareJid(from)
+  if (type === 'error') {
+    noteRefused(message, sender)
+    return true
+  }
+  if (!['chat', 'normal', 'groupchat'].includes(type)) return true
+  const subject = message.getChild('subject')
+  if (!signal && type === 'groupchat' && subject && !message.getChild('body')) {
+    session().setRoomSubject(sender, elText(subject))
+    return true
+  }
+  if (handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true
+  const moderated = moderatedMessageId(message)
+  if (moderated) {
+    session().markMessageRetracted(sender, moderated)
+    return true
+  }
+  if (!signal && parseRetract(message)) {
+    log.warn('msg', 'unauthenticated retraction rejected', { from: sender })
+    return true
+  }
+  if (!hasReactions(message)) return false
+  applyReactions(message, me, carbonSent)
+  return true
+}
+
+/** Takes every live message that no feature took. */
+export async function handleChatMessage(stanza: Element): Promise<void> {
+  const generation = accountGeneration()
+  const localJid = getLocalJid()
+  const me = bareJid(localJid ?? session().jid)
+  const signal = isSignalChatMessage(stanza)
+  const isCarbon = !signal && childElements(stanza).some((child) => child.getNS() === 'urn:xmpp:carbons:2')
+  const carbon = isCarbon ? unwrapCarbon(stanza, localJid ?? me) : null
+  if (isCarbon && !carbon) return
+  const message = carbon?.message ?? stanza
+  const carbonSent = carbon?.direction === 'sent'
+  if (!signal && message.getChild('transfer', 'urn:tremzor:history-transfer:0')) return
+  if (handleAround({ message, me, carbonSent, signal })) return
+
+  const sender = bareJid(message.attrs.from)
+  const hadChatState = !signal && applyChatState(message, sender, me)
+  if (!localJid || !session().jid) {
+    log.warn('msg', 'drop message - no local jid yet')
+    return
+  }
+  const group = message.attrs.type === 'groupchat'
+  const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
+  const parsed = await parseChatMessageEl(message, { meBare: me, forceMine: carbonSent || undefined, mucNick })
+  if (accountGeneration() !== generation || getLocalJid() !== localJid || bareJid(session().jid) !== me) {
+    log.info('msg', 'receive cancelled after account change')
+    return
+  }
+  if (!parsed) {
+    const children = childElements(message).map(({ name }) => name)
+    if (!hadChatState) log.debug('msg', 'parse returned null', { from: sender, id: message.attrs.id, children })
+    return
+  }
+  const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
+  if (parsed.correction) {
+    applyAuthenticatedCorrection(peer, parsed.correction.replaceId, parsed.msg)
+    return
+  }
+  if (parsed.retraction) {
+    applyAuthenticatedRetraction(peer, parsed.retraction.targetId, parsed.msg)
+    return
+  }
+  if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.body.includes('устройство'))
+    setTimeout(() => void recovery.request(peer, parsed.msg.id))
+
+  const delay = getDelayStamp(message)
+  const roomHistory = group && delay !== undefined && Date.now() - delay > ROOM_HISTORY_MS
+  const msg = withQuote({ ...parsed.msg, ...(roomHistory && { fromArchive: true as const }) }, peer)
+  log.info('msg', 'recv', {
+    mine: msg.mine,
+    from: msg.from,
+    to: msg.to,
+    kind: msg.mediaKind,
+    length: msg.body.length,
+    id: msg.id,
+    encrypted: msg.encrypted,
+    omemoError: msg.omemoError,
+    group,
+  })
+  const inserted = session().addMessage(msg)
+  // Names and kinds that are known already stay: a message tells nothing better.
+  const known = session().contacts.find(({ jid }) => jid === peer)
+  ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
+  await answerAndNotify(msg, parsed, peer, inserted, roomHistory)
+}

@@ -1,0 +1,25 @@
+import type { Element } from '@xmpp/client-core'
+import { makeId } from '@/core/ids'
+import { NS } from '@/core/namespaces'
+import type { StanzaId } from '@/core/session/chatMessage'
+
+const CHAT_STATES = ['composing', 'paused', 'active', 'inactive', 'gone'] as const
+export type ChatState = (typeof CHAT_STATES)[number]
+
+export const originId = (message: Element): string | undefined =>
+  (message.getChild('origin-id', NS.SID) ?? message.getChild('origin-id'))?.attrs.id || undefined
+
+/** The id by which the message is known on every device. */
+export const messageStableId = (message: Element): string => originId(message) ?? (message.attrs.id || makeId('m'))
+
+/** The time of a delayed stanza in milliseconds. */
+export function getDelayStamp(element: Element): number | undefined {
+  const ts = Date.parse(element.getChild('delay', NS.DELAY)?.attrs.stamp ?? '')
+  return Number.isFinite(ts) ? ts : undefined
+}
+
+export const extractChatState = (message: Element): ChatState | undefined =>
+  CHAT_STATES.find((state) => message.getChild(state, NS.CHATSTATES))
+
+export const stanzaIdsOf = (message: Element): StanzaId[] =>
+  message.getChildren('stanza-id', NS.SID).flatMap(({ attrs: { by, id } }) => (by && id ? [{ by, id }] : []))

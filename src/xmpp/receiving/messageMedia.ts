@@ -1,0 +1,57 @@
+import type { Element } from '@xmpp/client-core'
+import { NS } from '@/core/namespaces'
+import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
+import { detectMediaKind } from '@/core/session/mediaKind'
+import type { MediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
+
+const FILE_LINK = /^aesgcm:\/\/|\.(png|jpe?g|gif|webp|bmp|ogg|mp3|wav|m4a|mp4|webm|mov|mkv|pdf|zip|apk)(?=$|[?#])/i
+const DECLARED_KINDS: readonly string[] = ['image', 'video', 'audio', 'file', 'sticker', 'videonote']
+
+/** Any other scheme could make the shell contact a host of the sender's choice. */
+const isWebLink = (url: string) => /^(https?|aesgcm):\/\/\S+$/i.test(url)
+
+function fileNameOf(url: string): string | undefined {
+  const segment = url.split(/[?#]/, 1)[0]!.split('/').at(-1)
+  if (!segment) return undefined
+  try {
+    return decodeURIComponent(segment)
+  } catch {
+    return segment
+  }
+}
+
+type MessageMedia = Pick<ChatMessage, 'mediaKind' | 'mediaUrl' | 'fileName' | 'mime'>
+
+interface MediaSource {
+  text: string
+  descriptor?: MediaDescriptor
+  /** The clear parts of an encrypted message prove nothing and aren't read. */
+  encrypted: boolean
+  failed: boolean
+}
+
+/** What the message shows besides text: told by its descriptor, else by the clear elements around a link. */
+export function messageMedia(message: Element, { text, descriptor, encrypted, failed }: MediaSource): MessageMedia {
+  const oob = encrypted ? undefined : message.getChild('x', NS.OOB)
+  const declared = encrypted ? undefined : (message.getChild('media', NS.TREMZOR_MEDIA) ?? message.getChild('media'))
+  const oobUrl = oob?.getChildText('url')?.trim() ?? ''
+  const trimmed = text.trim()
+  const link = isWebLink(oobUrl)
+    ? oobUrl
+    : !failed && isWebLink(trimmed) && FILE_LINK.test(trimmed)
+      ? trimmed
+      : undefined
+  const mime = descriptor?.mime || declared?.attrs.mime || undefined
+  const name = descriptor?.name || declared?.attrs.name || oob?.getChildText('desc') || (link && fileNameOf(link))
+  const kind = descriptor?.kind ?? declared?.attrs.kind ?? ''
+
+  let mediaKind: MediaKind = link ? detectMediaKind(link, mime, name || undefined) : 'text'
+  if (link && DECLARED_KINDS.includes(kind)) mediaKind = kind as MediaKind
+  if (link && /sticker/i.test(name ?? '')) mediaKind = 'sticker'
+  return {
+    mediaKind,
+    ...(link && { mediaUrl: link }),
+    ...(link && name && { fileName: name }),
+    ...(mime && { mime }),
+  }
+}

@@ -1,0 +1,221 @@
+import type { Element } from '@xmpp/client-core'
+import { elText } from '@/core/elements'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
+import { OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
+import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
+import { encryption, link, recovery, signalMode } from '@/xmpp/ports'
+import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
+import { captureSession, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
+import { authorOf, type Envelope, hasReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
+import { getDelayStamp, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import { messageMedia } from '@/xmpp/receiving/messageMedia'
+import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+
+const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
+const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
+const NS_TRANSFER = 'urn:tremzor:history-transfer:0'
+const DEVICE_APPROVAL = 'device-approval:'
+const OWN_NOT_OPENED =
+  '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
+
+/** A message that didn't open, with the sentence that stands for it. */
+interface NotOpened {
+  text: string
+  failure: DecryptFailure
+  /** The reader must confirm a device first. */
+  needsApproval?: boolean
+}
+
+type Content = (OpenedText & { encrypted: boolean }) | NotOpened | 'drop' | 'consume'
+
+const hasChild = (message: Element, name: string, xmlns: string) => Boolean(message.getChild(name, xmlns))
+
+/** Traffic between programs that other places read. */
+const isControlTraffic = (message: Element): boolean =>
+  (message.attrs.type === 'groupchat' &&
+    (hasChild(message, 'watch', NS_CABIN_WATCH) || hasChild(message, 'watch-req', NS_CABIN_WATCH))) ||
+  hasChild(message, 'control', NS_CONTROL) ||
+  link.isPairedMessage(message) ||
+  hasChild(message, 'link', NS.LINK) ||
+  hasChild(message, 'signal-link', SIGNAL_LINK_NS) ||
+  SIGNAL_LINK_ID_PATTERN.test(message.attrs.id ?? '')
+
+/** Whether a failure may pass without a bubble: the text is readable already, or was never going to open again. */
+const isSilentDecryptFailure = (failure: { mine: boolean; copy: boolean; replay: boolean; spent: boolean }): boolean =>
+  failure.mine ? failure.copy : failure.replay || failure.spent
+
+/** What becomes of a message that didn't open. */
+function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure): Content {
+  const replay = options.historyReplay === true
+  const copy = hasReadableOwnCopy(envelope)
+  // A key counts as spent only where repeats are expected.
+  const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent() && replay
+  if (envelope.silent) return 'drop'
+  if (isSilentDecryptFailure({ mine: envelope.mine, copy, replay, spent })) {
+    if (copy) options.onKnownOwnCopy?.()
+    return 'drop'
+  }
+  const { mine, sender } = envelope
+  const hint = failure === 'failed' ? (encryption.getDecryptFailHint(sender) ?? '') : ''
+  if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, hint })
+  if (hint.startsWith(DEVICE_APPROVAL)) {
+    const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'
+    return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length).trim()} ${where}`, failure, needsApproval: true }
+  }
+  return { text: mine ? OWN_NOT_OPENED : OMEMO_UI_HINT, failure }
+}
+
+/** Starts mending the sender's session, unless the message is being asked for already. */
+function repairAfterDecryptFailure({ group, mine, silent, sender, me, id }: Envelope, options: ParseOptions): void {
+  if (group || mine || silent || options.historyReplay) return
+  if (encryption.getDecryptFailHint(sender)?.startsWith(DEVICE_APPROVAL)) return
+  const placeholder: ChatMessage = { id, from: sender, to: me, body: '', ts: 0, mine: false, omemoError: true }
+  const stored = findStoredMessage(sender, id)
+  if (recovery.stateOf(stored?.omemoError && !stored.mine ? stored : placeholder) === 'waiting') return
+  void encryption.maybeAutoRepair(sender)
+}
+
+async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
+  const author = authorOf(envelope)
+  let opened: Opened
+  try {
+    const text = await encryption.decryptMessage(envelope.message, {
+      historyReplay: options.historyReplay === true || options.preserveSessionOnFailure === true,
+      stamp: options.archiveTs,
+      diagnosticId,
+    })
+    if (text === null) return notOpened(envelope, options, 'failed')
+    if (text === '' || (envelope.group && authorOf(envelope) !== author)) return 'drop'
+    opened = await readDecryptedText(text, envelope, options, (again) => parseChatMessageEl(envelope.message, again))
+  } catch (error) {
+    if (error instanceof Error && error.name === 'OmemoReceiveCancelled') return 'drop'
+    log.warn('omemo', 'decryption interrupted', { error })
+    return notOpened(envelope, options, 'interrupted')
+  }
+  return typeof opened === 'string' ? opened : { ...opened, encrypted: true }
+}
+
+async function readContent(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
+  const content: Content = envelope.omemo
+    ? await decrypt(envelope, options, diagnosticId)
+    : { text: elText(envelope.message.getChild('body')), encrypted: false }
+  if (typeof content === 'string' || 'failure' in content || !omemoFallbackBody(content.text)) return content
+  return notOpened(envelope, options, envelope.omemo ? 'failed' : 'fallback')
+}
+
+/** Texts that may not show although they could be read. */
+function refuse(content: OpenedText & { encrypted: boolean }, { message }: Envelope): 'drop' | 'consume' | undefined {
+  if (content.action) return undefined
+  // Edits are accepted only inside encryption.
+  if (content.text.startsWith(MESSAGE_ACTION_PREFIX) || message.getChildren('replace').length > 0) return 'drop'
+  const id = content.replacement?.messageId ?? message.attrs.id
+  const context = { id, originId: content.replacement ? id : originId(message), encrypted: content.encrypted }
+  if (isHiddenProtocolBody(content.text, context)) return 'consume'
+  return content.text ? undefined : 'drop'
+}
+
+function addresses({
+  group,
+  mine,
+  me,
+  sender,
+  recipient,
+  nick,
+}: Envelope): Pick<ChatMessage, 'from' | 'to' | 'mucNick'> {
+  if (group) return { from: mine ? me : sender, to: sender, mucNick: nick }
+  return mine ? { from: me, to: recipient } : { from: sender, to: me }
+}
+
+function quote({ message }: Envelope, replacement: OpenedText['replacement']): Partial<ChatMessage> {
+  if (replacement?.reply) {
+    const { id, from, body } = replacement.reply
+    return { replyToId: id, replyToFrom: from, replyToBody: body }
+  }
+  const reply = message.getChild('reply', NS.REPLY) ?? message.getChild('reply')
+  if (!reply?.attrs.id) return {}
+  return { replyToId: reply.attrs.id, ...(reply.attrs.to && { replyToFrom: bareJid(reply.attrs.to) }) }
+}
+
+function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<Content, string>): ChatMessage {
+  const { message, group, mine } = envelope
+  const failed = 'failure' in content
+  const opened = failed ? undefined : content
+  const encrypted = opened?.encrypted ?? false
+  const asksForTrust = !encrypted && !failed && hasChild(message, 'omemo-help', NS.OMEMO_HELP)
+  const author = encrypted ? authorOf(envelope) : undefined
+  const stanzaIds = stanzaIdsOf(message)
+  const { archiveId } = options
+  if (archiveId && !stanzaIds.some(({ by, id }) => by === archiveId.by && id === archiveId.id))
+    stanzaIds.push(archiveId)
+  const origin = opened?.replacement?.messageId ?? originId(message)
+  return {
+    id: opened?.replacement?.messageId ?? envelope.id,
+    ...(origin && { originId: origin }),
+    ...addresses(envelope),
+    body: content.text,
+    ts: options.archiveTs ?? getDelayStamp(message) ?? Date.now(),
+    mine,
+    ...messageMedia(message, {
+      text: content.text,
+      descriptor: opened?.descriptor,
+      encrypted: envelope.omemo,
+      failed,
+    }),
+    encrypted,
+    ...(failed && { omemoError: true }),
+    ...(opened?.cabinInvite && { cabinInvite: opened.cabinInvite }),
+    ...(!mine && !group && (asksForTrust || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
+    ...(author && { authenticatedSender: bareJid(author) }),
+    ...(mine && !failed && { receipt: 'sent' as const }),
+    ...quote(envelope, opened?.replacement),
+    ...(stanzaIds.length > 0 && { stanzaIds }),
+  }
+}
+
+const isChatType = (type = 'normal') => type === 'chat' || type === 'normal' || type === 'groupchat'
+
+/** Reads one message, live or archived. Null for everything that isn't something a person said. */
+export async function parseChatMessageEl(message: Element, options: ParseOptions): Promise<ParsedMessage | null> {
+  if (isSignalChatMessage(message)) return signalMode.parseMessage(message, options)
+  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS_TRANSFER)) return null
+  if (isControlTraffic(message)) {
+    options.onControlConsumed?.()
+    return null
+  }
+  const envelope = readEnvelope(message, options)
+  const bodyText = elText(message.getChild('body'))
+  if (!envelope || (!bodyText && !envelope.omemo)) return null
+
+  let diagnosticId: string | undefined
+  if (envelope.omemo || omemoFallbackBody(bodyText)) {
+    const { me, group, mine, sender, recipient, nick, id } = envelope
+    const isCurrent = captureSession()
+    diagnosticId = await omemoDiagnosticId(me, mine && !group ? recipient : sender, mine, nick, id)
+    if (!isCurrent()) return null
+  }
+
+  const content = await readContent(envelope, options, diagnosticId)
+  const refused = typeof content === 'string' ? content : 'failure' in content ? undefined : refuse(content, envelope)
+  if (refused === 'consume') options.onControlConsumed?.()
+  if (refused || typeof content === 'string') return null
+  if ('failure' in content) {
+    repairAfterDecryptFailure(envelope, options)
+    if (diagnosticId) traceDecryptFailure(diagnosticId, content.failure)
+  }
+  const action = 'failure' in content ? undefined : content.action
+  return {
+    msg: toMessage(envelope, options, content),
+    ...(action?.kind === 'edit' && { correction: { replaceId: action.targetId } }),
+    ...(action?.kind === 'retract' && { retraction: { targetId: action.targetId } }),
+    ...(message.attrs.id && { stanzaId: message.attrs.id }),
+    wantsReceipt: hasChild(message, 'request', NS.RECEIPTS),
+    wantsMarkable: hasChild(message, 'markable', NS.CHAT_MARKERS),
+    fullFrom: message.attrs.from ?? envelope.sender,
+  }
+}

@@ -1,0 +1,37 @@
+import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
+
+export interface ParseOptions {
+  /** The account's bare JID. */
+  meBare: string
+  /** The user's own message, sent from another device. */
+  forceMine?: boolean
+  /** The own nick in the room. */
+  mucNick?: string
+  /** The archive's time of the message. */
+  archiveTs?: number
+  /** The archive's id of the message: archived stanzas don't carry it themselves. */
+  archiveId?: StanzaId
+  /** From a history page: spent keys and failures are expected. */
+  historyReplay?: boolean
+  /** A failure must not reset sessions. */
+  preserveSessionOnFailure?: boolean
+  /** Archive reads parse a recovery replacement again once their page is stored; true when taken. */
+  deferRecoveryReplacement?(parseAgain: () => Promise<ParsedMessage | null>): boolean
+  /** The message was for the program and did its work. */
+  onControlConsumed?(): void
+  /** An own copy that didn't open is already there, readable. */
+  onKnownOwnCopy?(): void
+  onSignalBlocked?(): void
+}
+
+export interface ParsedMessage {
+  msg: ChatMessage
+  /** An authenticated edit. */
+  correction?: { replaceId: string }
+  /** An authenticated retraction. */
+  retraction?: { targetId: string }
+  stanzaId?: string
+  wantsReceipt: boolean
+  wantsMarkable: boolean
+  fullFrom: string
+}

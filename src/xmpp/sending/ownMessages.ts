@@ -1,0 +1,54 @@
+import { bareJid, conversationKey } from '@/core/jid'
+import { detectMediaKind } from '@/core/session/mediaKind'
+import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
+import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+
+/** The own message with that id: in the peer's conversation when one is given, else in any. */
+export function findOwnMessage(id: string, peer?: string): ChatMessage | undefined {
+  const { jid, messages } = useSession.getState()
+  if (!jid) return undefined
+  const own = (list: readonly ChatMessage[] | undefined) => list?.find((message) => message.mine && message.id === id)
+  const inChat = peer && own(messages[conversationKey(jid, peer)])
+  if (inChat) return inChat
+  for (const list of Object.values(messages)) {
+    const found = own(list)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** The bubble of a queued text. */
+export function ownMessageRecord(account: string, item: OutboxItem, receipt: Receipt, sendError?: string): ChatMessage {
+  const mediaKind = detectMediaKind(item.body)
+  const room = isRoomJid(item.to)
+    ? useSession.getState().contacts.find((contact) => contact.jid === bareJid(item.to))
+    : undefined
+  return {
+    id: item.id,
+    from: bareJid(account),
+    to: bareJid(item.to),
+    body: item.body,
+    ts: item.ts,
+    mine: true,
+    mediaKind,
+    ...(mediaKind !== 'text' && { mediaUrl: item.body }),
+    encrypted: false,
+    receipt,
+    ...(sendError && { sendError }),
+    ...(item.replyTo && {
+      replyToId: item.replyTo.id,
+      replyToBody: item.replyTo.body,
+      replyToFrom: bareJid(item.replyTo.from),
+    }),
+    ...(room?.mucNick && { mucNick: room.mucNick }),
+  }
+}
+
+/** Whoever writes in a chat has read it. */
+export function markReadIfOnScreen(peer: string): void {
+  const { jid, activeJid, markRead } = useSession.getState()
+  if (isChatOnScreen(jid, peer, activeJid)) markRead(peer)
+}

@@ -1,0 +1,118 @@
+import { bareJid } from '@/core/jid'
+import { makeId } from '@/core/ids'
+import { NS } from '@/core/namespaces'
+import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
+import { omemoFallbackBody } from '@/core/protocol/omemoElements'
+import { signalModeKind } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { detectMediaKind } from '@/core/session/mediaKind'
+import { useSession } from '@/core/session/sessionStore'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp, secureTransportClients } from '@/xmpp/client/sessionRuntime'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { isPlainChatMode, signalMode } from '@/xmpp/ports'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { findOwnMessage, markReadIfOnScreen } from '@/xmpp/sending/ownMessages'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { hasIllegalXmlChars, originIdChild } from '@/xmpp/sending/textStanza'
+
+/** Whether texts to that peer could go out unencrypted at all: a person, not a room, not oneself. */
+export function canUsePlainChatMode(jid: string): boolean {
+  const { jid: account } = useSession.getState()
+  const peer = bareJid(jid)
+  if (!account || peer === bareJid(account) || !/^[^\s/@]+@[^\s/@]+$/.test(peer)) return false
+  return !isRoomJid(peer) && signalMode.chatCryptoMode(account, peer) === null
+}
+
+function isPlainTextEligible(text: string, id: string): boolean {
+  if (!text.trim() || detectMediaKind(text.trim()) !== 'text' || /aesgcm:\/\//i.test(text)) return false
+  return !hasIllegalXmlChars(text) && !omemoFallbackBody(text) && !isHiddenProtocolBody(text, { id })
+}
+
+const isStillSignedIn = (account: string) =>
+  bareJid(useSession.getState().jid) === bareJid(account) && bareJid(getLocalJid()) === bareJid(account)
+
+/** The current client of the account, only when nobody on the way can read along. */
+function requireSecureClient(account: string): XmppClient {
+  const client = getXmpp()
+  const online = useSession.getState().conn === 'online'
+  if (client && online && secureTransportClients.has(client) && isStillSignedIn(account)) return client
+  throw new Error('Для отправки сейчас нужно подключение к серверу.')
+}
+
+/** `help` asks the reader to confirm devices, so that the next text can be encrypted. */
+async function sendPlainStanza(
+  client: XmppClient,
+  peer: string,
+  id: string,
+  text: string,
+  help: boolean,
+): Promise<void> {
+  const stanza = xml(
+    'message',
+    { type: 'chat', to: bareJid(peer), id },
+    originIdChild(id),
+    xml('body', {}, text),
+    help && xml('omemo-help', { xmlns: NS.OMEMO_HELP }),
+    xml('request', { xmlns: NS.RECEIPTS }),
+  )
+  try {
+    await sendConfirmed(client, stanza)
+  } catch (error) {
+    throw new Error('Не удалось отправить сообщение. Проверьте подключение.', { cause: error })
+  }
+}
+
+/** A text in a chat that the user switched to plain mode. */
+export async function sendPlainChatText(account: string, to: string, text: string): Promise<void> {
+  const id = makeId('m')
+  const peer = bareJid(to)
+  if (!canUsePlainChatMode(peer) || !isPlainChatMode(account, peer) || !isPlainTextEligible(text, id))
+    throw new Error('Без шифрования можно отправить только обычный текст в личном чате.')
+  await sendPlainStanza(requireSecureClient(account), peer, id, text, false)
+  if (!isStillSignedIn(account)) return
+  useSession.getState().addMessage({
+    id,
+    from: bareJid(account),
+    to: peer,
+    body: text,
+    ts: Date.now(),
+    mine: true,
+    mediaKind: 'text',
+    encrypted: false,
+    receipt: 'sent',
+  })
+  markReadIfOnScreen(peer)
+}
+
+/** Nothing about the text or the session may have changed since the user agreed. */
+function checkUnchanged(message: ChatMessage, item: OutboxItem, client: XmppClient): void {
+  const own = findOwnMessage(message.id, message.to)
+  const current = getXmpp() === client && isStillSignedIn(message.from)
+  const waiting = own && !own.retracted && !own.encrypted && (own.receipt === 'sending' || own.receipt === 'failed')
+  const same = bareJid(item.to) === bareJid(message.to) && item.body === message.body && item.body === own?.body
+  if (!current || !waiting || !same || !isPlainTextEligible(item.body, item.id))
+    throw new Error('Сообщение изменилось или больше недоступно для отправки.')
+}
+
+/** Sends exactly this held text once without encryption. Only after the user confirmed it. */
+export async function sendTextWithoutOmemo(message: ChatMessage): Promise<void> {
+  if (!canUsePlainChatMode(message.to) || signalModeKind(message.id))
+    throw new Error('Без шифрования можно отправить только текст в личном чате.')
+  const client = requireSecureClient(message.from)
+  const isCurrent = () => getXmpp() === client && isStillSignedIn(message.from)
+  const { patchOwnMessage, updateReceipt } = useSession.getState()
+  await getTextOutbox().sendWithoutOmemoOnce(message.id, async (item) => {
+    checkUnchanged(message, item, client)
+    try {
+      await sendPlainStanza(client, item.to, item.id, item.body, true)
+    } catch (error) {
+      if (isCurrent()) patchOwnMessage(item.id, { receipt: 'failed', sendError: (error as Error).message })
+      throw error
+    }
+  })
+  if (!isCurrent()) return
+  patchOwnMessage(message.id, { encrypted: false, sendError: undefined })
+  updateReceipt(message.id, 'sent', message.to)
+}

@@ -1,0 +1,48 @@
+import { NS } from '@/core/namespaces'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
+
+const NS_SM = 'urn:xmpp:sm:3'
+const CONFIRM_MS = 30_000
+
+/** The server answers in order: whatever it says to a ping, it has the stanza before it. */
+async function pingAfter(client: XmppClient, domain: string): Promise<void> {
+  const ping = xml('iq', { type: 'get', to: domain }, xml('ping', { xmlns: NS.PING }))
+  try {
+    await client.iqCaller.request(ping, CONFIRM_MS)
+  } catch (error) {
+    if (!(error instanceof Error && error.name === 'StanzaError')) throw new DeliveryUnconfirmed()
+  }
+}
+
+/**
+ * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
+ * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s.
+ */
+export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
+  const { streamManagement } = client
+  if (!streamManagement.enabled) {
+    const domain = client.jid?.domain ?? ''
+    await client.send(stanza)
+    return pingAfter(client, domain)
+  }
+  return new Promise((resolve, reject) => {
+    const settle = (finish: () => void) => {
+      clearTimeout(timer)
+      streamManagement.removeListener('ack', onAck)
+      client.removeListener('disconnect', onLost)
+      finish()
+    }
+    const onAck = (acknowledged: Element) => {
+      if (acknowledged === stanza) settle(resolve)
+    }
+    const onLost = () => settle(() => reject(new DeliveryUnconfirmed()))
+    const timer = setTimeout(onLost, CONFIRM_MS)
+    streamManagement.on('ack', onAck)
+    client.on('disconnect', onLost)
+    client
+      .send(stanza)
+      .then(() => client.send(xml('r', { xmlns: NS_SM })))
+      .catch((error: unknown) => settle(() => reject(error instanceof Error ? error : new Error(String(error)))))
+  })
+}

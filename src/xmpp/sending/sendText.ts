@@ -1,0 +1,116 @@
+import { bareJid } from '@/core/jid'
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { signalModeKind } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import { OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
+import { signalMode, type SignalModeKind } from '@/xmpp/ports'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { findOwnMessage, markReadIfOnScreen, ownMessageRecord } from '@/xmpp/sending/ownMessages'
+import { canUsePlainChatMode } from '@/xmpp/sending/plainText'
+import { sendProgressStore } from '@/xmpp/sending/sendProgress'
+import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
+
+export interface SendOptions {
+  replyTo?: ReplyTarget
+  /** An own message to send again. */
+  existingId?: string
+  /** False sends at once, with one attempt and without the queue. */
+  queue?: boolean
+  /** Told the new message when encryption holds it back and it may go out in the clear. */
+  onOmemoBlocked?(message: ChatMessage): void
+}
+
+type SendResult = 'sent' | 'queued' | 'failed'
+
+function signalModeOf(account: string, peer: string, { existingId, queue }: SendOptions): SignalModeKind | null {
+  if (existingId) return signalModeKind(existingId) ?? findOwnMessage(existingId, peer)?.cryptoProtocol ?? null
+  return queue === false || isRoomJid(peer) ? null : signalMode.chatCryptoMode(account, peer)
+}
+
+async function sendDirect(account: string, item: OutboxItem, isNew: boolean): Promise<void> {
+  const { addMessage, patchOwnMessage } = useSession.getState()
+  if (isNew) addMessage(ownMessageRecord(account, item, 'sending'))
+  try {
+    await transmitEncryptedText(item)
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    patchOwnMessage(item.id, { receipt: 'failed', sendError: message })
+    sendProgressStore.getState().finishError(item.to, message)
+    log.error('msg', 'SEND_FAIL', { id: item.id, ephemeral: true, error: message })
+    throw error
+  }
+}
+
+function requeue(item: OutboxItem): void {
+  const outbox = getTextOutbox()
+  useSession.getState().patchOwnMessage(item.id, { receipt: 'sending', sendError: undefined })
+  if (outbox.has(item.id)) {
+    outbox.retryNow(item.id)
+    return
+  }
+  const own = findOwnMessage(item.id, item.to)
+  const quote =
+    own?.replyToId && own.replyToFrom
+      ? { id: own.replyToId, body: own.replyToBody ?? '', from: own.replyToFrom }
+      : item.replyTo
+  outbox.enqueue({ ...item, ts: own?.ts ?? item.ts, replyTo: quote })
+}
+
+/** Tells the screen about a text that encryption held back before it ever reached the connection. */
+function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMessage) => void): void {
+  const queued = getTextOutbox()
+    .items()
+    .find(({ id }) => id === item.id)
+  const blocked = queued?.omemoBlocked && (queued.awaitingTrust || queued.wireAttempted === false)
+  if (!blocked || bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return
+  const message = findOwnMessage(item.id, item.to)
+  if (message && !message.retracted) tell(message)
+}
+
+/** Sends a text, or queues it until it can be encrypted and written. The one entry for texts. */
+export async function sendChatMessage(to: string, text: string, options: SendOptions = {}): Promise<SendResult> {
+  const { existingId, replyTo } = options
+  const { jid: account, conn, addMessage } = useSession.getState()
+  log.marker('SEND_BEGIN', { peer: to, length: text.length, account })
+  if (!account) {
+    log.error('msg', 'SEND_ABORT no jid')
+    throw new Error('No JID')
+  }
+  const peer = bareJid(to)
+  if (replyTo && signalModeKind(replyTo.id)) throw new Error('Цитирование этого сообщения пока недоступно')
+  const mode = signalModeOf(account, peer, options)
+  if (mode) {
+    if (replyTo || /^aesgcm:\/\//i.test(text.trim()))
+      throw new Error('Для цитаты или вложения переключите шифрование чата на OMEMO.')
+    if (!existingId) markReadIfOnScreen(peer)
+    return signalMode.sendText(mode, peer, text, existingId)
+  }
+  const item: OutboxItem = {
+    id: existingId ?? makeId('m'),
+    to: peer,
+    body: text.slice(0, OUTBOX_BODY_LIMIT), // the bubble must not show more than is sent
+    ts: Date.now(),
+    replyTo,
+    attempts: 0,
+    nextAt: 0,
+  }
+  if (options.queue === false) {
+    await sendDirect(account, item, !existingId)
+    return 'sent'
+  }
+  const outbox = getTextOutbox()
+  if (existingId) requeue(item)
+  else {
+    addMessage(ownMessageRecord(account, item, 'sending'))
+    outbox.enqueue({ ...item, wireAttempted: false })
+  }
+  log.info('msg', 'SEND_QUEUED', { id: item.id, peer, conn })
+  if (!existingId) markReadIfOnScreen(peer)
+  await outbox.flush()
+  if (!existingId && options.onOmemoBlocked) reportBlocked(account, item, options.onOmemoBlocked)
+  const queued = outbox.items().find(({ id }) => id === item.id)
+  return queued ? (queued.failed ? 'failed' : 'queued') : 'sent'
+}

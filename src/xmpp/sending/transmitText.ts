@@ -1,0 +1,131 @@
+import { bareJid, isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
+import { signalModeKind } from '@/core/protocol/signalIds'
+import { detectMediaKind } from '@/core/session/mediaKind'
+import { useSession } from '@/core/session/sessionStore'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { TextOmemoTrustRequired, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { encryption, type EncryptOptions, roomRecipients } from '@/xmpp/ports'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { sendChatState } from '@/xmpp/sending/chatState'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { sendProgressStore } from '@/xmpp/sending/sendProgress'
+import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
+
+const isTrustError = (error: unknown) => error instanceof Error && error.name === 'OmemoRecipientTrustRequired'
+
+/** Who can read a text in a room: the people there, and in ordinary groups also confirmed ones who are away. */
+export function roomReaders(account: string, room: string): { members: string[]; awayMembers: string[] } {
+  const members = useSession.getState().getMucMemberBareJids(room)
+  if (isCabinRoom(room)) return { members, awayMembers: [] }
+  const known = new Set([...members, bareJid(account)])
+  return { members, awayMembers: roomRecipients.load(account, room).filter((jid) => !known.has(jid)) }
+}
+
+function encryptOptions(item: OutboxItem, account: string, group: boolean, queued: boolean): EncryptOptions {
+  if (group) {
+    const readers = roomReaders(account, item.to)
+    if (readers.members.length === 0) log.info('msg', 'MUC OMEMO: waiting for member identities', { room: item.to })
+    if (readers.members.length + readers.awayMembers.length === 0)
+      throw new Error(
+        '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.',
+      )
+    return readers
+  }
+  const strict = queued && bareJid(item.to) !== bareJid(account) && !isHiddenProtocolBody(item.body, { id: item.id })
+  return strict ? { requireVerifiedRecipients: true } : {}
+}
+
+async function seal(item: OutboxItem, options: EncryptOptions): Promise<Element[]> {
+  try {
+    const sealed = await encryption.encryptMessage(bareJid(item.to), item.body, options)
+    if (sealed?.length) return sealed
+  } catch (error) {
+    if (isTrustError(error)) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
+    throw error
+  }
+  throw new TextOmemoUnavailable(
+    encryption.getLastEncryptError() || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.',
+  )
+}
+
+async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Promise<void> {
+  if (signalModeKind(item.id)) throw new Error('Сообщение ожидает отправки в защищённой очереди.')
+  const client = getXmpp()
+  if (!client) {
+    log.warn('msg', 'SEND_WAIT not connected', { id: item.id })
+    throw new Error('Not connected')
+  }
+  const { jid: account, patchOwnMessage, updateReceipt } = useSession.getState()
+  if (!account) {
+    log.error('msg', 'SEND_ABORT no jid', { id: item.id })
+    throw new Error('No JID')
+  }
+  const { id } = item
+  const peer = bareJid(item.to)
+  const group = isRoomJid(peer)
+  const progress = sendProgressStore.getState()
+  log.info('msg', 'SEND_STEP build', {
+    peer,
+    kind: detectMediaKind(item.body),
+    length: item.body.length,
+    id,
+    omemoPrefer: true,
+    canEncrypt: encryption.canEncrypt(),
+    replyTo: item.replyTo?.id,
+    type: group ? 'groupchat' : 'chat',
+    attempt: item.attempts + 1,
+  })
+  progress.startSend(peer, id, 'Шифрование OMEMO...', group ? 'Групповой чат' : 'Личный чат')
+  progress.addLog(peer, `Инициализация отправки id=${id}`)
+  if (!encryption.canEncrypt()) {
+    log.error('msg', 'SEND_ABORT omemo not ready', { id })
+    throw new TextOmemoUnavailable(
+      '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.',
+    )
+  }
+  progress.updateStage(peer, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования')
+  progress.addLog(peer, `Шифрование сообщения (${item.body.length} симв.) для устройств ${peer}`)
+  log.marker('SEND_OMEMO_TRY', { id, peer, group })
+
+  const sealed = await seal(item, encryptOptions(item, account, group, markWireAttempted !== undefined))
+  const stanza = encryptedTextStanza({ to: peer, id, group, sealed, replyTo: item.replyTo })
+  const wire = stanza.toString()
+  log.debug('omemo', 'text stanza', { length: wire.length, xml: wire.slice(0, 400) })
+  if (hasIllegalXmlChars(wire)) throw new Error('OMEMO stanza contains illegal XML control chars')
+
+  progress.addLog(peer, `OMEMO: ключи сформированы (${sealed.length} блоков, ${wire.length} байт)`, 'ok')
+  progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
+  progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
+  if (getXmpp() !== client || markWireAttempted?.() === false)
+    throw new Error('Подключение изменилось. Повторим отправку.')
+  await sendConfirmed(client, stanza)
+
+  progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
+  log.marker('SEND_OMEMO_OK', { id, length: wire.length, group })
+  patchOwnMessage(id, { encrypted: true, sendError: undefined, ...(group && { receipt: undefined }) })
+  // Never lowers: the peer's receipt may have come before the server's word.
+  if (!group) updateReceipt(id, 'sent', peer)
+  progress.finishSuccess(peer, 'Сообщение отправлено на сервер', 'На сервере')
+  log.marker('SEND_UI_OK', { id })
+  if (!group && bareJid(useSession.getState().activeJid) === peer)
+    await sendChatState(peer, 'active').catch((error: unknown) =>
+      log.warn('msg', 'chatstate after send failed', { error }),
+    )
+  log.marker('SEND_END', { id })
+}
+
+/** One encrypted attempt of a text: resolves when the server has it. */
+export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: () => boolean): Promise<void> {
+  try {
+    await transmit(item, markWireAttempted)
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    sendProgressStore.getState().addLog(item.to, `Не ушло: ${message}`, 'warn')
+    log.warn('msg', 'SEND_ATTEMPT_FAIL', { id: item.id, error: message, attempt: item.attempts + 1 })
+    throw error
+  }
+}

@@ -1,0 +1,44 @@
+import { dropQueuedChat as dropChatSlot, dropQueuedText as dropTextSlot } from '@/core/ports'
+import { useSession } from '@/core/session/sessionStore'
+import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
+import { collectMamResult } from '@/xmpp/archive/archiveQuery'
+import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
+import {
+  applyPendingMdsWhenHistoryReady,
+  handleMdsEvent,
+  readMdsAtLogin,
+  resetDisplayedSync,
+} from '@/xmpp/markers/displayedSync'
+import { resetSentMarkers } from '@/xmpp/markers/receiptsAndMarkers'
+import { clearQueuedText, dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
+import {
+  accountReset,
+  archive,
+  displayedMarkers,
+  eventTakers,
+  failQueuedTexts,
+  handleChatMessage as handleChatMessageSlot,
+} from '@/xmpp/ports'
+import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+
+/** Connects what the session calls but other files of this folder do. */
+export function wireMessaging(): void {
+  dropTextSlot.connect((id) => void dropQueuedText(id))
+  dropChatSlot.connect((peer) => void dropQueuedChat(peer))
+  handleChatMessageSlot.connect(handleChatMessage)
+  eventTakers.displayedMarkers.connect(handleMdsEvent)
+  displayedMarkers.applyPendingWhenHistoryReady.connect(applyPendingMdsWhenHistoryReady)
+  displayedMarkers.readAtLogin.connect(async (stillWanted) => void (await readMdsAtLogin(stillWanted)))
+  archive.createStartupBuffer.connect(createLiveStanzaBuffer)
+  archive.collectResult.connect(collectMamResult)
+  archive.catchUp.connect(catchUpArchive)
+  archive.catchUpIfStale.connect(catchUpArchiveIfStale)
+  accountReset.displayedMarkers.connect(() => {
+    resetDisplayedSync()
+    resetSentMarkers()
+  })
+  failQueuedTexts.connect((sendError) => {
+    for (const { id } of clearQueuedText())
+      useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError })
+  })
+}
