@@ -1,6 +1,8 @@
+import { wireEncryption } from '@/crypto/wiring'
 import { wireMessaging } from '@/xmpp/wiring'
 
 /** The one place that shows who plugs into what. Called before anything else runs. */
 export function connectPorts(): void {
   wireMessaging()
+  wireEncryption()
 }

@@ -1,5 +1,4 @@
 import { dropQueuedChat as dropChatSlot, dropQueuedText as dropTextSlot } from '@/core/ports'
-import { useSession } from '@/core/session/sessionStore'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
@@ -10,13 +9,12 @@ import {
   resetDisplayedSync,
 } from '@/xmpp/markers/displayedSync'
 import { resetSentMarkers } from '@/xmpp/markers/receiptsAndMarkers'
-import { clearQueuedText, dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
+import { dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
 import {
   accountReset,
   archive,
   displayedMarkers,
   eventTakers,
-  failQueuedTexts,
   handleChatMessage as handleChatMessageSlot,
 } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
@@ -28,7 +26,7 @@ export function wireMessaging(): void {
   handleChatMessageSlot.connect(handleChatMessage)
   eventTakers.displayedMarkers.connect(handleMdsEvent)
   displayedMarkers.applyPendingWhenHistoryReady.connect(applyPendingMdsWhenHistoryReady)
-  displayedMarkers.readAtLogin.connect(async (stillWanted) => void (await readMdsAtLogin(stillWanted)))
+  displayedMarkers.readAtLogin.connect((stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
   archive.createStartupBuffer.connect(createLiveStanzaBuffer)
   archive.collectResult.connect(collectMamResult)
   archive.catchUp.connect(catchUpArchive)
@@ -36,9 +34,5 @@ export function wireMessaging(): void {
   accountReset.displayedMarkers.connect(() => {
     resetDisplayedSync()
     resetSentMarkers()
-  })
-  failQueuedTexts.connect((sendError) => {
-    for (const { id } of clearQueuedText())
-      useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError })
   })
 }

@@ -25,91 +25,91 @@ export interface SessionFields {
 }
 
 export interface ConnectionOperations {
-  setConnecting(jid?: string): void
-  setOnline(jid: string): void
-  setError(text: string): void
+  setConnecting: (jid?: string) => void
+  setOnline: (jid: string) => void
+  setError: (text: string) => void
   /** An error that leaves a running session online. */
-  noteStreamError(text: string): void
-  setOffline(options?: { clearJid?: boolean }): void
-  setReconnecting(): void
+  noteStreamError: (text: string) => void
+  setOffline: (options?: { clearJid?: boolean }) => void
+  setReconnecting: () => void
   /** Everything back to the start, for another account. */
-  reset(): void
-  addSubRequest(jid: string): void
-  removeSubRequest(jid: string): void
-  setUploadProgress(percent: number | null): void
+  reset: () => void
+  addSubRequest: (jid: string) => void
+  removeSubRequest: (jid: string) => void
+  setUploadProgress: (percent: number | null) => void
 }
 
 export interface ContactOperations {
   /** Merges a list from the roster or the bookmarks; never removes anyone. */
-  setContacts(list: readonly Contact[]): void
-  removeContacts(jids: readonly string[]): void
+  setContacts: (list: readonly Contact[]) => void
+  removeContacts: (jids: readonly string[]) => void
   /** Removes the roster's people who are no longer in it. */
-  pruneRoster(jids: readonly string[]): void
-  setContactAvatar(jid: string, url: string | undefined): void
-  setContactName(jid: string, name: string): void
+  pruneRoster: (jids: readonly string[]) => void
+  setContactAvatar: (jid: string, url: string | undefined) => void
+  setContactName: (jid: string, name: string) => void
   /** Chat activity: the preview line and time of a message. */
-  touchContact(jid: string, preview: string, ts: number): void
-  incrementUnread(jid: string): void
-  totalUnread(): number
+  touchContact: (jid: string, preview: string, ts: number) => void
+  incrementUnread: (jid: string) => void
+  totalUnread: () => number
   /** Opens a chat and marks it read; null closes the open one. */
-  setActive(jid: string | null): void
-  setResourceOnline(fullJid: string, online: boolean): void
+  setActive: (jid: string | null) => void
+  setResourceOnline: (fullJid: string, online: boolean) => void
   /** The device to call first. */
-  getBestResource(jid: string): string | undefined
-  setChatState(jid: string, state: string | undefined): void
-  setMamMeta(jid: string, fields: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId'>): void
-  setMamLoading(jid: string, loading: boolean): void
+  getBestResource: (jid: string) => string | undefined
+  setChatState: (jid: string, state: string | undefined) => void
+  setMamMeta: (jid: string, fields: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId'>) => void
+  setMamLoading: (jid: string, loading: boolean) => void
   /** Lets a removed chat into the list again. */
-  allowChatBack(jid: string): void
+  allowChatBack: (jid: string) => void
   /** Forgets a chat on this device; a group is left. */
-  removeChatLocal(jid: string): void
+  removeChatLocal: (jid: string) => void
 }
 
 export interface RoomOperations {
-  setMucJoined(room: string, joined: boolean): void
-  setMucOccupant(room: string, nick: string, present: boolean, realJid?: string): void
-  setMucMembers(room: string, members: readonly { jid?: string; nick?: string; affiliation?: string }[]): void
-  setMucOccupantColor(room: string, nick: string, color: string | undefined): void
-  setMucCallState(
+  setMucJoined: (room: string, joined: boolean) => void
+  setMucOccupant: (room: string, nick: string, present: boolean, realJid?: string) => void
+  setMucMembers: (room: string, members: readonly { jid?: string; nick?: string; affiliation?: string }[]) => void
+  setMucOccupantColor: (room: string, nick: string, color: string | undefined) => void
+  setMucCallState: (
     room: string,
     nick: string,
     inCall: boolean,
     preparing?: boolean,
     pairs?: readonly TroubledVoiceLink[],
-  ): void
+  ) => void
   /** Empties who is present and in the call; the member list stays. */
-  resetMucLive(room: string): void
+  resetMucLive: (room: string) => void
   /** Everyone whom a message to the room is encrypted for, without the own account. */
-  getMucMemberBareJids(room: string): string[]
-  resolveMucOccupantJid(room: string, nick: string): string | undefined
+  getMucMemberBareJids: (room: string) => string[]
+  resolveMucOccupantJid: (room: string, nick: string) => string | undefined
   /** The occupant's real device, only while the room itself vouches for it. */
-  resolveMucOccupantResource(room: string, nick: string): string | undefined
-  setRoomSubject(room: string, subject: string): void
+  resolveMucOccupantResource: (room: string, nick: string) => string | undefined
+  setRoomSubject: (room: string, subject: string) => void
 }
 
 export interface MessageOperations {
   /** True when the message is new. A known one is merged. */
-  addMessage(message: ChatMessage): boolean
+  addMessage: (message: ChatMessage) => boolean
   /** Adds a page of older messages; answers how many are new. */
-  prependMessages(peer: string, messages: readonly ChatMessage[]): number
-  patchOwnMessage(id: string, fields: Partial<Omit<ChatMessage, 'id'>>): void
-  applyMessageCorrection(peer: string, id: string, body: string): void
-  markMessageRetracted(peer: string, id: string): void
-  deleteMessageLocal(peer: string, id: string): void
-  clearChat(peer: string): void
+  prependMessages: (peer: string, messages: readonly ChatMessage[]) => number
+  patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void
+  applyMessageCorrection: (peer: string, id: string, body: string) => void
+  markMessageRetracted: (peer: string, id: string) => void
+  deleteMessageLocal: (peer: string, id: string) => void
+  clearChat: (peer: string) => void
 }
 
 /** What people did with messages: received, read, answered with an emoji. */
 export interface ReceiptOperations {
   /** Raises the delivery state; with a sender (the room for groups) only of messages in that chat. */
-  updateReceipt(id: string, receipt: Receipt, from?: string): void
-  addMessageReader(room: string, id: string, nick: string): void
+  updateReceipt: (id: string, receipt: Receipt, from?: string) => void
+  addMessageReader: (room: string, id: string, nick: string) => void
   /** Replaces everything that one person reacted with. */
-  setMessageReactions(peer: string, id: string, senderJid: string, emojis: readonly string[]): void
-  getMyReactions(peer: string, id: string): string[]
-  markRead(peer: string, upTo?: { upToId?: string; upToTs?: number }): void
+  setMessageReactions: (peer: string, id: string, senderJid: string, emojis: readonly string[]) => void
+  getMyReactions: (peer: string, id: string) => string[]
+  markRead: (peer: string, upTo?: { upToId?: string; upToTs?: number }) => void
   /** Another own device read the chat up to this message; false when the message isn't known. */
-  markReadUpTo(peer: string, id: string): boolean
+  markReadUpTo: (peer: string, id: string) => boolean
 }
 
 export interface SessionState

@@ -13,6 +13,7 @@ export function LoginScreen() {
   const [user, setUser] = useState('')
   const [password, setPassword] = useState('')
   const [domain, setDomain] = useState<string>(appConfig.domain)
+  const [reveal, setReveal] = useState(false)
   const [busy, setBusy] = useState(false)
   const error = useSession((session) => session.error)
 
@@ -37,12 +38,14 @@ export function LoginScreen() {
       <Field label="Логин" value={user} autoComplete="username" onChange={(event) => setUser(event.target.value)} />
       <PasswordField
         label="Пароль"
+        reveal={reveal}
+        onReveal={setReveal}
         value={password}
         autoComplete="current-password"
         onChange={(event) => setPassword(event.target.value)}
       />
       <Field label="Домен сервера" value={domain} onChange={(event) => setDomain(event.target.value)} />
-      {error && <Notice kind="danger">{error}</Notice>}
+      {error && <Notice tone="error">{error}</Notice>}
       <Button kind="filled" type="submit" wide busy={busy} disabled={!user || !password}>
         Войти
       </Button>

@@ -18,7 +18,9 @@ function findActionTarget(peer: string, targetId: string, action: ChatMessage): 
   const { jid } = useSession.getState()
   const [target, ...others] = findByAnyId(messagesWith(peer), targetId)
   if (!jid || !isProven(action) || !target || others.length > 0 || isSignalModeMessage(target)) return undefined
-  const author = target.mine ? bareJid(jid) : (target.authenticatedSender ?? (target.mucNick ? '' : bareJid(target.from)))
+  const author = target.mine
+    ? bareJid(jid)
+    : (target.authenticatedSender ?? (target.mucNick ? '' : bareJid(target.from)))
   return author === bareJid(action.authenticatedSender) ? target : undefined
 }
 
@@ -33,7 +35,8 @@ function acceptActionForUnknownTarget(peer: string, targetId: string, action: Ch
   const fromPeer = bareJid(action.authenticatedSender) === chat && bareJid(action.from) === chat
   if (!account || chat === account || !isProven(action) || action.mine || action.mucNick || !fromPeer) return false
   if (bareJid(action.to) !== account || signalModeKind(targetId) || !isValidMessageId(targetId)) return false
-  if (isRoom(contacts.find((contact) => contact.jid === chat)) || findByAnyId(messagesWith(chat), targetId).length > 0) return false
+  if (isRoom(contacts.find((contact) => contact.jid === chat)) || findByAnyId(messagesWith(chat), targetId).length > 0)
+    return false
   return forgetMessageRecoveryAuthorization(account, chat, [targetId])
 }
 
@@ -42,7 +45,8 @@ export function applyAuthenticatedCorrection(peer: string, targetId: string, act
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
   const { jid, applyMessageCorrection } = useSession.getState()
-  if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target))) return false
+  if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
+    return false
   applyMessageCorrection(peer, target.id, action.body)
   return true
 }
@@ -67,6 +71,7 @@ export function parseRetract(message: Element): string | undefined {
 export function moderatedMessageId(message: Element): string | undefined {
   const { type, from = '' } = message.attrs
   const retract = message.getChild('retract', NS.RETRACT)
-  const byRoom = type === 'groupchat' && from !== '' && !from.includes('/') && retract?.getChild('moderated', NS.MODERATE)
+  const byRoom =
+    type === 'groupchat' && from !== '' && !from.includes('/') && retract?.getChild('moderated', NS.MODERATE)
   return byRoom ? retract?.attrs.id : undefined
 }

@@ -17,7 +17,7 @@ import { roomReaders } from '@/xmpp/sending/transmitText'
 interface Connection {
   client: XmppClient
   account: string
-  isCurrent(): boolean
+  isCurrent: () => boolean
 }
 
 export function requireConnection(): Connection {

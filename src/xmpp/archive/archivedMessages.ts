@@ -36,7 +36,7 @@ export const asArchived = (msg: ChatMessage, archiveId: string, receipt: ChatMes
 export type Replacement = () => Promise<ParsedMessage | null>
 
 /** Recovery replacements of one page wait here until it is stored. */
-export function replacementQueue(): { defer(replacement: Replacement): boolean; queue: Replacement[] } {
+export function replacementQueue(): { defer: (replacement: Replacement) => boolean; queue: Replacement[] } {
   const queue: Replacement[] = []
   return {
     queue,

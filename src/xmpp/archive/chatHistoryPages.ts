@@ -47,8 +47,7 @@ const NOTHING: HistoryPage = { messages: [], complete: false, count: 0 }
 /** Running queries by chat. */
 const chatHistoryQueries = new Map<string, ArchiveOwner>()
 
-export const isHistoryQueryCurrent = (chat: string): boolean =>
-  chatHistoryQueries.get(bareJid(chat))?.current === true
+export const isHistoryQueryCurrent = (chat: string): boolean => chatHistoryQueries.get(bareJid(chat))?.current === true
 
 /** Fewer results than asked for mean the archive's beginning, whatever the server says. */
 const isArchiveExhausted = (complete: boolean, items: number, pageSize: number) => complete || items < pageSize

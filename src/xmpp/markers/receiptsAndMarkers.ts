@@ -48,7 +48,11 @@ export async function sendDisplayedMarker(jid: string, messageId: string, { grou
 }
 
 /** The user looks at the chat: `ids` are its newest incoming messages, oldest first. */
-export async function markChatDisplayed(jid: string, ids: readonly string[], options?: { group?: boolean }): Promise<void> {
+export async function markChatDisplayed(
+  jid: string,
+  ids: readonly string[],
+  options?: { group?: boolean },
+): Promise<void> {
   const chat = bareJid(jid)
   const last = ids.at(-1)
   if (!last || lastDisplayedSent.get(chat) === last) return
@@ -106,7 +110,8 @@ export function handleReceiptOrMarker(message: Element, context: MarkerContext):
     onDisplayed(message, displayed, context)
     if (!hasBody) return true
   }
-  const received = (message.getChild('received', NS.RECEIPTS) ?? message.getChild('received', NS.CHAT_MARKERS))?.attrs.id
+  const received = (message.getChild('received', NS.RECEIPTS) ?? message.getChild('received', NS.CHAT_MARKERS))?.attrs
+    .id
   if (!received || hasBody) return false
   const sender = bareJid(message.attrs.from ?? context.meBare)
   if (!context.carbonSent && sender !== context.meBare)

@@ -74,7 +74,11 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   if (!message.replyToId || message.replyToBody) return message
   const quoted = findStoredMessage(peer, message.replyToId)
   if (!quoted || isSignalModeMessage(quoted)) return message
-  return { ...message, replyToBody: quoted.body.slice(0, 200), replyToFrom: message.replyToFrom ?? bareJid(quoted.from) }
+  return {
+    ...message,
+    replyToBody: quoted.body.slice(0, 200),
+    replyToFrom: message.replyToFrom ?? bareJid(quoted.from),
+  }
 }
 
 /** The room's or the own archive's id for the message: what other devices and people know it by. */

@@ -28,12 +28,12 @@ export interface SendProgress {
 
 interface ProgressStore {
   byChat: Record<string, SendProgress>
-  startSend(chat: string, messageId?: string, title?: string, detail?: string): void
-  updateStage(chat: string, stage: SendStage, title: string, detail?: string, progress?: number): void
-  addLog(chat: string, text: string, kind?: LineKind): void
-  finishSuccess(chat: string, title?: string, detail?: string): void
-  finishError(chat: string, text: string): void
-  clear(chat: string): void
+  startSend: (chat: string, messageId?: string, title?: string, detail?: string) => void
+  updateStage: (chat: string, stage: SendStage, title: string, detail?: string, progress?: number) => void
+  addLog: (chat: string, text: string, kind?: LineKind) => void
+  finishSuccess: (chat: string, title?: string, detail?: string) => void
+  finishError: (chat: string, text: string) => void
+  clear: (chat: string) => void
 }
 
 const HIDE_AFTER_MS = 1800

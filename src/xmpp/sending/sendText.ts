@@ -20,7 +20,7 @@ export interface SendOptions {
   /** False sends at once, with one attempt and without the queue. */
   queue?: boolean
   /** Told the new message when encryption holds it back and it may go out in the clear. */
-  onOmemoBlocked?(message: ChatMessage): void
+  onOmemoBlocked?: (message: ChatMessage) => void
 }
 
 type SendResult = 'sent' | 'queued' | 'failed'
