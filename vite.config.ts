@@ -30,7 +30,7 @@ export default defineConfig(({ mode }) => ({
         extends: true,
         test: {
           name: 'space', // against a real XMPP server
-          include: ['src/**/*.space.test.ts'],
+          include: ['{src,space}/**/*.space.test.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
           globalSetup: './space/forUnitTests.ts',

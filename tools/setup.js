@@ -15,6 +15,7 @@ const forRunning = [
   { name: 'fonts-noto-core', proof: '/usr/share/fonts/truetype/noto/NotoSans-Regular.ttf', why: 'Cyrillic letters' },
   { name: 'fonts-noto-color-emoji', proof: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', why: 'emoji' },
 ]
+const forTesting = [{ name: 'profanity', proof: 'profanity', why: 'a client by other people, to write with' }]
 const forCurveLibrary = [
   { name: 'clang-19', proof: 'clang-19', why: 'compiles the curve library' },
   { name: 'lld-19', proof: 'wasm-ld-19', why: 'links it' },
@@ -24,9 +25,13 @@ const forCurveLibrary = [
 ]
 
 /** Makes everything ready, or says what to do by hand and ends the process. */
-export function setUp() {
+export function setUp({ tests = false } = {}) {
   checkNode()
-  installSystemPackages([...forRunning, ...(existsSync(curveLibrary) ? [] : forCurveLibrary)])
+  installSystemPackages([
+    ...forRunning,
+    ...(tests ? forTesting : []),
+    ...(existsSync(curveLibrary) ? [] : forCurveLibrary),
+  ])
   installNpmPackages()
   if (!existsSync(curveLibrary)) {
     say('Building the curve library: the encryption runs on it')

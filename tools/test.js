@@ -88,7 +88,7 @@ function readCount(name, count, ok) {
   }
 }
 
-setUp()
+setUp({ tests: true })
 const counts = await Promise.all(checks.map(run))
 for (const step of tests) counts.push(await run(step))
 rmSync(reports, { recursive: true, force: true })

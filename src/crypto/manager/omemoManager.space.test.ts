@@ -1,20 +1,134 @@
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { testBrowser } from '@/crypto/keys/testBrowser'
-import { openTestDevice } from '@/crypto/manager/testDevice'
-import { makePeople } from '@/xmpp/testing/people'
+import { bundleNode, DEVICE_LIST_NODE, deviceListElement, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
+import { openTestDevice, type TestDevice } from '@/crypto/manager/testDevice'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { connectPeer, makePeople, type Peer } from '@/xmpp/testing/people'
 
-beforeEach(() => void testBrowser())
+beforeAll(() => void testBrowser())
+afterEach(() => void vi.useRealTimers())
 afterAll(() => void vi.unstubAllGlobals())
 
-test('two people write to each other', async () => {
+async function twoPeople() {
   const [anna, boris] = await makePeople('anna', 'boris')
-  const here = await openTestDevice(anna!)
-  const there = await openTestDevice(boris!)
+  const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
   await Promise.all([here.start(), there.start()])
+  return { anna: anna!.jid, boris: boris!.jid, here, there }
+}
 
-  const first = await there.receives(await here.sends(boris!.jid, 'Привет'))
+const publish = (peer: Peer | TestDevice, node: string, item: Element) =>
+  peer.client.iqCaller.request(publishRequest(node, item))
+
+async function publishedIds(device: TestDevice, jid: string, node: string, name: string): Promise<string[]> {
+  const reply = await device.client.iqCaller.request(readRequest(jid, node))
+  return [...reply.toString().matchAll(new RegExp(`<${name} [^>]*[iI]d="(\\d+)"`, 'g'))].map((match) => match[1]!)
+}
+
+test('two people write to each other', async () => {
+  const { anna, boris, here, there } = await twoPeople()
+  const first = await there.receives(await here.sends(boris, 'Привет'))
   expect(first.toString()).not.toContain('Привет')
   expect(await there.decryptMessage(first)).toBe('Привет')
-  const answer = await here.receives(await there.sends(anna!.jid, 'И тебе'))
+  const answer = await here.receives(await there.sends(anna, 'И тебе'))
   expect(await here.decryptMessage(answer)).toBe('И тебе')
+})
+
+test('after a new start the keys are the same, and texts that were read or sent open again', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const [before, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
+  await Promise.all([before.start(), there.start()])
+  const own = (await before.encryptMessage(boris!.jid, 'Моё'))!
+  const received = await before.receives(await there.sends(anna!.jid, 'Чужое'))
+  await before.decryptMessage(received)
+  before.pauseAutomaticRepair({ forget: true })
+
+  const after = await openTestDevice(anna!)
+  await after.init(anna!.jid) // asks nothing
+  expect(after.omemo.deviceId).toBe(before.omemo.deviceId)
+  expect(await after.decryptMessage(received, { historyReplay: true })).toBe('Чужое')
+  const copy = xml('message', { from: anna!.jid, to: boris!.jid, type: 'chat' }, ...own)
+  expect(await after.decryptMessage(copy, { historyReplay: true })).toBe('Моё')
+})
+
+describe('a text that only verified devices may read', () => {
+  test('waits for the decision about each of them', async () => {
+    const { boris, here, there } = await twoPeople()
+    const options = { requireVerifiedRecipients: true }
+    await expect(here.encryptMessage(boris, 'Тайна', options)).rejects.toMatchObject({
+      name: 'OmemoRecipientTrustRequired',
+      peer: boris,
+    })
+    expect(here.getLastEncryptReason()).toBe('no_trusted')
+    const [device] = await here.listContactDevices(boris)
+    expect(device!.fingerprint).toBe((await there.getFingerprint())!.fingerprint)
+    here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
+    const message = await there.receives(await here.sends(boris, 'Тайна', options))
+    expect(await there.decryptMessage(message)).toBe('Тайна')
+  })
+
+  test('is released once a listed device turns out to be without keys', async () => {
+    const { boris, here, there } = await twoPeople()
+    await publish(there, DEVICE_LIST_NODE, deviceListElement([there.omemo.deviceId!, 4242]))
+    const send = () => here.encryptMessage(boris, 'Тайна', { requireVerifiedRecipients: true })
+    const released = vi.fn()
+    here.onAnnounced('tremzor-omemo-device-list-changed', released)
+
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+    await expect(send()).rejects.toThrow('Подтвердите отпечатки')
+    here.setContactDeviceTrust(boris, there.omemo.deviceId!, 'verified')
+    await expect(send()).rejects.toThrow('Подтвердите отпечатки')
+    released.mockClear()
+    await vi.advanceTimersByTimeAsync(30_000)
+    await vi.waitUntil(() => released.mock.calls.length > 0, 5000)
+    expect(released).toHaveBeenCalledWith({ account: here.omemo.account, peer: boris })
+    const keys = (await send())![0]!.getChild('header')!.getChildren('key')
+    expect(keys.map((key) => Number(key.attrs.rid))).toEqual([there.omemo.deviceId, here.omemo.deviceId])
+  })
+})
+
+test('a prekey that was used leaves the server soon, and the device list is left alone', async () => {
+  const { boris, here, there } = await twoPeople()
+  const node = bundleNode(there.omemo.deviceId!)
+  const before = await publishedIds(here, boris, node, 'preKeyPublic')
+  expect(before).toEqual(Array.from({ length: 20 }, (_, i) => String(i + 1)))
+  await there.decryptMessage(await there.receives(await here.sends(boris, 'Привет')))
+  const after = await vi.waitUntil(async () => {
+    const ids = await publishedIds(here, boris, node, 'preKeyPublic')
+    return ids.includes('21') && ids
+  }, 5000)
+  expect(before.filter((id) => !after.includes(id))).toHaveLength(1)
+})
+
+test('another program that drops this device from the own list is corrected, without losing its own device', async () => {
+  const [anna] = await makePeople('anna')
+  const here = await openTestDevice(anna!)
+  await here.start()
+  const list = deviceListElement([4242])
+  await publish(await connectPeer(anna!), DEVICE_LIST_NODE, list)
+  const items = xml('items', { node: DEVICE_LIST_NODE }, xml('item', {}, list))
+  const push = xml('message', { from: anna!.jid }, xml('event', { xmlns: `${NS.PUBSUB}#event` }, items))
+  expect(here.handlePubsubEvent(push)).toBe(true)
+  await vi.waitUntil(async () => {
+    const ids = await publishedIds(here, anna!.jid, DEVICE_LIST_NODE, 'device')
+    return ids.includes(String(here.omemo.deviceId)) && ids.includes('4242')
+  }, 2000)
+})
+
+test('a group text goes to confirmed people only, and is read once its sender is known', async () => {
+  const { anna, boris, here, there } = await twoPeople()
+  const room = 'club@groups.kavinta.test'
+  const options = { members: [boris], awayMembers: ['gone@kavinta.test'] }
+  expect(await here.encryptMessage(room, 'Всем', options)).toBeNull()
+  expect(here.getLastEncryptError()).toBe('Проверьте участников защищённой комнаты перед отправкой')
+
+  here.saveRoomRecipients(anna, room, [boris, 'gone@kavinta.test'])
+  const elements = (await here.encryptMessage(room, 'Всем', options))!
+  const keys = elements[0]!.getChild('header')!.getChildren('key')
+  expect(keys.map((key) => key.attrs.jid)).toEqual([boris, anna])
+
+  const message = xml('message', { from: `${room}/Аня`, to: there.jid, type: 'groupchat', id: 'm1' }, ...elements)
+  expect(await there.decryptMessage(message)).toBeNull()
+  there.useSession.getState().setMucOccupant(room, 'Аня', true, `${anna}/phone`)
+  expect(await there.decryptMessage(message)).toBe('Всем')
 })

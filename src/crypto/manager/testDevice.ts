@@ -19,6 +19,8 @@ export async function openTestDevice(person: Person) {
   const decryption = await import('@/crypto/manager/decryptMessage')
   const listing = await import('@/crypto/manager/deviceListing')
   const { omemo } = await import('@/crypto/manager/managerState')
+  const { onAnnounced } = await import('@/core/appBus')
+  const { saveRoomRecipients } = await import('@/crypto/trust/roomRecipients')
 
   const client = createXmppClient({
     service: serviceUrl,
@@ -49,6 +51,8 @@ export async function openTestDevice(person: Person) {
     encryptMessage,
     useSession,
     omemo,
+    onAnnounced,
+    saveRoomRecipients,
     client,
     jid,
     messages,
