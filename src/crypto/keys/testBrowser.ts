@@ -2,33 +2,33 @@ import { IDBFactory } from 'fake-indexeddb'
 import { vi } from 'vitest'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import { handleWorkerRequest } from '@/crypto/worker/operations'
-import type { WorkerRequest } from '@/crypto/worker/protocol'
+import type { WorkerOp, WorkerRequest } from '@/crypto/worker/protocol'
 import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 
-type Request = WorkerRequest & { id: number }
+/** What all workers of a test were asked for, in order, and which operations they leave unanswered. */
+interface WorkerRecord {
+  asked: WorkerOp[]
+  ignored: WorkerOp[]
+}
 
 /** The crypto worker without its thread. */
-class TestWorker {
-  /** Every operation that any worker was asked for. */
-  static asked: string[] = []
-  /** Operations that are never answered. */
-  static ignored: string[] = []
-  onmessage?: (event: { data: unknown }) => void
-  onerror?: (event: { message: string }) => void
-  private readonly store = new SnapshotKeyStore()
-  private queue = Promise.resolve()
+const testWorker = (record: WorkerRecord) =>
+  class {
+    onmessage?: (event: { data: unknown }) => void
+    private readonly store = new SnapshotKeyStore()
+    private queue = Promise.resolve()
 
-  postMessage(message: Request): void {
-    const request = structuredClone(message)
-    TestWorker.asked.push(request.op)
-    if (TestWorker.ignored.includes(request.op)) return
-    this.queue = this.queue.then(async () => {
-      const reply = await handleWorkerRequest(this.store, request)
-      this.onmessage?.({ data: structuredClone(reply) })
-    })
+    postMessage(message: WorkerRequest & { id: number }): void {
+      const request = structuredClone(message)
+      record.asked.push(request.op)
+      if (record.ignored.includes(request.op)) return
+      this.queue = this.queue.then(async () => {
+        const reply = await handleWorkerRequest(this.store, request)
+        this.onmessage?.({ data: structuredClone(reply) })
+      })
+    }
+    terminate(): void {}
   }
-  terminate(): void {}
-}
 
 class TestLocks {
   private readonly taken = new Set<string>()
@@ -40,42 +40,35 @@ class TestLocks {
   }
 }
 
-/** A browser whose stores outlive its pages. Needs `vi.unstubAllGlobals` afterwards. */
+/** A browser whose stores outlive its pages. `vi.unstubAllGlobals` removes it. */
 export function testBrowser(bridge?: PlatformBridge) {
-  const items = new Map<string, string>()
-  const local = {
-    items,
-    /** Refuses writes like a full storage. */
-    full: false,
-    getItem: (key: string) => items.get(key) ?? null,
-    setItem(key: string, value: string) {
-      if (local.full) throw new Error('QuotaExceededError')
-      items.set(key, value)
-    },
-    removeItem: (key: string) => items.delete(key),
-  }
+  const local = new Map<string, string>()
   const page = new EventTarget()
-  TestWorker.asked = []
-  TestWorker.ignored = []
-  vi.stubGlobal('localStorage', local)
+  const worker: WorkerRecord = { asked: [], ignored: [] }
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => local.get(key) ?? null,
+    setItem: (key: string, value: string) => local.set(key, value),
+    removeItem: (key: string) => local.delete(key),
+  })
   vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('Worker', TestWorker)
+  vi.stubGlobal('Worker', testWorker(worker))
   vi.stubGlobal('window', Object.assign(page, { tremzorchat: bridge }))
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
-  const locks = new TestLocks()
-  vi.stubGlobal('navigator', { locks })
+  vi.stubGlobal('document', new EventTarget())
+  let locks = new TestLocks()
 
   return {
     local,
     page,
-    worker: TestWorker,
-    /** Loads the program anew; the old page's lock is gone with it, unless it stays open. */
-    async openPage({ besides = false } = {}) {
-      if (!besides) vi.stubGlobal('navigator', { locks: new TestLocks() })
+    worker,
+    /** Loads the program anew. The page before it is gone and with it its lock, unless this is a second tab. */
+    async openPage({ secondTab = false } = {}) {
+      if (!secondTab) locks = new TestLocks()
+      vi.stubGlobal('navigator', { locks })
       vi.resetModules()
       return {
         ...(await import('./workerOperations')),
         ...(await import('./accountKeys')),
+        ...(await import('./identityBackup')),
         ...(await import('./workerClient')),
       }
     },

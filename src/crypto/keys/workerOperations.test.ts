@@ -1,20 +1,103 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { testDevice } from '@/crypto/worker/testDevice'
 import { testBrowser } from './testBrowser'
 
 const ACCOUNT = 'anna@example.test'
+const LOCAL_KEY = `tremzorchat-omemo:${ACCOUNT}`
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
 
-test('keys survive a reload, sealed in both browser stores', async () => {
+test('keys survive a reload and are sealed at rest; a second tab gets none', async () => {
   const browser = testBrowser()
   const page = await browser.openPage()
-  const { deviceId } = await page.workerEnsureIdentity('Anna@Example.test/phone')
-  const stored = browser.local.items.get(`tremzorchat-omemo:${ACCOUNT}`)!
-  expect(stored).not.toContain('privKey')
+  await page.workerEnsureIdentity('Anna@Example.test/phone')
+  const keys = await page.workerGetFingerprint(ACCOUNT)
+  expect(browser.local.get(LOCAL_KEY)).toMatch(/"seq":\d/)
+  expect(browser.local.get(LOCAL_KEY)).not.toContain('Key')
+
+  const secondTab = await browser.openPage({ secondTab: true })
+  await expect(secondTab.workerGetFingerprint(ACCOUNT)).rejects.toThrow('OMEMO_BROWSER_ACCOUNT_IN_USE')
+  await page.resetWorker() // as on logout
+  expect(await secondTab.workerGetFingerprint(ACCOUNT)).toEqual(keys)
+  expect(await (await browser.openPage()).workerGetFingerprint(ACCOUNT)).toEqual(keys)
+})
+
+test('one batch wraps a key for many devices and saves once, also when one of them fails', async () => {
+  const browser = testBrowser()
+  const page = await browser.openPage()
+  const { deviceId } = await page.workerEnsureIdentity(ACCOUNT)
+  const devices = [await testDevice('boris@example.test'), await testDevice('clara@example.test')]
+  for (const device of devices)
+    await page.workerProcessPreKey(ACCOUNT, device.jid, device.deviceId, await device.bundle(0))
+  browser.worker.asked = []
+
+  const save = vi.spyOn(localStorage, 'setItem')
+  const messages = await page.workerBatch(ACCOUNT, async (keys) => {
+    await expect(keys.encryptKey('nobody@example.test', 1, btoa('key'))).rejects.toThrow('no record for')
+    const wrapped = []
+    for (const { jid, deviceId } of devices) wrapped.push(await keys.encryptKey(jid, deviceId, btoa('key')))
+    await keys.cachePayloadKey('v2:1', btoa('key'))
+    expect(save).not.toHaveBeenCalled()
+    return wrapped
+  })
+  expect(save).toHaveBeenCalledOnce()
+  expect(browser.worker.asked).toEqual([
+    'encryptKey',
+    'encryptKey',
+    'encryptKey',
+    'putCachedPayloadKey',
+    'dumpSnapshot',
+  ])
 
   const reloaded = await browser.openPage()
-  expect(await reloaded.workerGetFingerprint(ACCOUNT)).toEqual({
-    deviceId,
-    fingerprint: (await page.workerGetFingerprint(ACCOUNT))!.fingerprint,
+  expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe(btoa('key'))
+  for (const [at, device] of devices.entries()) {
+    const { body: bodyB64, prekey } = messages[at]!
+    const { keyB64 } = await device.ask({ op: 'decryptKey', jid: ACCOUNT, deviceId, bodyB64, prekey })
+    expect(keyB64).toBe(btoa('key'))
+  }
+})
+
+test('a worker that does not answer is replaced, and the new one gets the stored keys', async () => {
+  const browser = testBrowser()
+  const page = await browser.openPage()
+  await page.workerEnsureIdentity(ACCOUNT)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  browser.worker.ignored = ['ping']
+  const alive = page.workerPing()
+  const queued = page.workerHasSession(ACCOUNT, 'boris@example.test', 1)
+  const refused = expect(queued).rejects.toThrow('OMEMO worker operation was cancelled')
+  await vi.waitFor(() => expect(browser.worker.asked.at(-1)).toBe('ping'))
+  vi.advanceTimersByTime(5000)
+  expect(await alive).toBe(false)
+  await refused
+  expect(page.isWorkerDead()).toBe(true)
+  expect(await page.workerGetFingerprint(ACCOUNT)).not.toBeNull()
+})
+
+test('what could not be saved is not used: the operation fails and the worker forgets it', async () => {
+  let stored: Record<string, unknown> | null = null
+  let refuses = false
+  const browser = testBrowser({
+    omemoLoad: () => Promise.resolve({ ok: true, snapshot: stored }),
+    omemoSave: (_account, snapshot) => {
+      if (!refuses) stored = structuredClone(snapshot)
+      return Promise.resolve({ ok: !refuses })
+    },
   })
+  const boris = await testDevice('boris@example.test')
+  const page = await browser.openPage()
+  const { deviceId } = await page.workerEnsureIdentity(ACCOUNT)
+  await page.workerProcessPreKey(ACCOUNT, boris.jid, boris.deviceId, await boris.bundle(0))
+  const send = () => page.workerEncryptKey(ACCOUNT, boris.jid, boris.deviceId, btoa('key'))
+  refuses = true
+  await expect(send()).rejects.toThrow('OMEMO durable store is unavailable')
+  expect(page.isWorkerDead()).toBe(true)
+  refuses = false
+  const { body: bodyB64, prekey } = await send()
+  const opened = await boris.ask({ op: 'decryptKey', jid: ACCOUNT, deviceId, bodyB64, prekey })
+  expect(opened.keyB64).toBe(btoa('key'))
 })

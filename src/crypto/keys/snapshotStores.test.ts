@@ -1,0 +1,118 @@
+import { IDBObjectStore } from 'fake-indexeddb'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { PlatformBridge } from '@/core/platform/bridgeTypes'
+import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { testDevice } from '@/crypto/worker/testDevice'
+import { testBrowser } from './testBrowser'
+
+const ACCOUNT = 'anna@example.test'
+const LOCAL_KEY = `tremzorchat-omemo:${ACCOUNT}`
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+const snapshotOf = async (jid = ACCOUNT) => (await testDevice(jid)).ask({ op: 'dumpSnapshot' })
+
+const shellWith = (answer: object): PlatformBridge => ({
+  omemoLoad: () => Promise.resolve({ ok: true, ...answer }),
+  omemoSave: () => Promise.resolve({ ok: true }),
+})
+
+const refuseDatabaseWrites = () =>
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new Error('QuotaExceededError')
+  })
+
+test.each([
+  ['a damaged browser copy', undefined, 'x', 'OMEMO store is unreadable'],
+  ['a browser copy without keys', undefined, '{}', 'OMEMO store is unreadable'],
+  ['a shell that asks for recovery', { ok: false }, undefined, 'OMEMO durable store needs recovery'],
+  ['a shell with foreign data', { snapshot: { a: 1 } }, undefined, 'OMEMO durable store returned invalid state'],
+])('%s never leads to new keys', async (_case, shell, local, error) => {
+  const browser = testBrowser(shell && shellWith(shell))
+  if (local !== undefined) browser.local.set(LOCAL_KEY, local)
+  const page = await browser.openPage()
+  await expect(page.workerEnsureIdentity(ACCOUNT)).rejects.toThrow(error)
+  expect(browser.local.get(LOCAL_KEY)).toBe(local)
+  expect(browser.worker.asked).toEqual([])
+})
+
+test('keys of an older version are taken over, and their unsealed copy goes', async () => {
+  const old = await snapshotOf()
+  const browser = testBrowser()
+  browser.local.set(LOCAL_KEY, JSON.stringify({ ...old, __seq: 41 }))
+  const page = await browser.openPage()
+  expect(await page.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId: old.deviceId })
+  expect(browser.local.get(LOCAL_KEY)).toContain('"seq":42')
+  expect(browser.local.get(LOCAL_KEY)).not.toContain('privKey')
+})
+
+test.each([
+  ['the same keys saved later', {}, 7, true],
+  ['the same keys saved earlier', {}, 5, false],
+  ['other keys', { deviceId: 1 }, 7, false],
+])("beside the shell's copy, %s in the browser count: %s", async (_case, change, seq, used) => {
+  const kept = { ...(await snapshotOf()), __seq: 6 }
+  const browser = testBrowser(shellWith({ snapshot: kept }))
+  browser.local.set(LOCAL_KEY, JSON.stringify({ ...kept, ...change, __seq: seq, keycache: { 'v2:1': 'local' } }))
+  const page = await browser.openPage()
+  expect(await page.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe(used ? 'local' : null)
+})
+
+test('two browser copies with different keys are a conflict for the user to solve', async () => {
+  const browser = testBrowser()
+  await (await browser.openPage()).workerEnsureIdentity(ACCOUNT)
+  browser.local.set(LOCAL_KEY, JSON.stringify(await snapshotOf()))
+  const page = await browser.openPage()
+  await expect(page.workerLoadAccount(ACCOUNT)).rejects.toThrow('OMEMO browser snapshots conflict')
+})
+
+test('where the database refuses, the copy in local storage is enough', async () => {
+  const browser = testBrowser()
+  const page = await browser.openPage()
+  const { deviceId } = await page.workerEnsureIdentity(ACCOUNT)
+  refuseDatabaseWrites()
+  await page.workerCachePayloadKey(ACCOUNT, 'v2:1', 'key')
+  const reloaded = await browser.openPage()
+  expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe('key')
+  expect(await reloaded.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId })
+})
+
+test('a restored backup wins over what is stored, and the page can be reloaded', async () => {
+  const backup: OmemoSnapshot = { ...(await snapshotOf()), __seq: 1 }
+  const browser = testBrowser()
+  const page = await browser.openPage()
+  await page.workerEnsureIdentity(ACCOUNT)
+  await page.restoreIdentitySnapshot(ACCOUNT, backup)
+  expect(await page.exportIdentitySnapshot(ACCOUNT)).toMatchObject({ deviceId: backup.deviceId })
+  const reloaded = await browser.openPage()
+  expect(await reloaded.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId: backup.deviceId })
+})
+
+test('a backup that cannot be stored leaves the old keys in force', async () => {
+  const browser = testBrowser()
+  const page = await browser.openPage()
+  const { deviceId } = await page.workerEnsureIdentity(ACCOUNT)
+  const refused = refuseDatabaseWrites()
+  await expect(page.restoreIdentitySnapshot(ACCOUNT, await snapshotOf())).rejects.toThrow(
+    'OMEMO durable store is unavailable',
+  )
+  browser.page.dispatchEvent(new Event('pagehide'))
+  refused.mockRestore()
+  expect(await page.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId })
+  expect(await (await browser.openPage()).workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId })
+})
+
+test('a snapshot that still waits when the page goes is written to local storage, sealed', async () => {
+  const browser = testBrowser({ ...shellWith({ snapshot: null }), omemoSave: () => Promise.resolve({ ok: false }) })
+  const page = await browser.openPage()
+  await expect(page.workerEnsureIdentity(ACCOUNT)).rejects.toThrow('OMEMO durable store is unavailable')
+  browser.local.clear()
+  await vi.waitFor(() => {
+    browser.page.dispatchEvent(new Event('pagehide'))
+    expect(browser.local.get(LOCAL_KEY)).toContain('"seq":2')
+  })
+  expect(browser.local.get(LOCAL_KEY)).not.toContain('privKey')
+})
