@@ -113,8 +113,9 @@ export async function saveDurableSnapshot(
   snapshot: OmemoSnapshot,
   sealed: SealedOmemoSnapshot | undefined,
 ): Promise<void> {
+  const inDatabase = sealed && writeDatabaseSnapshot(account, sealed) // runs while local storage is written
   const savedLocally = sealed !== undefined && writeLocalSnapshot(account, sealed)
-  const savedInDatabase = sealed !== undefined && (await writeDatabaseSnapshot(account, sealed))
+  const savedInDatabase = (await inDatabase) ?? false
   const bridge = platformBridge()
   try {
     if (bridge?.omemoSave) {
