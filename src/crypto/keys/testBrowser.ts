@@ -54,7 +54,7 @@ export function testBrowser(bridge?: PlatformBridge) {
   vi.stubGlobal('Worker', testWorker(worker))
   vi.stubGlobal('window', Object.assign(page, { tremzorchat: bridge }))
   vi.stubGlobal('document', new EventTarget())
-  let locks = new TestLocks()
+  vi.stubGlobal('navigator', { locks: new TestLocks() })
 
   return {
     local,
@@ -62,8 +62,7 @@ export function testBrowser(bridge?: PlatformBridge) {
     worker,
     /** Loads the program anew. The page before it is gone and with it its lock, unless this is a second tab. */
     async openPage({ secondTab = false } = {}) {
-      if (!secondTab) locks = new TestLocks()
-      vi.stubGlobal('navigator', { locks })
+      if (!secondTab) vi.stubGlobal('navigator', { locks: new TestLocks() })
       vi.resetModules()
       return {
         ...(await import('./workerOperations')),
