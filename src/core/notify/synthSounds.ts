@@ -1,36 +1,9 @@
-import { setToneAudioContext } from '@/core/ports'
+import { soundContext } from '@/core/notify/soundContext'
 
 /** Sounds made on the spot, for where no sound file can play. All are silent on a page without an audio engine. */
 
 /** Gains move exponentially, so they can't begin or end at nothing. */
 const SILENCE = 0.0001
-
-let context: AudioContext | undefined
-
-/** The shared audio output; none where the page has no audio engine. */
-export function soundContext(resume = true): AudioContext | null {
-  try {
-    if (!context || context.state === 'closed') context = new AudioContext()
-    if (resume && context.state === 'suspended') context.resume().catch(() => {})
-    return context
-  } catch {
-    return null
-  }
-}
-
-/** Called from gestures, after which sound may play. Answers whether it now can. */
-export async function unlockAudio(): Promise<boolean> {
-  const output = soundContext(false)
-  if (!output) return false
-  setToneAudioContext(output)
-  try {
-    if (output.state !== 'running') await output.resume()
-  } catch {
-    return false
-  }
-  setToneAudioContext(output)
-  return output.state === 'running'
-}
 
 /** A gain that swells to a level and is gone at the end. Times are in seconds of the context's clock. */
 function swell(output: AudioContext, to: AudioNode, level: number, start: number, rise: number, end: number): GainNode {

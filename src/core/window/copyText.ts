@@ -16,9 +16,7 @@ function copyThroughField(text: string): boolean {
   field.readOnly = true
   field.style.cssText = 'position: fixed; left: -9999px'
   const focused = document.activeElement
-  // Inside an open dialog, or the dialog would take the focus back before the copy.
-  const parent = focused?.closest('dialog') ?? document.body
-  parent.append(field)
+  document.body.append(field)
   try {
     field.select()
     return document.execCommand('copy')
