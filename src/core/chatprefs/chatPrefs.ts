@@ -1,6 +1,6 @@
 import { filterChats, chatDisplayName, orderChats, type ChatFilter } from '@/core/chatprefs/chatOrder'
 import { isChatMuted, isChatPinned, type ChatFolder, type ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
-import { folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
+import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
@@ -22,34 +22,34 @@ export interface ChatPrefsFields {
 
 type ReadState = Pick<ChatPrefEntry, 'unread' | 'readUpToId' | 'readUpToTs' | 'peerReadUpToTs'>
 
-export interface ChatPrefsState extends ChatPrefsFields, ReturnType<typeof folderOperations> {
-  get(jid: string): ChatPrefEntry
-  touchChat(jid: string, ts: number): void
-  setReadState(jid: string, fields: ReadState): void
-  patch(jid: string, fields: Partial<ChatPrefEntry>): void
-  togglePin(jid: string, kind: ChatKind | undefined): void
+export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
+  get: (jid: string) => ChatPrefEntry
+  touchChat: (jid: string, ts: number) => void
+  setReadState: (jid: string, fields: ReadState) => void
+  patch: (jid: string, fields: Partial<ChatPrefEntry>) => void
+  togglePin: (jid: string, kind: ChatKind | undefined) => void
   /** Until a time in milliseconds; −1 or 0 for ever, nothing unmutes. */
-  setMute(jid: string, until?: number | null): void
-  setNickname(jid: string, name: string): void
+  setMute: (jid: string, until?: number | null) => void
+  setNickname: (jid: string, name: string) => void
   /** Throws when the storage has no room for the picture; the former one then stays. */
-  setWallpaper(jid: string, picture: string | null | undefined): void
-  setArchived(jid: string, archived: boolean): void
-  toggleArchive(jid: string): void
-  isMuted(jid: string): boolean
-  isPinned(jid: string, kind: ChatKind | undefined): boolean
-  isArchived(jid: string): boolean
-  setNickColorLocal(nick: string, color: string | null | undefined): void
-  displayName(contact: Contact, ownJid?: string | null): string
-  sortContacts(contacts: readonly Contact[], ownJid?: string | null): Contact[]
-  filterContacts(
+  setWallpaper: (jid: string, picture: string | null | undefined) => void
+  setArchived: (jid: string, archived: boolean) => void
+  toggleArchive: (jid: string) => void
+  isMuted: (jid: string) => boolean
+  isPinned: (jid: string, kind: ChatKind | undefined) => boolean
+  isArchived: (jid: string) => boolean
+  setNickColorLocal: (nick: string, color: string | null | undefined) => void
+  displayName: (contact: Contact, ownJid?: string | null) => string
+  sortContacts: (contacts: readonly Contact[], ownJid?: string | null) => Contact[]
+  filterContacts: (
     contacts: readonly Contact[],
     filter: ChatFilter,
     options?: { q?: string; meBare?: string | null },
-  ): Contact[]
-  archivedCount(contacts: readonly Contact[]): number
+  ) => Contact[]
+  archivedCount: (contacts: readonly Contact[]) => number
   /** Hides the banner for ever, for a week or, without a period, for eight hours. */
-  dismissVpnBanner(period?: 'forever' | 'week'): void
-  vpnBannerVisible(): boolean
+  dismissVpnBanner: (period?: 'forever' | 'week') => void
+  vpnBannerVisible: () => boolean
 }
 
 function loadFields(): ChatPrefsFields {

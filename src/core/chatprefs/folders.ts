@@ -31,42 +31,50 @@ export function normalizeFolders(stored: unknown): ChatFolder[] {
   })
 }
 
-export function folderOperations(folders: () => ChatFolder[], store: (folders: ChatFolder[]) => void) {
+export interface FolderOperations {
+  /** Answers the new folder's id. */
+  createFolder: (name: string) => string
+  renameFolder: (id: string, name: string) => void
+  deleteFolder: (id: string) => void
+  addToFolder: (id: string, jid: string) => void
+  removeFromFolder: (id: string, jid: string) => void
+  toggleInFolder: (id: string, jid: string) => void
+  foldersForJid: (jid: string) => ChatFolder[]
+}
+
+export function folderOperations(
+  folders: () => ChatFolder[],
+  store: (folders: ChatFolder[]) => void,
+): FolderOperations {
   const change = (id: string, edit: (folder: ChatFolder) => ChatFolder) => {
     if (folders().some((folder) => folder.id === id))
       store(folders().map((folder) => (folder.id === id ? edit(folder) : folder)))
   }
   const withoutJid = (folder: ChatFolder, jid: string) => folder.jids.filter((other) => bareJid(other) !== bareJid(jid))
 
-  const operations = {
-    /** Answers the new folder's id. */
-    createFolder(name: string): string {
+  const add = (id: string, jid: string) => {
+    const added = bareJid(jid)
+    if (added) change(id, (folder) => ({ ...folder, jids: [...new Set([...folder.jids.map(bareJid), added])] }))
+  }
+  const remove = (id: string, jid: string) => change(id, (folder) => ({ ...folder, jids: withoutJid(folder, jid) }))
+
+  return {
+    createFolder(name) {
       const id = newFolderId()
       const order = Math.max(0, ...folders().map((folder) => folder.order)) + 1
       store([...folders(), { id, name: name.trim() || DEFAULT_NAME, jids: [], order }])
       return id
     },
-    renameFolder(id: string, name: string) {
+    renameFolder(id, name) {
       if (name.trim()) change(id, (folder) => ({ ...folder, name: name.trim() }))
     },
-    deleteFolder(id: string) {
-      store(folders().filter((folder) => folder.id !== id))
-    },
-    addToFolder(id: string, jid: string) {
-      const added = bareJid(jid)
-      if (added) change(id, (folder) => ({ ...folder, jids: [...new Set([...folder.jids.map(bareJid), added])] }))
-    },
-    removeFromFolder(id: string, jid: string) {
-      change(id, (folder) => ({ ...folder, jids: withoutJid(folder, jid) }))
-    },
-    toggleInFolder(id: string, jid: string) {
+    deleteFolder: (id) => store(folders().filter((folder) => folder.id !== id)),
+    addToFolder: add,
+    removeFromFolder: remove,
+    toggleInFolder(id, jid) {
       const folder = folders().find((candidate) => candidate.id === id)
-      if (!folder) return
-      if (withoutJid(folder, jid).length < folder.jids.length) operations.removeFromFolder(id, jid)
-      else operations.addToFolder(id, jid)
+      if (folder) (withoutJid(folder, jid).length < folder.jids.length ? remove : add)(id, jid)
     },
-    foldersForJid: (jid: string): ChatFolder[] =>
-      folders().filter((folder) => folder.jids.some((other) => bareJid(other) === bareJid(jid))),
+    foldersForJid: (jid) => folders().filter((folder) => withoutJid(folder, jid).length < folder.jids.length),
   }
-  return operations
 }

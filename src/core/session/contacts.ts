@@ -19,6 +19,7 @@ import {
   unhideChat,
 } from '@/core/session/hiddenChats'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { messagePreviewText } from '@/core/session/messagePreview'
 import { rememberRemovedContact, takeRemovedContact } from '@/core/session/removedContacts'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
@@ -53,6 +54,13 @@ async function inBackground(task: () => Promise<void>) {
 export function contactOperations(set: SetSession, get: GetSession): ContactOperations {
   const isHidden = (jid: string) => Boolean(hiddenChatMarker(get().jid, jid))
 
+  /** Messages can be there before their chat, when they come from the history of a former run. */
+  const withLastMessage = (contact: Contact): Contact => {
+    const { jid, messages } = get()
+    const last = jid && contact.lastPreview === undefined && messages[conversationKey(jid, contact.jid)]?.at(-1)
+    return last ? { ...contact, lastPreview: messagePreviewText(last), lastTs: contact.lastTs ?? last.ts } : contact
+  }
+
   const change = (jid: string, edit: (contact: Contact) => Contact) => {
     const { contacts } = get()
     const next = changeContact(contacts, jid, edit)
@@ -70,9 +78,9 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
   return {
     setContacts(list) {
       const { jid: account, contacts } = get()
-      const listed = list.filter(
-        (entry) => !(hiddenChatMarker(account, entry.jid) && isHideableChat(account, entry.jid, entry)),
-      )
+      const listed = list
+        .filter((entry) => !(hiddenChatMarker(account, entry.jid) && isHideableChat(account, entry.jid, entry)))
+        .map(withLastMessage)
       for (const entry of listed) takeRemovedContact(account, entry.jid)
       const next = mergeContactList(contacts, listed, (jid) => useChatPrefs.getState().get(jid).unread)
       if (next !== contacts) set({ contacts: next })

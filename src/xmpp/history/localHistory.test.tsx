@@ -1,0 +1,165 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+const me = 'ivan@a.test'
+const olga = 'olga@a.test'
+const chat = `${me}|${olga}`
+const message = (id: string, ts: number, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  from: olga,
+  to: me,
+  body: id,
+  ts,
+  mine: false,
+  ...fields,
+})
+
+/** The shell's store: what it holds, and the calls that it got. */
+function fakeShell(chats: Record<string, ChatMessage[]>) {
+  const state = { failing: false, calls: [] as string[], chats: structuredClone(chats) }
+  window.tremzorchat = {
+    platform: 'win32',
+    historyGetAll: () =>
+      Promise.resolve(state.failing ? { ok: false, error: 'disk' } : { ok: true, chats: structuredClone(state.chats) }),
+    historyPut(account, chatKey, messages) {
+      state.calls.push(`put ${account} ${messages.map(({ id }) => id).join(' ')}`)
+      state.chats[chatKey] = structuredClone(messages)
+      return Promise.resolve({ ok: true })
+    },
+    historyDelete(account, chatKey) {
+      state.calls.push(`delete ${account} ${chatKey}`)
+      delete state.chats[chatKey]
+      return Promise.resolve({ ok: true })
+    },
+  }
+  return state
+}
+
+/** The history and the session store as they are after a start of the program, with the account signed in. */
+async function started() {
+  vi.resetModules()
+  const { useSession } = await import('@/core/session/sessionStore')
+  const history = await import('@/xmpp/history/localHistory')
+  history.initLocalHistory()
+  const session = useSession.getState
+  session().setConnecting(me)
+  return { history, session, ids: () => session().messages[chat]?.map(({ id }) => id) }
+}
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+})
+afterEach(() => {
+  delete window.tremzorchat
+  vi.useRealTimers()
+})
+
+test('what came before the history was loaded joins it, and only changed chats are written', async () => {
+  const shell = fakeShell({
+    [chat]: [message('a', 1)],
+    [`${me}|petr@a.test`]: [message('p', 1, { from: 'petr@a.test' })],
+  })
+  const { session, ids, history } = await started()
+  session().addMessage(message('b', 2))
+  expect(history.isLocalHistoryReady()).toBe(false)
+  await settle()
+  expect([history.isLocalHistoryReady(), ids()]).toEqual([true, ['a', 'b']])
+  session().addMessage(message('c', 3))
+  await settle(1199)
+  session().addMessage(message('signal', 4, { cryptoProtocol: 'signal-chat' }))
+  await settle(1199)
+  expect(shell.calls).toEqual([])
+  await settle(1)
+  expect(shell.calls).toEqual([`put ${me} a b c`])
+})
+
+test('nothing is written over a history that could not be read, until it can', async () => {
+  const shell = fakeShell({ [chat]: [message('a', 1)] })
+  shell.failing = true
+  const { session, ids, history } = await started()
+  const inTime = history.waitForLocalHistory(5000)
+  session().addMessage(message('b', 2))
+  await settle(5000)
+  expect(await inTime).toBe(false)
+  await expect(history.exportAllHistory()).rejects.toThrow('disk')
+  expect(shell.calls).toEqual([])
+  shell.failing = false
+  await settle(1000)
+  expect(ids()).toEqual(['a', 'b'])
+  await settle(1200)
+  expect(shell.calls).toEqual([`put ${me} a b`])
+})
+
+test('a removed chat is deleted from the shell, also when it goes while the history loads', async () => {
+  const shell = fakeShell({ [chat]: [message('a', 1)] })
+  const { session, ids } = await started()
+  session().addMessage(message('b', 2))
+  session().clearChat(olga)
+  await settle()
+  expect([ids(), shell.calls]).toEqual([undefined, [`delete ${me} ${chat}`]])
+  session().addMessage(message('c', 3))
+  session().removeChatLocal(olga)
+  await settle(1200)
+  expect(shell.calls.slice(1)).toEqual([`delete ${me} ${chat}`])
+})
+
+test('signing out deletes nothing, and another account gets nothing of the former one', async () => {
+  const shell = fakeShell({})
+  const { session, history } = await started()
+  await settle()
+  session().addMessage(message('a', 1))
+  await history.flushLocalHistoryNow()
+  session().reset()
+  session().setConnecting('petr@a.test')
+  await settle(1200)
+  expect(shell.calls).toEqual([`put ${me} a`])
+})
+
+test('a message that no longer opens shows its stored copy, with the ids of both', async () => {
+  const [live, old] = [
+    { by: me, id: 'live' },
+    { by: me, id: 'old' },
+  ]
+  const readable = { encrypted: true, authenticatedSender: olga }
+  fakeShell({ [chat]: [message('a', 1, { ...readable, body: 'Привет', stanzaIds: [old] })] })
+  const { session, history } = await started()
+  session().addMessage(message('a', 1, { body: '🔒', omemoError: true, stanzaIds: [live] }))
+  await settle()
+  expect(session().messages[chat]).toMatchObject([{ body: 'Привет', stanzaIds: [live, old] }])
+
+  // The same text from anywhere else proves nothing: without a proven sender it stays closed.
+  session().addMessage(message('b', 2, { body: '🔒', omemoError: true }))
+  history.importHistory({ [chat]: [message('b', 2, { encrypted: true, body: 'Чужое' })] })
+  expect(session().messages[chat]?.at(-1)?.body).toBe('🔒')
+})
+
+test('after a start the chat list shows the last line of each loaded chat', async () => {
+  fakeShell({ [chat]: [message('a', 1), message('b', 2)] })
+  const { session } = await started()
+  session().setContacts([{ jid: olga, name: 'Ольга' }])
+  await settle()
+  session().setContacts([{ jid: olga, name: 'Ольга' }])
+  expect(session().contacts).toMatchObject([{ lastPreview: 'b', lastTs: 2 }])
+})
+
+test('an imported chat is merged once, without texts of the Signal mode, and written like any other', async () => {
+  const shell = fakeShell({ [chat]: [message('b', 2)] })
+  const { history, ids } = await started()
+  await settle()
+  const backup = { [chat]: [message('a', 1), message('b', 2), message('s', 3, { cryptoProtocol: 'signal-chat' })] }
+  expect(history.importHistory(backup)).toEqual({ added: 1, replaced: 1 })
+  expect(history.importHistory(backup)).toEqual({ added: 0, replaced: 0 })
+  expect(ids()).toEqual(['a', 'b'])
+  await settle(1200)
+  expect(shell.calls).toEqual([`put ${me} a b`])
+  expect(Object.keys((await history.exportAllHistory()).chats)).toEqual([chat])
+})
+
+test('without a store of the shell the history is ready at once', async () => {
+  const { history, session } = await started()
+  expect([history.isLocalHistoryReady(), await history.waitForLocalHistory(0)]).toEqual([true, true])
+  session().addMessage(message('a', 1))
+  expect((await history.exportAllHistory()).chats[chat]).toHaveLength(1)
+})

@@ -1,0 +1,269 @@
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { messagePreviewText } from '@/core/session/messagePreview'
+import { useSession } from '@/core/session/sessionStore'
+import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
+
+const HISTORY_SAVE_DELAY_MS = 1200
+const FIRST_RETRY_MS = 2000
+const MAX_RETRY_MS = 60_000
+/** Their stores give back exactly what was written. */
+const SHELLS_WITH_HISTORY: readonly unknown[] = ['win32', 'darwin', 'linux', 'android']
+
+let started = false
+/** The account whose chats are loaded. */
+let localHistoryOwner: string | null = null
+/** Nothing is written before: a conversation is stored as a whole, and what isn't loaded would be lost. */
+let localHistoryReady = false
+/** Raised by every load; a former one's answer is dropped. */
+let loadNumber = 0
+let lastSeen: Chats = {}
+const removedWhileLoading = new Set<string>()
+const pendingHistorySaves = new Map<string, ReturnType<typeof setTimeout>>()
+const readyListeners = new Set<() => void>()
+
+/** The shell keeps the texts of the Signal mode itself. */
+const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.filter((message) => !isSignalModeMessage(message))
+
+const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
+  a.length === b.length && a.every((message, place) => message === b[place])
+
+// Writing
+
+async function saveChat(owner: string, chatKey: string, failure: string): Promise<void> {
+  const bridge = platformBridge()
+  const messages = useSession.getState().messages[chatKey]
+  if (!messages || !bridge?.historyPut) return
+  const answer = await bridge.historyPut(owner, chatKey, storable(messages))
+  if (!answer.ok) log.warn('history', failure, { chatKey, error: answer.error })
+}
+
+function scheduleChatHistorySave(owner: string, chatKey: string) {
+  if (!platformBridge()?.historyPut) return
+  clearTimeout(pendingHistorySaves.get(chatKey))
+  const save = () => {
+    pendingHistorySaves.delete(chatKey)
+    saveChat(owner, chatKey, 'save failed').catch((error: unknown) =>
+      log.warn('history', 'save failed', { chatKey, error: errorText(error) }),
+    )
+  }
+  pendingHistorySaves.set(chatKey, setTimeout(save, HISTORY_SAVE_DELAY_MS))
+}
+
+function cancelPendingSaves(): string[] {
+  const chatKeys = [...pendingHistorySaves.keys()]
+  for (const timer of pendingHistorySaves.values()) clearTimeout(timer)
+  pendingHistorySaves.clear()
+  return chatKeys
+}
+
+function deleteStoredChat(owner: string, chatKey: string) {
+  clearTimeout(pendingHistorySaves.get(chatKey))
+  pendingHistorySaves.delete(chatKey)
+  platformBridge()
+    ?.historyDelete?.(owner, chatKey)
+    .catch((error: unknown) => log.warn('history', 'delete failed', { chatKey, error: errorText(error) }))
+}
+
+/** Writes everything that waits: before the program ends, and before the messages of an account leave the store. */
+export async function flushLocalHistoryNow(): Promise<void> {
+  const owner = localHistoryOwner
+  if (!owner) return
+  const chatKeys = cancelPendingSaves()
+  if (!chatKeys.length || !platformBridge()?.historyPut) return
+  await Promise.all(
+    chatKeys.map((chatKey) =>
+      saveChat(owner, chatKey, 'flush failed').catch((error: unknown) =>
+        log.warn('history', 'flush threw', { chatKey, error: errorText(error) }),
+      ),
+    ),
+  )
+  log.info('history', 'история дописана перед выходом', { chats: chatKeys.length })
+}
+
+// Loading
+
+const isCurrent = (owner: string, load: number) => load === loadNumber && owner === localHistoryOwner
+
+/** Everything stored for the account. Raises when it can't be read. */
+async function readStoredChats(owner: string): Promise<Chats> {
+  const answer = await platformBridge()?.historyGetAll?.(owner)
+  if (answer && !answer.ok) throw new Error(answer.error ?? 'history not readable')
+  return Object.fromEntries(Object.entries(answer?.chats ?? {}).filter(([, messages]) => Array.isArray(messages)))
+}
+
+/** Tries until the answer comes or the account changes. */
+async function readUntilLoaded(owner: string, load: number): Promise<Chats | undefined> {
+  for (let delay = FIRST_RETRY_MS; isCurrent(owner, load); delay = Math.min(delay * 2, MAX_RETRY_MS)) {
+    try {
+      return await readStoredChats(owner)
+    } catch (error) {
+      if (isCurrent(owner, load)) log.warn('history', 'bulk load failed', { error: errorText(error) })
+      await new Promise((resolve) => setTimeout(resolve, delay))
+    }
+  }
+  return undefined
+}
+
+function takeStoredChats(owner: string, stored: Chats) {
+  if (SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)) rememberStoredCopies(owner, stored)
+  const { messages } = useSession.getState()
+  const merged = { ...messages }
+  let changed = false
+  for (const [chatKey, list] of Object.entries(stored)) {
+    if (!list.length) continue
+    const current = messages[chatKey] ?? []
+    const next = mergeChatLists(current, list)
+    if (next === current) continue
+    merged[chatKey] = next
+    changed = true
+  }
+  if (changed) {
+    useSession.setState({ messages: merged })
+    // The chats that wait without a last line get theirs.
+    useSession.getState().setContacts(useSession.getState().contacts)
+  }
+  for (const [chatKey, list] of Object.entries(merged))
+    if (list.length && isChatOf(owner, chatKey) && !sameRecords(storable(list), stored[chatKey] ?? []))
+      scheduleChatHistorySave(owner, chatKey)
+}
+
+function markReady() {
+  localHistoryReady = true
+  lastSeen = useSession.getState().messages
+  const listeners = [...readyListeners]
+  readyListeners.clear()
+  for (const listener of listeners) listener()
+}
+
+async function loadLocalHistory(owner: string) {
+  const load = ++loadNumber
+  if (!platformBridge()?.historyGetAll) {
+    markReady()
+    return
+  }
+  const stored = await readUntilLoaded(owner, load)
+  if (!stored || !isCurrent(owner, load)) return
+  const kept = Object.fromEntries(Object.entries(stored).filter(([chatKey]) => !removedWhileLoading.has(chatKey)))
+  for (const chatKey of removedWhileLoading) deleteStoredChat(owner, chatKey)
+  takeStoredChats(owner, kept)
+  const lists = Object.values(stored).filter((list) => list.length > 0)
+  log.info('history', 'local bulk load', {
+    chats: lists.length,
+    merged: lists.reduce((sum, list) => sum + list.length, 0),
+  })
+  markReady()
+}
+
+// Following the session store
+
+function syncLocalHistory() {
+  const { jid, messages } = useSession.getState()
+  const owner = bareJid(jid) || null
+  const before = lastSeen
+  if (owner === localHistoryOwner && messages === before) return
+  lastSeen = messages
+  if (owner !== localHistoryOwner) {
+    localHistoryOwner = owner
+    localHistoryReady = false
+    removedWhileLoading.clear()
+    cancelPendingSaves()
+    if (owner) void loadLocalHistory(owner)
+    return
+  }
+  if (!owner) return
+  const removed = Object.keys(before).filter((chatKey) => !Object.hasOwn(messages, chatKey))
+  if (!localHistoryReady) {
+    for (const chatKey of removed) removedWhileLoading.add(chatKey)
+    return
+  }
+  for (const [chatKey, list] of Object.entries(messages))
+    if (list !== before[chatKey]) scheduleChatHistorySave(owner, chatKey)
+  for (const chatKey of removed) deleteStoredChat(owner, chatKey)
+}
+
+/** Keeps the conversations of whoever is signed in with the shell's store, from now on. */
+export function initLocalHistory(): void {
+  if (started) return
+  started = true
+  useSession.subscribe(syncLocalHistory)
+  syncLocalHistory()
+  log.info('history', 'local history sync init')
+}
+
+/** Whether the history of the current account is loaded. */
+export const isLocalHistoryReady = (): boolean => localHistoryReady
+
+/** Runs the listener once the history is loaded, at once when it is; the answer takes it back. */
+export function onLocalHistoryReady(listener: () => void): () => void {
+  if (localHistoryReady) {
+    listener()
+    return () => {}
+  }
+  readyListeners.add(listener)
+  return () => readyListeners.delete(listener)
+}
+
+/** True once the history is loaded or when the shell keeps none, false when the time runs out first. */
+export function waitForLocalHistory(ms: number): Promise<boolean> {
+  if (!platformBridge()?.historyGetAll) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => {
+      stop()
+      resolve(false)
+    }, ms)
+    const stop = onLocalHistoryReady(() => {
+      clearTimeout(timer)
+      resolve(true)
+    })
+  })
+}
+
+// Backups and transfer
+
+/** All conversations of the account. Raises rather than answering a part of them. */
+export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMessage[]> }> {
+  const { jid, messages } = useSession.getState()
+  const chats: Record<string, ChatMessage[]> = {}
+  // Once loaded, the session store holds everything.
+  const stored = jid && !localHistoryReady ? await readStoredChats(bareJid(jid)) : {}
+  for (const source of [stored, messages])
+    for (const [chatKey, conversation] of Object.entries(source)) {
+      const list = storable(conversation)
+      if (list.length) chats[chatKey] = chats[chatKey] ? mergeChatLists(chats[chatKey], list) : list
+    }
+  return { chats }
+}
+
+/** Merges the chats of a backup into the account's. They are stored like any others that change. */
+export function importHistory(chats: Chats): { added: number; replaced: number } {
+  const { jid, messages, touchContact } = useSession.getState()
+  const account = bareJid(jid)
+  const merged = { ...messages }
+  const imported: string[] = []
+  let added = 0
+  let replaced = 0
+  for (const [chatKey, conversation] of Object.entries(chats)) {
+    const list = storable(conversation)
+    if (!list.length || (account && !isChatOf(account, chatKey))) continue
+    imported.push(chatKey)
+    const current = messages[chatKey] ?? []
+    const next = mergeChatLists(current, list)
+    if (next === current) continue
+    merged[chatKey] = next
+    added += Math.max(0, next.length - current.length)
+    replaced++
+  }
+  if (replaced) useSession.setState({ messages: merged })
+  for (const chatKey of imported) {
+    const peer = chatKey.split('|').find((party) => party !== account)
+    const last = merged[chatKey]?.at(-1)
+    if (peer && last) touchContact(peer, messagePreviewText(last), last.ts)
+  }
+  return { added, replaced }
+}

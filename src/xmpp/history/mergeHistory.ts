@@ -1,0 +1,57 @@
+import { bareJid } from '@/core/jid'
+import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
+import { compareMessages, isSameMessage, messageIdentity } from '@/core/session/messageOrder'
+
+export type Chats = Readonly<Record<string, ChatMessage[]>>
+
+/**
+ * Decrypted messages as this device's own store gave them. Records are replaced and never edited, so one that is
+ * still in here is unchanged, and may stand in for a copy that doesn't open any more.
+ */
+const storedCopies = new WeakSet<ChatMessage>()
+
+/** Whether the key is of a conversation of the account. */
+export function isChatOf(account: string, chatKey: string): boolean {
+  const parties = chatKey.split('|')
+  return parties.length === 2 && parties.includes(account)
+}
+
+export function rememberStoredCopies(account: string, chats: Chats): void {
+  for (const [chatKey, messages] of Object.entries(chats)) {
+    if (!isChatOf(account, chatKey)) continue
+    for (const message of messages) {
+      const readable = message.encrypted === true && !message.omemoError && message.body
+      const ownSide = message.mine ? message.from : message.to
+      if (readable && message.from && message.to && (message.mucNick || bareJid(ownSide) === account))
+        storedCopies.add(message)
+    }
+  }
+}
+
+function heals(failed: ChatMessage, copy: ChatMessage): boolean {
+  if (!storedCopies.has(copy) || !failed.omemoError || !isSameMessage(failed, copy)) return false
+  if (copy.mucNick) return Boolean(copy.authenticatedSender) && failed.authenticatedSender === copy.authenticatedSender
+  return !failed.authenticatedSender || bareJid(failed.authenticatedSender) === bareJid(copy.from)
+}
+
+/** One list out of two of the same conversation; `current` itself when the other adds nothing. */
+export function mergeChatLists(current: ChatMessage[], other: readonly ChatMessage[]): ChatMessage[] {
+  const shown = withoutHiddenMessages(current)
+  const merged = new Map(shown.map((message) => [messageIdentity(message), message]))
+  let changed = false
+  for (const message of withoutHiddenMessages(other)) {
+    const identity = messageIdentity(message)
+    const known = merged.get(identity)
+    const next = !known
+      ? message
+      : heals(known, message)
+        ? { ...message, stanzaIds: joinStanzaIds(known.stanzaIds, message.stanzaIds) }
+        : mergeMessageUpdate(known, message)
+    if (!next) continue
+    merged.set(identity, next)
+    changed = true
+  }
+  return changed ? [...merged.values()].toSorted(compareMessages) : shown
+}
