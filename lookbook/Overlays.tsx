@@ -1,6 +1,6 @@
 import { type MouseEvent, useRef, useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
-import { closePromptDialog, openPromptDialog, usePromptDialog } from '@/core/ask/prompt'
+import { openPromptDialog } from '@/core/ask/prompt'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
@@ -9,7 +9,7 @@ import { IconButton } from '@/look/controls/IconButton'
 import { Popover } from '@/look/controls/Popover'
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
 import { Dialog } from '@/look/dialogs/Dialog'
-import { PromptDialog } from '@/look/dialogs/PromptDialog'
+import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 
 const nothing = () => {}
@@ -31,7 +31,6 @@ export function Overlays() {
   const anchor = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState<'popover' | 'dialog' | null>(null)
   const [menu, setMenu] = useState<{ x: number; y: number; header: boolean }>()
-  const prompt = usePromptDialog()
   const close = () => setOpen(null)
   const menuAt = (event: MouseEvent, header: boolean) => {
     event.preventDefault()
@@ -83,7 +82,7 @@ export function Overlays() {
           onClose={() => setMenu(undefined)}
         />
       )}
-      {prompt && <PromptDialog {...prompt} onClose={closePromptDialog} />}
+      <OpenPromptDialog />
       <ConfirmationDialog />
     </Card>
   )

@@ -12,16 +12,17 @@ export interface PromptRequest {
   onSubmit: (text: string) => void
 }
 
-/** The text prompt that is open now. */
-export const usePromptDialog = observableStore<PromptRequest | null>(() => null)
+/** The text prompt that is open now, with a number of its own. */
+export const usePromptDialog = observableStore<(PromptRequest & { serial: number }) | null>(() => null)
 
+let serial = 0
 let unwatch = () => {}
 
 /** Asks for a text, in place of any prompt that is open. */
 export function openPromptDialog(request: PromptRequest): void {
   unwatch()
   unwatch = onAccountChange(closePromptDialog)
-  usePromptDialog.setState({ ...request }, true)
+  usePromptDialog.setState({ ...request, serial: ++serial }, true)
 }
 
 export function closePromptDialog(): void {

@@ -1,7 +1,6 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { keepInWindow, WINDOW_MARGIN } from '../menu/placement'
-import { useOverlay } from '../overlay/useOverlay'
+import { Overlay } from '../overlay/Overlay'
 
 type PopoverProps = {
   /** The button that opened it; it goes on toggling by itself. */
@@ -17,11 +16,7 @@ const GAP = 6
 /** A small panel beside its button: below it where there is room, else above. */
 export function Popover({ anchor, label, onClose, children }: PopoverProps) {
   const [place, setPlace] = useState<{ left: number; top: number; maxHeight: number }>()
-  const panel = useOverlay({
-    onDismiss: onClose,
-    keeps: (pressed) => anchor.current?.contains(pressed) ?? false,
-    firstFocus: (element) => element.querySelector<HTMLElement>('input, textarea, select, button'),
-  })
+  const panel = useRef<HTMLDivElement>(null)
 
   useLayoutEffect(() => {
     const element = panel.current
@@ -44,16 +39,23 @@ export function Popover({ anchor, label, onClose, children }: PopoverProps) {
     const observer = new ResizeObserver(arrange)
     observer.observe(element)
     addEventListener('resize', arrange)
+    addEventListener('scroll', arrange, { capture: true, passive: true })
     return () => {
       observer.disconnect()
       removeEventListener('resize', arrange)
+      removeEventListener('scroll', arrange, true)
     }
-  }, [anchor, panel])
+  }, [anchor])
 
-  return createPortal(
-    <div ref={panel} className="ui-overlay ui-popover" role="dialog" aria-label={label} style={place}>
-      {children}
-    </div>,
-    document.body,
+  return (
+    <Overlay
+      onDismiss={onClose}
+      keeps={(pressed) => anchor.current?.contains(pressed) ?? false}
+      firstFocus={(element) => element.querySelector<HTMLElement>('input, textarea, select, button')}
+    >
+      <div ref={panel} className="ui-popover" role="dialog" aria-label={label} style={place}>
+        {children}
+      </div>
+    </Overlay>
   )
 }

@@ -1,7 +1,6 @@
 import { type ReactNode, useId, useRef } from 'react'
-import { createPortal } from 'react-dom'
 import { IconButton } from '../controls/IconButton'
-import { useOverlay } from '../overlay/useOverlay'
+import { Overlay } from '../overlay/Overlay'
 
 type DialogProps = {
   title: string
@@ -20,43 +19,40 @@ type DialogProps = {
   children: ReactNode
 }
 
-const FIRST = 'input:enabled, textarea:enabled, select:enabled'
+const firstFocus = (overlay: HTMLElement) =>
+  overlay.querySelector<HTMLElement>('input:enabled, textarea:enabled, select:enabled') ??
+  overlay.querySelector<HTMLElement>('[role="dialog"]')
 
 /** A modal dialog, open for as long as it is rendered. An `autoFocus` inside gets the focus, else the first field. */
 export function Dialog({ title, label, onClose, question, wide, actions, children }: DialogProps) {
   const id = useId()
   const besideIt = useRef(false)
-  const dialog = useOverlay({
-    onDismiss: () => onClose?.(),
-    modal: true,
-    firstFocus: (element) => element.querySelector<HTMLElement>(FIRST) ?? element,
-  })
 
-  return createPortal(
-    // Not the browser's own modal dialog: that would put toasts and menus opened from inside out of reach.
-    <div
-      ref={dialog}
-      className="ui-overlay ui-dialog"
-      role="dialog"
-      aria-modal
-      aria-label={label}
-      aria-labelledby={label === undefined ? id : undefined}
-      tabIndex={-1}
-      // A press that began inside, as when selecting text, is no press beside the dialog.
-      onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
-      onClick={(event) => {
-        if (!question && besideIt.current && event.target === event.currentTarget) onClose?.()
-      }}
-    >
-      <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}`}>
-        <header className="ui-dialog-head">
-          <h2 id={id}>{title}</h2>
-          {onClose && !question && <IconButton icon="close" label="Закрыть" onClick={onClose} />}
-        </header>
-        <div className="ui-dialog-body">{children}</div>
-        {actions && <footer className="ui-dialog-actions">{actions}</footer>}
+  return (
+    // Not the browser's own modal dialog: that would put toasts, and menus opened from inside, out of reach.
+    <Overlay modal onDismiss={() => onClose?.()} firstFocus={firstFocus}>
+      <div
+        className="ui-dialog"
+        role="dialog"
+        aria-modal
+        aria-label={label}
+        aria-labelledby={label === undefined ? id : undefined}
+        tabIndex={-1}
+        // A press that began inside, as when selecting text, is no press beside the dialog.
+        onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
+        onClick={(event) => {
+          if (!question && besideIt.current && event.target === event.currentTarget) onClose?.()
+        }}
+      >
+        <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}`}>
+          <header className="ui-dialog-head">
+            <h2 id={id}>{title}</h2>
+            {onClose && !question && <IconButton icon="close" label="Закрыть" onClick={onClose} />}
+          </header>
+          <div className="ui-dialog-body">{children}</div>
+          {actions && <footer className="ui-dialog-actions">{actions}</footer>}
+        </div>
       </div>
-    </div>,
-    document.body,
+    </Overlay>
   )
 }

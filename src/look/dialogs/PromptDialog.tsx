@@ -1,5 +1,5 @@
 import { type FormEvent, type KeyboardEvent, useId, useState } from 'react'
-import { type PromptRequest } from '@/core/ask/prompt'
+import { closePromptDialog, type PromptRequest, usePromptDialog } from '@/core/ask/prompt'
 import { Button } from '../controls/Button'
 import { Field, TextArea } from '../controls/Field'
 import { Dialog } from './Dialog'
@@ -63,4 +63,15 @@ export function PromptDialog({
       </form>
     </Dialog>
   )
+}
+
+/** Shows the prompts of `openPromptDialog`. The main screen renders it once. */
+export function OpenPromptDialog() {
+  const prompt = usePromptDialog()
+  if (!prompt) return null
+  // A submitted text may have opened the next prompt already: that one stays.
+  const close = () => {
+    if (usePromptDialog.getState() === prompt) closePromptDialog()
+  }
+  return <PromptDialog key={prompt.serial} {...prompt} onClose={close} />
 }

@@ -1,11 +1,12 @@
 import { act, useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { cancelConfirm, confirmAction } from '@/core/ask/confirm'
+import { openPromptDialog } from '@/core/ask/prompt'
 import { handleBackNavigation } from '@/core/window/backNavigation'
 import { ContextMenu } from '../menu/ContextMenu'
 import { button, mount, press } from '../testMount'
 import { ConfirmationDialog } from './ConfirmationDialog'
-import { PromptDialog } from './PromptDialog'
+import { OpenPromptDialog, PromptDialog } from './PromptDialog'
 
 let unmount = () => {}
 afterEach(() => {
@@ -49,8 +50,10 @@ it('gives the focus back to the row whose menu asked', async () => {
     const items = [{ id: 'leave', label: 'Уйти', onClick: () => void confirmAction('Уйти?') }]
     return (
       <>
-        <button onClick={() => setMenu(true)}>Чат</button>
-        {menu && <ContextMenu x={0} y={0} items={items} onClose={() => setMenu(false)} />}
+        <div onClick={() => setMenu(true)}>
+          <button>Чат</button>
+          {menu && <ContextMenu x={0} y={0} items={items} onClose={() => setMenu(false)} />}
+        </div>
         <ConfirmationDialog />
       </>
     )
@@ -59,7 +62,8 @@ it('gives the focus back to the row whose menu asked', async () => {
   const row = button('Чат')!
   row.focus()
   act(() => row.click())
-  press('Enter')
+  act(() => button('Уйти')?.click()) // and not the row behind the menu, which would open it again
+  expect(document.querySelector('[role="menu"]')).toBeNull()
   expect(document.activeElement?.textContent).toBe('Отмена')
   press('Escape')
   await vi.waitFor(() => expect(document.activeElement).toBe(row))
@@ -87,4 +91,15 @@ it('submits no blank text', () => {
   expect(button('OK')?.disabled).toBe(true)
   act(() => (document.activeElement as HTMLInputElement).form?.requestSubmit())
   expect(onSubmit).not.toHaveBeenCalled()
+})
+
+it('keeps a prompt that the text before it opened', () => {
+  unmount = mount(<OpenPromptDialog />)
+  const next = () => openPromptDialog({ title: 'Имя', onSubmit: () => {} })
+  act(() => openPromptDialog({ title: 'Код', initial: '1234', onSubmit: next }))
+  act(() => button('OK')?.form?.requestSubmit())
+  expect(document.querySelector('h2')?.textContent).toBe('Имя')
+  expect(document.querySelector('input')?.value).toBe('')
+  press('Escape')
+  expect(document.querySelector('h2')).toBeNull()
 })

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
 import { Icon, type IconName } from '../icons/Icon'
-import { useOverlay } from '../overlay/useOverlay'
+import { Overlay } from '../overlay/Overlay'
 import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
 import { keepInWindow, MENU_WIDTH, menuHeight } from './placement'
 
@@ -28,6 +27,8 @@ interface ContextMenuProps {
 
 const DRAG_TO_CLOSE = 72
 
+const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
+
 /** A menu at the pointer or, on a touch phone, a sheet at the bottom. */
 export function ContextMenu({ x, y, items, header, onClose }: ContextMenuProps) {
   const [sheet] = useState(
@@ -38,13 +39,6 @@ export function ContextMenu({ x, y, items, header, onClose }: ContextMenuProps) 
   const danger = items.filter((item) => item.danger)
   const ordered = [...safe, ...danger]
   const separator = safe.length > 0 && danger.length > 0
-
-  const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
-  const menu = useOverlay({
-    onDismiss: onClose,
-    // A sheet leaves the focus alone, and with it the keyboard on the screen.
-    firstFocus: sheet ? undefined : (element) => itemButtons(element).find(isEnabled),
-  })
 
   const choose = (item: ContextMenuItem | undefined) => {
     if (!item || item.disabled) return
@@ -96,39 +90,40 @@ export function ContextMenu({ x, y, items, header, onClose }: ContextMenuProps) 
     </>
   )
 
+  // A sheet leaves the focus alone, and with it the keyboard on the screen.
   if (sheet)
-    return createPortal(
-      <Sheet overlay={menu} onClose={onClose} onKeyDown={onKeyDown}>
-        {content}
-      </Sheet>,
-      document.body,
+    return (
+      <Overlay onDismiss={onClose}>
+        <Sheet onClose={onClose} onKeyDown={onKeyDown}>
+          {content}
+        </Sheet>
+      </Overlay>
     )
 
   const size = { width: innerWidth, height: innerHeight }
   const height = menuHeight({ items: items.length, header: Boolean(header), separator }, size)
-  return createPortal(
-    <div
-      ref={menu}
-      className="ui-overlay ui-menu"
-      role="menu"
-      aria-label="Действия"
-      style={{ ...keepInWindow(x, y, { width: MENU_WIDTH, height }, size), width: MENU_WIDTH, maxHeight: height }}
-      onKeyDown={onKeyDown}
-    >
-      {content}
-    </div>,
-    document.body,
+  return (
+    <Overlay onDismiss={onClose} firstFocus={(element) => itemButtons(element).find(isEnabled)}>
+      <div
+        className="ui-menu"
+        role="menu"
+        aria-label="Действия"
+        style={{ ...keepInWindow(x, y, { width: MENU_WIDTH, height }, size), width: MENU_WIDTH, maxHeight: height }}
+        onKeyDown={onKeyDown}
+      >
+        {content}
+      </div>
+    </Overlay>
   )
 }
 
 interface SheetProps {
-  overlay: ReturnType<typeof useOverlay>
   onClose: () => void
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void
   children: ReactNode
 }
 
-function Sheet({ overlay, onClose, onKeyDown, children }: SheetProps) {
+function Sheet({ onClose, onKeyDown, children }: SheetProps) {
   // The press that opened the sheet ends on its veil, and must not close it again.
   const armed = useRef(false)
   const start = useRef<number>(undefined)
@@ -144,8 +139,7 @@ function Sheet({ overlay, onClose, onKeyDown, children }: SheetProps) {
 
   return (
     <div
-      ref={overlay}
-      className="ui-overlay ui-sheet-veil"
+      className="ui-sheet-veil"
       onPointerDown={(event) => (armed.current = event.target === event.currentTarget)}
       onClick={(event) => {
         if (armed.current && event.target === event.currentTarget) onClose()

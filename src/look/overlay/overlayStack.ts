@@ -14,7 +14,8 @@ let open: readonly Overlay[] = []
 
 function onPress({ target }: Event): void {
   const top = open.at(-1)
-  if (top && target instanceof Node && !top.element.contains(target) && !top.keeps(target)) top.dismiss()
+  if (!top || top.modal || !(target instanceof Node)) return // beside a modal one there are only toasts
+  if (!top.element.contains(target) && !top.keeps(target)) top.dismiss()
 }
 
 function onKey(event: KeyboardEvent): void {

@@ -17,7 +17,7 @@ export const callGlyphs = {
   ),
   'phone-down': (
     <>
-      <path d={handset} transform="translate(12 13.5) scale(.86) rotate(135) translate(-10.9 -13.1)" />
+      <path d={handset} transform="translate(12 13.5) scale(.92) rotate(135) translate(-10.9 -13.1)" />
       <circle className="ic-acc" cx="18.5" cy="5.3" r="1.5" />
     </>
   ),

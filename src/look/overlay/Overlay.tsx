@@ -1,24 +1,30 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
 import { pushOverlay } from './overlayStack'
 
-interface OverlayOptions {
+interface OverlayProps {
   /** Escape, a back step, or a press elsewhere. */
   onDismiss: () => void
   /** Presses outside that leave it open. */
   keeps?: (pressed: Node) => boolean
+  /** Covers the page: nothing below can be reached. */
   modal?: boolean
   /** What gets the focus at first, unless something inside has it already. Without it the focus is left alone. */
   firstFocus?: (overlay: HTMLElement) => HTMLElement | null | undefined
+  children: ReactNode
 }
 
-/** Makes the element behind the answered ref an overlay while the component lives. Its class is `ui-overlay`. */
-export function useOverlay({
-  onDismiss,
-  keeps,
-  modal = false,
-  firstFocus,
-}: OverlayOptions): RefObject<HTMLDivElement | null> {
+/**
+ * React hands events of a portal on to the components around it: a click in a row's menu would open the row.
+ * Stopping the page's own event too would hide it from the document's listeners.
+ */
+function keepInside(event: SyntheticEvent): void {
+  event.isPropagationStopped = () => true
+}
+
+/** Whatever lies over the page while it is rendered; the newest lies on top. */
+export function Overlay({ onDismiss, keeps, modal = false, firstFocus, children }: OverlayProps) {
   const ref = useRef<HTMLDivElement>(null)
   const [origin] = useState(currentFocus) // while rendering: an `autoFocus` inside moves it before any effect
   const dismiss = useEffectEvent(onDismiss)
@@ -40,5 +46,23 @@ export function useOverlay({
     }
   }, [modal, origin])
 
-  return ref
+  return createPortal(
+    <div
+      ref={ref}
+      className="ui-overlay"
+      onClick={keepInside}
+      onDoubleClick={keepInside}
+      onContextMenu={keepInside}
+      onKeyDown={keepInside}
+      onPaste={keepInside}
+      onPointerDown={keepInside}
+      onMouseDown={keepInside}
+      onTouchStart={keepInside}
+      onDragOver={keepInside}
+      onDrop={keepInside}
+    >
+      {children}
+    </div>,
+    document.body,
+  )
 }
