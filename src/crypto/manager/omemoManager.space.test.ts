@@ -2,20 +2,13 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { NS } from '@/core/namespaces'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import { bundleNode, DEVICE_LIST_NODE, deviceListElement, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
-import { openTestDevice, type TestDevice } from '@/crypto/manager/testDevice'
+import { openTestDevice, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { connectPeer, makePeople, type Peer } from '@/xmpp/testing/people'
 
 beforeAll(() => void testBrowser())
 afterEach(() => void vi.useRealTimers())
 afterAll(() => void vi.unstubAllGlobals())
-
-async function twoPeople() {
-  const [anna, boris] = await makePeople('anna', 'boris')
-  const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
-  await Promise.all([here.start(), there.start()])
-  return { anna: anna!.jid, boris: boris!.jid, here, there }
-}
 
 const publish = (peer: Peer | TestDevice, node: string, item: Element) =>
   peer.client.iqCaller.request(publishRequest(node, item))
@@ -26,7 +19,7 @@ async function publishedIds(device: TestDevice, jid: string, node: string, name:
 }
 
 test('two people write to each other', async () => {
-  const { anna, boris, here, there } = await twoPeople()
+  const { anna, boris, here, there } = await twoTestDevices()
   const first = await there.receives(await here.sends(boris, 'Привет'))
   expect(first.toString()).not.toContain('Привет')
   expect(await there.decryptMessage(first)).toBe('Привет')
@@ -53,7 +46,7 @@ test('after a new start the keys are the same, and texts that were read or sent 
 
 describe('a text that only verified devices may read', () => {
   test('waits for the decision about each of them', async () => {
-    const { boris, here, there } = await twoPeople()
+    const { boris, here, there } = await twoTestDevices()
     const options = { requireVerifiedRecipients: true }
     await expect(here.encryptMessage(boris, 'Тайна', options)).rejects.toMatchObject({
       name: 'OmemoRecipientTrustRequired',
@@ -68,7 +61,7 @@ describe('a text that only verified devices may read', () => {
   })
 
   test('is released once a listed device turns out to be without keys', async () => {
-    const { boris, here, there } = await twoPeople()
+    const { boris, here, there } = await twoTestDevices()
     await publish(there, DEVICE_LIST_NODE, deviceListElement([there.omemo.deviceId!, 4242]))
     const send = () => here.encryptMessage(boris, 'Тайна', { requireVerifiedRecipients: true })
     const released = vi.fn()
@@ -88,7 +81,7 @@ describe('a text that only verified devices may read', () => {
 })
 
 test('a prekey that was used leaves the server soon, and the device list is left alone', async () => {
-  const { boris, here, there } = await twoPeople()
+  const { boris, here, there } = await twoTestDevices()
   const node = bundleNode(there.omemo.deviceId!)
   const before = await publishedIds(here, boris, node, 'preKeyPublic')
   expect(before).toEqual(Array.from({ length: 20 }, (_, i) => String(i + 1)))
@@ -116,7 +109,7 @@ test('another program that drops this device from the own list is corrected, wit
 })
 
 test('a group text goes to confirmed people only, and is read once its sender is known', async () => {
-  const { anna, boris, here, there } = await twoPeople()
+  const { anna, boris, here, there } = await twoTestDevices()
   const room = 'club@groups.kavinta.test'
   const options = { members: [boris], awayMembers: ['gone@kavinta.test'] }
   expect(await here.encryptMessage(room, 'Всем', options)).toBeNull()

@@ -1,7 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { type Person, serviceUrl } from '@/xmpp/testing/people'
+import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
 
 /**
  * A person's program, signed in on the test's server. Each has its own copy of every module, so that several can write
@@ -19,6 +19,8 @@ export async function openTestDevice(person: Person) {
   const decryption = await import('@/crypto/manager/decryptMessage')
   const listing = await import('@/crypto/manager/deviceListing')
   const { omemo } = await import('@/crypto/manager/managerState')
+  const { sealControl } = await import('@/crypto/control/sealControl')
+  const control = await import('@/crypto/control/openControl')
   const { onAnnounced } = await import('@/core/appBus')
   const { saveRoomRecipients } = await import('@/crypto/trust/roomRecipients')
 
@@ -48,10 +50,13 @@ export async function openTestDevice(person: Person) {
     ...decryption,
     ...listing,
     ...refusal,
+    ...control,
+    sealControl,
     encryptMessage,
     useSession,
     omemo,
     onAnnounced,
+    setLocalJid: runtime.setLocalJid,
     saveRoomRecipients,
     client,
     jid,
@@ -78,3 +83,11 @@ export async function openTestDevice(person: Person) {
 }
 
 export type TestDevice = Awaited<ReturnType<typeof openTestDevice>>
+
+/** Two people who are each other's contacts, with their keys published. */
+export async function twoTestDevices() {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
+  await Promise.all([here.start(), there.start()])
+  return { anna: anna!.jid, boris: boris!.jid, here, there }
+}

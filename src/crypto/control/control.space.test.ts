@@ -1,0 +1,129 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { CONTROL_NS, type ControlKind } from '@/core/protocol/controlPayload'
+import { testBrowser } from '@/crypto/keys/testBrowser'
+import { twoTestDevices } from '@/crypto/manager/testDevice'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+beforeAll(() => void testBrowser())
+afterEach(() => void vi.useRealTimers())
+afterAll(() => void vi.unstubAllGlobals())
+
+const reactions = () => xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, xml('reaction', {}, '👍'))
+
+/** Two people, and what Boris gets when Anna sends him these elements. */
+async function twoPeople() {
+  const devices = await twoTestDevices()
+  const addresses = { type: 'chat', from: devices.here.jid, to: devices.there.jid }
+  const arriving = (elements: Element[], more: Record<string, string> = {}) =>
+    xml('message', { ...addresses, ...more }, ...elements)
+  return { ...devices, arriving }
+}
+type Arriving = Awaited<ReturnType<typeof twoPeople>>['arriving']
+
+test('a reaction travels unreadable and arrives as if sent in the clear, once', async () => {
+  const { here, there, boris, arriving } = await twoPeople()
+  const sealed = await here.sealControl('reactions', boris, 'chat', reactions())
+  const message = arriving(sealed)
+  expect(message.toString()).not.toContain('👍')
+  const opened = (await there.openControl(message))!
+  expect(opened.getChild('reactions', NS.REACTIONS)!.getChildText('reaction')).toBe('👍')
+  expect(opened.attrs.from).toBe(here.jid)
+  expect(there.isAuthenticatedControl(opened)).toBe(true)
+  expect(there.isAuthenticatedControl(message)).toBe(false)
+  await expect(there.openControl(message)).rejects.toThrow('Control replay rejected')
+
+  there.setLocalJid(`${boris}/next`)
+  expect(there.isAuthenticatedControl(opened)).toBe(false)
+  there.setLocalJid(there.jid)
+})
+
+test('a call names the device that it comes from', async () => {
+  const { here, there, boris, arriving } = await twoPeople()
+  const propose = xml('propose', { xmlns: NS.JINGLE_MESSAGE, id: 'c1' })
+  const opened = await there.openControl(arriving(await here.sealControl('call', there.jid, 'chat', propose)))
+  expect(opened!.attrs.from).toBe(here.jid)
+  await expect(here.sealControl('call', boris, 'chat', xml('propose', { xmlns: NS.JINGLE_MESSAGE }))).rejects.toThrow(
+    'Не удалось защитить действие',
+  )
+})
+
+const music = () => xml('music', { xmlns: NS.MUSIC })
+test.each<[string, ControlKind, (sealed: Element[], arriving: Arriving) => Element, string]>([
+  [
+    'another kind outside',
+    'music',
+    ([encrypted], arriving) => arriving([encrypted!, xml('control', { xmlns: CONTROL_NS, kind: 'reactions' })]),
+    'Control context does not match',
+  ],
+  [
+    'another type of message',
+    'music',
+    (sealed, arriving) => arriving(sealed, { type: 'groupchat' }),
+    'Unknown control room',
+  ],
+  [
+    'a plain element beside it',
+    'music',
+    (sealed, arriving) => arriving([...sealed, music()]),
+    'Control kind does not match',
+  ],
+  ['no marker', 'music', ([encrypted], arriving) => arriving([encrypted!]), 'Invalid encrypted control'],
+])('is refused with %s', async (_case, kind, change, refusal) => {
+  const { here, there, boris, arriving } = await twoPeople()
+  const sealed = await here.sealControl(kind, boris, 'chat', music())
+  await expect(there.openControl(change(sealed, arriving))).rejects.toThrow(refusal)
+})
+
+test('is refused from another clock', async () => {
+  const { here, there, boris, arriving } = await twoPeople()
+  const sealed = await here.sealControl('music', boris, 'chat', music())
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 301_000 })
+  await expect(there.openControl(arriving(sealed))).rejects.toThrow('Control context does not match')
+})
+
+test('in a room needs everybody known and confirmed; its echo is nothing new', async () => {
+  const { here, there, anna, boris, arriving } = await twoPeople()
+  const room = 'club@groups.kavinta.test'
+  for (const { useSession, jid } of [here, there]) {
+    const session = useSession.getState()
+    session.setOnline(jid)
+    session.setContacts([
+      { jid: room, name: 'Клуб', kind: 'group', mucJoined: true, mucNick: jid === here.jid ? 'Аня' : 'Боря' },
+    ])
+    session.setMucOccupant(room, 'Аня', true, here.jid)
+    session.setMucOccupant(room, 'Боря', true)
+  }
+  const seal = () => here.sealControl('reactions', room, 'groupchat', reactions())
+  await expect(seal()).rejects.toThrow('Проверяем участников каюты – повторите')
+  here.useSession.getState().setMucOccupant(room, 'Боря', true, there.jid)
+  await expect(seal()).rejects.toThrow('Не удалось защитить действие – открытые данные не отправлены')
+  here.saveRoomRecipients(anna, room, [boris])
+  const message = arriving(await seal(), { type: 'groupchat', from: `${room}/Аня` })
+  expect(await here.openControl(message)).toBeNull()
+  await expect(there.openControl(message)).rejects.toThrow('Unknown control identity')
+  there.saveRoomRecipients(boris, room, [anna])
+  expect((await there.openControl(message))!.getChild('reactions', NS.REACTIONS)).toBeDefined()
+})
+
+test('music can be handed over directly to the device of somebody in the same cabin', async () => {
+  const { here, there, anna, boris, arriving } = await twoPeople()
+  const cabin = 'music-1@groups.kavinta.test'
+  for (const { useSession, jid } of [here, there]) {
+    const session = useSession.getState()
+    const mucNick = jid === here.jid ? 'Аня' : 'Боря'
+    session.setOnline(jid)
+    session.setContacts([{ jid: cabin, name: 'Каюта', kind: 'group', mucJoined: true, mucNick }])
+    session.setMucOccupant(cabin, 'Аня', true, here.jid)
+    session.setMucOccupant(cabin, 'Боря', true, there.jid)
+  }
+  here.saveRoomRecipients(anna, cabin, [boris])
+  there.saveRoomRecipients(boris, cabin, [anna])
+  const request = xml('music', { xmlns: NS.MUSIC }, xml('handover-request'))
+  const seal = (to: string) => here.sealControl('music', to, 'chat', request, `${cabin}/Боря`)
+  await expect(seal(`${boris}/other`)).rejects.toThrow('Не удалось проверить получателя')
+  const opened = (await there.openControl(arriving(await seal(there.jid))))!
+  expect(opened.attrs.from).toBe(`${cabin}/Аня`)
+  expect(there.isDirectHandoverControl(opened)).toBe(true)
+  expect(there.authenticatedHandoverRequester(opened)).toBe(anna)
+})

@@ -1,0 +1,205 @@
+import { elText } from '@/core/elements'
+import { bareJid, jidResource, sameBareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import {
+  CONTROL_NS,
+  type ControlEnvelope,
+  type ControlKind,
+  isAllowedControlChild,
+  isControlKind,
+  isControlNonce,
+  isJidShaped,
+} from '@/core/protocol/controlPayload'
+import { treeToCallElement } from '@/core/protocol/elementTree'
+import { fitsBytes } from '@/core/protocol/recoveryPayload'
+import type { Contact } from '@/core/session/contact'
+import {
+  controlClock,
+  identityOf,
+  isDeviceControl,
+  isDeviceInCabin,
+  isHandoverControl,
+  ownPlaceIn,
+  roomOf,
+} from '@/crypto/control/controlParties'
+import { claimNonce } from '@/crypto/control/replayGuard'
+import { MAX_ENVELOPE_BYTES } from '@/crypto/control/sealControl'
+import { decryptMessage } from '@/crypto/manager/decryptMessage'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const MAX_PAYLOAD_LENGTH = 524_288
+const CLOCK_TOLERANCE_MS = 5 * 60_000
+
+interface AuthenticControl {
+  local: string
+  xmpp: XmppClient
+  /** The account that asks for, or gives, the music of a cabin. */
+  handoverPeer?: string
+  directHandover: boolean
+}
+
+/** The messages that came out of sealed ones. Nothing else can put one in here. */
+const authentic = new WeakMap<Element, AuthenticControl>()
+
+function authenticControl(message: Element): AuthenticControl | undefined {
+  const control = authentic.get(message)
+  return control && control.local === getLocalJid() && control.xmpp === getXmpp() ? control : undefined
+}
+
+/** Whether the message was opened from a sealed one under the current login and connection. */
+export const isAuthenticatedControl = (message: Element): boolean => authenticControl(message) !== undefined
+
+export const authenticatedHandoverRequester = (message: Element): string | null =>
+  authenticControl(message)?.handoverPeer ?? null
+
+export const isDirectHandoverControl = (message: Element): boolean => authenticControl(message)?.directHandover === true
+
+/** What is known about a sealed message before it is opened. */
+interface Arrival {
+  kind: ControlKind
+  type: 'chat' | 'groupchat'
+  from: string
+  local: string
+  account: string
+  room: Contact | undefined
+  /** The account behind the sender's address. */
+  identity: string
+}
+
+function demand(holds: unknown, refusal: string): asserts holds {
+  if (!holds) throw new Error(refusal)
+}
+
+/**
+ * The message with the feature's element in place of the sealed one; null for the echo of one's own group message.
+ * Throws for everything that isn't authentic, with an English text for the log.
+ */
+export async function openControl(message: Element): Promise<Element | null> {
+  const local = getLocalJid()
+  const xmpp = getXmpp()
+  const { from, type } = message.attrs
+  const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
+  const encrypted = message.getChild('encrypted', NS.OMEMO)
+  const payload = encrypted?.getChild('payload')
+  demand(
+    local &&
+      xmpp &&
+      encrypted &&
+      payload &&
+      elText(payload).length <= MAX_PAYLOAD_LENGTH &&
+      isJidShaped(from) &&
+      (type === 'chat' || type === 'groupchat') &&
+      isControlKind(kind),
+    'Invalid encrypted control',
+  )
+  const isCurrent = () => getLocalJid() === local && getXmpp() === xmpp
+  const account = bareJid(local)
+  const room = roomOf(from)
+  demand(type === 'chat' || room, 'Unknown control room')
+  const identity = identityOf(account, from, room)
+  demand(identity, 'Unknown control identity')
+  if (room && from === ownPlaceIn(room) && identity === account) return null
+
+  // A private message in a room is encrypted between the two accounts, not for the room.
+  const direct = room && type === 'chat'
+  const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
+  const text = await decryptMessage(sealed)
+  demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
+  const envelope: unknown = JSON.parse(text)
+  demand(envelope && typeof envelope === 'object' && !Array.isArray(envelope), 'Invalid encrypted control')
+
+  const arrival: Arrival = { kind, type, from, local, account, room, identity }
+  const claimed = envelope as Partial<Record<keyof ControlEnvelope, unknown>>
+  const handedOver = claimed.cabin === undefined ? undefined : checkHandover(claimed, arrival)
+  checkContext(claimed, arrival, handedOver !== undefined)
+  const child = treeToCallElement(claimed.child)
+  demand(
+    isAllowedControlChild(kind, child) && (!handedOver || isHandoverControl(child)) && !hasPlainControl(message),
+    'Control kind does not match',
+  )
+  demand(claimNonce(account, kind, identity, claimed.nonce as string), 'Control replay rejected')
+
+  const route = handedOver ?? (!room && isDeviceControl(kind) ? (claimed.senderRoute as string) : from)
+  const opened = xml('message', { ...message.attrs, from: route }, child)
+  const isHandover = kind === 'music' && type === 'chat' && (room || handedOver) && isHandoverControl(child)
+  authentic.set(opened, {
+    local,
+    xmpp,
+    handoverPeer: isHandover ? identity : undefined,
+    directHandover: handedOver !== undefined,
+  })
+  return opened
+}
+
+/** The sender's place in the cabin, when somebody there hands the music directly to this device. */
+function checkHandover(
+  { cabin, to, senderRoute }: Partial<Record<keyof ControlEnvelope, unknown>>,
+  { kind, type, from, local, account, room, identity }: Arrival,
+): string {
+  const { from: theirs, to: ours } = (cabin ?? {}) as { from?: unknown; to?: unknown }
+  const mismatch = 'Control context does not match'
+  demand(isJidShaped(theirs) && isJidShaped(ours) && jidResource(theirs) && sameBareJid(theirs, ours), mismatch)
+  const place = roomOf(ours)
+  demand(
+    kind === 'music' &&
+      type === 'chat' &&
+      !room &&
+      to === local &&
+      senderRoute === from &&
+      place?.mucJoined &&
+      ours === ownPlaceIn(place) &&
+      isDeviceInCabin(theirs, from) &&
+      identityOf(account, theirs, place) === identity,
+    mismatch,
+  )
+  return theirs
+}
+
+/** Everything that the envelope says about itself must be what we see from outside. */
+function checkContext(
+  {
+    v,
+    kind,
+    sender,
+    type,
+    recipient,
+    to,
+    senderRoute,
+    issuedAt,
+    nonce,
+  }: Partial<Record<keyof ControlEnvelope, unknown>>,
+  arrival: Arrival,
+  handedOver: boolean,
+): void {
+  const { account, from, identity, room } = arrival
+  const forRoom = arrival.type === 'groupchat'
+  const isForUs = () => {
+    if (forRoom) return to === bareJid(from)
+    if (room) return to === ownPlaceIn(room)
+    const oneDevice = arrival.kind === 'link' || arrival.kind === 'p2p-file'
+    return typeof to === 'string' && bareJid(to) === account && (!jidResource(to) || !oneDevice || to === arrival.local)
+  }
+  const isFromThere = () => {
+    if (room || handedOver) return senderRoute === from
+    if (!isDeviceControl(arrival.kind)) return senderRoute === identity
+    return isJidShaped(senderRoute) && jidResource(senderRoute) !== '' && bareJid(senderRoute) === identity
+  }
+  demand(
+    v === 1 &&
+      kind === arrival.kind &&
+      sender === identity &&
+      type === arrival.type &&
+      recipient === (forRoom ? bareJid(from) : account) &&
+      isForUs() &&
+      isFromThere() &&
+      typeof issuedAt === 'number' &&
+      Math.abs(controlClock(arrival.kind) - issuedAt) <= CLOCK_TOLERANCE_MS &&
+      isControlNonce(nonce),
+    'Control context does not match',
+  )
+}
+
+/** An element beside the sealed one could pass for authentic. */
+const hasPlainControl = (message: Element): boolean =>
+  message.getChildElements().some(({ name }) => name === 'music' || name === 'mute-request' || name.startsWith('geo-'))

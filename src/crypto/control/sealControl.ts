@@ -1,0 +1,114 @@
+import { bareJid, jidResource } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import {
+  CONTROL_NS,
+  type ControlEnvelope,
+  type ControlKind,
+  isAllowedControlChild,
+  isJidShaped,
+} from '@/core/protocol/controlPayload'
+import { callElementToTree } from '@/core/protocol/elementTree'
+import { fitsBytes } from '@/core/protocol/recoveryPayload'
+import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import {
+  controlClock,
+  identityOf,
+  isDeviceControl,
+  isDeviceInCabin,
+  isHandoverControl,
+  ownPlaceIn,
+  roomOf,
+} from '@/crypto/control/controlParties'
+import { encryptMessage } from '@/crypto/manager/encryptMessage'
+import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+export const MAX_ENVELOPE_BYTES = 262_144
+
+/**
+ * The two elements that carry a feature's element unreadable for anybody else. Throws with a text for the user;
+ * nothing is ever sent in the clear instead. `cabinPeer`: the recipient's place in the cabin, when music is handed
+ * over directly to its device.
+ */
+export async function sealControl(
+  kind: ControlKind,
+  to: string,
+  type: 'chat' | 'groupchat',
+  child: Element,
+  cabinPeer?: string,
+): Promise<Element[]> {
+  const local = getLocalJid()
+  const xmpp = getXmpp()
+  if (!local || !xmpp || !isJidShaped(to) || !isAllowedControlChild(kind, child))
+    throw new Error('Не удалось защитить действие')
+  const account = bareJid(local)
+  const room = roomOf(to)
+  if (type === 'groupchat' && (!room || to !== bareJid(to))) throw new Error('Не удалось проверить каюту')
+
+  const place =
+    cabinPeer === undefined ? undefined : placeForHandover(account, { kind, to, type, child, room, cabinPeer })
+  const senderRoute = room ? ownPlaceIn(room) : place || isDeviceControl(kind) ? local : account
+  if (!senderRoute) throw new Error('Проверяем участников каюты')
+  const recipient = type === 'groupchat' ? bareJid(to) : identityOf(account, to, room)
+  if (!isJidShaped(recipient)) throw new Error('Не удалось проверить получателя')
+  const members = room && type === 'groupchat' ? membersOf(room) : undefined
+
+  const envelope: ControlEnvelope = {
+    v: 1,
+    kind,
+    sender: account,
+    senderRoute,
+    recipient,
+    to,
+    type,
+    ...(place && cabinPeer && { cabin: { from: place, to: cabinPeer } }),
+    issuedAt: controlClock(kind),
+    nonce: crypto.randomUUID(),
+    child: callElementToTree(child),
+  }
+  const text = JSON.stringify(envelope)
+  if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
+  const elements = await encryptMessage(recipient, text, { members })
+  if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
+  const encrypted = (elements ?? []).filter((element) => element.is('encrypted', NS.OMEMO))
+  if (encrypted.length !== 1) throw new Error('Не удалось защитить действие – открытые данные не отправлены')
+  return [encrypted[0]!, xml('control', { xmlns: CONTROL_NS, kind })]
+}
+
+interface Handover {
+  kind: ControlKind
+  to: string
+  type: string
+  child: Element
+  room: Contact | undefined
+  cabinPeer: string
+}
+
+/** One's own place in the cabin from which music is handed over, once everything about the recipient holds. */
+function placeForHandover(account: string, { kind, to, type, child, room, cabinPeer }: Handover): string {
+  const cabin = roomOf(cabinPeer)
+  const place = cabin?.mucJoined && ownPlaceIn(cabin)
+  const sound =
+    kind === 'music' &&
+    type === 'chat' &&
+    !room &&
+    isHandoverControl(child) &&
+    jidResource(cabinPeer) !== '' &&
+    jidResource(to) !== '' &&
+    isDeviceInCabin(cabinPeer, to) &&
+    isConfirmedRoomRecipient(account, bareJid(cabinPeer), bareJid(to))
+  if (!place || !sound) throw new Error('Не удалось проверить получателя')
+  return place
+}
+
+/** Everybody in the room; somebody unknown would silently miss the action. */
+function membersOf(room: Contact): string[] {
+  const { mucOccupants = [], mucOccupantJids = {}, mucNick } = room
+  if (mucOccupants.some((nick) => nick !== mucNick && !Object.hasOwn(mucOccupantJids, nick)))
+    throw new Error('Проверяем участников каюты – повторите действие через несколько секунд')
+  const members = useSession.getState().getMucMemberBareJids(room.jid)
+  if (members.length === 0) throw new Error('В каюте ещё нет проверенных получателей')
+  return members
+}
