@@ -16,7 +16,7 @@ test('two people write to each other, and only they can read it', async ({ peopl
   await here.getByRole('button', { name: boris!.name }).click()
   await here.getByLabel('Сообщение').fill('Привет, Борис!')
   await here.getByRole('button', { name: 'Отправить' }).click()
-  await here.getByRole('button', { name: 'Доверять устройствам' }).click()
+  await here.getByRole('button', { name: 'Варианты отправки' }).click()
 
   await there.getByRole('button', { name: anna!.name }).click()
   await expect(there.getByText('Привет, Борис!')).toBeVisible()

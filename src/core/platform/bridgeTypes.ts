@@ -81,6 +81,8 @@ export interface PlatformBridge {
   logOpenFolder?(): void | Promise<void>
   notifyShow?(notification: { title: string; body: string; peerJid?: string }): Promise<{ ok: boolean }>
   windowFocus?(): unknown
+  /** Gives the window the keyboard focus, which a press into a text field doesn't always bring. */
+  windowFocusInput?(): unknown
   windowFlash?(on: boolean): unknown
   windowIsFocused?(): boolean | Promise<boolean>
   setOpenAtLogin?(on: boolean): unknown

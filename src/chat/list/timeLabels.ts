@@ -1,0 +1,43 @@
+const MONTHS = [
+  'января',
+  'февраля',
+  'марта',
+  'апреля',
+  'мая',
+  'июня',
+  'июля',
+  'августа',
+  'сентября',
+  'октября',
+  'ноября',
+  'декабря',
+] as const
+
+const pad = (value: number) => String(value).padStart(2, '0')
+
+/** Whole local days between two times. A day of 23 or 25 hours counts as one. */
+export function daysBetween(earlier: number, later: number): number {
+  const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
+  return Math.round((midnight(later) - midnight(earlier)) / 86_400_000)
+}
+
+/** Equal keys mean the same local day. */
+export function dayKey(time: number): string {
+  const date = new Date(time)
+  return `${date.getFullYear()}-${date.getMonth()}-${date.getDate()}`
+}
+
+/** The line between two days of a conversation. */
+export function dayLabel(time: number, now = Date.now()): string {
+  const days = daysBetween(time, now)
+  if (days <= 0) return 'Сегодня'
+  if (days === 1) return 'Вчера'
+  const date = new Date(time)
+  const label = `${date.getDate()} ${MONTHS[date.getMonth()]}`
+  return date.getFullYear() === new Date(now).getFullYear() ? label : `${label} ${date.getFullYear()}`
+}
+
+export function formatHourMinute(time: number): string {
+  const date = new Date(time)
+  return `${pad(date.getHours())}:${pad(date.getMinutes())}`
+}

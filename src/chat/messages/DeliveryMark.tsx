@@ -1,0 +1,79 @@
+import type { MouseEvent } from 'react'
+import { type DeliveryState, deliveryStateTexts } from '@/chat/messages/deliveryState'
+
+const TICK = <path d="m2 7.4 3 3.1 6.6-7" />
+
+/** A small orbit tells that the text is still under way; ticks, that it has arrived. */
+const GLYPHS: Record<DeliveryState, React.ReactNode> = {
+  encrypting: (
+    <>
+      <circle className="delivery-orbit-drawn" cx="7" cy="7" r="5" />
+      <circle className="delivery-body" cx="7" cy="7" r="1.5" />
+      <circle className="delivery-body delivery-satellite" cx="7" cy="2" r="1.3" />
+    </>
+  ),
+  trust: <path d="M3 6.2h8v5.6H3zM4.8 6V4.4a2.2 2.2 0 0 1 4.4 0V6" />,
+  waiting: (
+    <>
+      <circle className="delivery-orbit-dashed" cx="7" cy="7" r="5" />
+      <circle className="delivery-body delivery-satellite delivery-slow" cx="7" cy="2" r="1.4" />
+    </>
+  ),
+  retrying: (
+    <>
+      <circle className="delivery-orbit-dashed" cx="7" cy="7" r="5" />
+      <circle className="delivery-body delivery-satellite delivery-slow" cx="7" cy="2" r="1.4" />
+    </>
+  ),
+  server: TICK,
+  read: (
+    <>
+      <path d="m.8 7.6 2.7 2.8 5.7-6.3" />
+      <path d="m6.2 9.6.9.8 6-6.3" />
+    </>
+  ),
+  failed: (
+    <>
+      <path d="M9.4 2.6A5 5 0 1 0 11.6 9" />
+      <circle className="delivery-body" cx="12.2" cy="4.4" r="1.4" />
+    </>
+  ),
+}
+
+interface DeliveryMarkProps {
+  state: DeliveryState
+  /** Why it failed. */
+  error?: string
+  onRetry?: () => void
+}
+
+export function DeliveryMark({ state, error, onRetry }: DeliveryMarkProps) {
+  const text = state === 'failed' && error ? `${deliveryStateTexts.failed}: ${error}` : deliveryStateTexts[state]
+  const glyph = (
+    <svg viewBox="0 0 14 14" width="14" height="14" aria-hidden>
+      {GLYPHS[state]}
+    </svg>
+  )
+  const className = `delivery delivery-${state}`
+  if (state !== 'failed' || !onRetry)
+    return (
+      <span className={className} role="img" title={text} aria-label={text}>
+        {glyph}
+      </span>
+    )
+  const retry = (event: MouseEvent) => {
+    event.stopPropagation()
+    onRetry()
+  }
+  return (
+    <button
+      type="button"
+      className={className}
+      title={`${text}. Нажмите – отправим снова`}
+      aria-label={`${text}. Отправить снова`}
+      onClick={retry}
+    >
+      {glyph}
+    </button>
+  )
+}

@@ -1,0 +1,19 @@
+import { dayKey } from '@/chat/list/timeLabels'
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+const FOLLOW_UP_MS = 300_000
+
+export const senderOf = (message: ChatMessage): string => (message.mine ? 'me' : message.mucNick || message.from || '?')
+
+export const startsNewDay = (message: ChatMessage, previous: ChatMessage | undefined): boolean =>
+  !previous || dayKey(previous.ts) !== dayKey(message.ts)
+
+/** Whether a message joins the one before it: the same sender went on within minutes. */
+export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefined): boolean =>
+  previous !== undefined &&
+  message.ts - previous.ts < FOLLOW_UP_MS &&
+  !message.retracted &&
+  !previous.retracted &&
+  message.mine === previous.mine &&
+  senderOf(message) === senderOf(previous) &&
+  !startsNewDay(message, previous)

@@ -1,0 +1,24 @@
+import { useSession } from '@/core/session/sessionStore'
+
+export interface ContactCard {
+  jid: string
+  name?: string
+}
+
+const CARD_JID = /xmpp:([A-Z\d._%+-]+@[A-Z\d.-]+\.[A-Z]{2,})/i
+/** Some senders put the emoji first. A card without a name goes on with the address. */
+const CARD_NAME = /(?:^|\n|📇)\s*Контакт:\s*(?!xmpp:)([^\n]*)/iu
+
+/** The contact that a message shares. */
+export function parseContactCard(text: string): ContactCard | undefined {
+  const jid = CARD_JID.exec(text)?.[1]?.toLowerCase()
+  return jid ? { jid, name: CARD_NAME.exec(text)?.[1]?.trim() || undefined } : undefined
+}
+
+/** Opens the chat with a shared contact, under the name that the card gives. */
+export function openContactCard(jid: string, name?: string): void {
+  const { touchContact, setContactName, setActive } = useSession.getState()
+  touchContact(jid, `📇 ${name || 'Контакт'}`, Date.now())
+  if (name) setContactName(jid, name)
+  setActive(jid)
+}
