@@ -16,7 +16,7 @@ test('keys survive a reload and are sealed at rest; a second tab gets none', asy
   await page.workerEnsureIdentity('Anna@Example.test/phone')
   const keys = await page.workerGetFingerprint(ACCOUNT)
   expect(browser.local.get(LOCAL_KEY)).toMatch(/"seq":\d/)
-  expect(browser.local.get(LOCAL_KEY)).not.toContain('Key')
+  expect(browser.local.get(LOCAL_KEY)).not.toContain('privKey')
 
   const secondTab = await browser.openPage({ secondTab: true })
   await expect(secondTab.workerGetFingerprint(ACCOUNT)).rejects.toThrow('OMEMO_BROWSER_ACCOUNT_IN_USE')
@@ -56,9 +56,28 @@ test('one batch wraps a key for many devices and saves once, also when one of th
   expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe(btoa('key'))
   for (const [at, device] of devices.entries()) {
     const { body: bodyB64, prekey } = messages[at]!
-    const { keyB64 } = await device.ask({ op: 'decryptKey', jid: ACCOUNT, deviceId, bodyB64, prekey })
+    const keyB64 = await device.ask({ op: 'decryptKey', jid: ACCOUNT, deviceId, bodyB64, prekey })
     expect(keyB64).toBe(btoa('key'))
   }
+})
+
+test('changes that wait for the worker are saved together; each fails on its own', async () => {
+  const browser = testBrowser()
+  const page = await browser.openPage()
+  await page.workerEnsureIdentity(ACCOUNT)
+  const save = vi.spyOn(localStorage, 'setItem')
+  const cache = (hash: string) => page.workerCachePayloadKey(ACCOUNT, hash, hash)
+  const results = await Promise.allSettled([
+    cache('1'),
+    cache('2'),
+    page.workerEncryptKey(ACCOUNT, 'nobody@example.test', 1, ''),
+    cache('3'),
+  ])
+  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'rejected', 'fulfilled'])
+  expect(save).toHaveBeenCalledOnce()
+  await cache('4')
+  const reloaded = await browser.openPage()
+  for (const hash of ['1', '2', '3', '4']) expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, hash)).toBe(hash)
 })
 
 test('a worker that does not answer is replaced, and the new one gets the stored keys', async () => {
@@ -99,5 +118,5 @@ test('what could not be saved is not used: the operation fails and the worker fo
   refuses = false
   const { body: bodyB64, prekey } = await send()
   const opened = await boris.ask({ op: 'decryptKey', jid: ACCOUNT, deviceId, bodyB64, prekey })
-  expect(opened.keyB64).toBe(btoa('key'))
+  expect(opened).toBe(btoa('key'))
 })

@@ -59,7 +59,7 @@ test('a payload opens with its key, which is kept; any failure gives the key bac
   await expect(open({ hash: '' })).rejects.toThrow('Error: OMEMO payload cache address is missing')
   expect(await snapshotOf(anna)).toEqual(before)
 
-  expect(await open({})).toMatchObject({ text: 'text', keyB64, snapshot: { keycache: { 'v2:1': keyB64 } } })
+  expect(await open({})).toEqual({ text: 'text', keyB64 })
   expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:1' })).toBe(keyB64)
   expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'toString' })).toBeNull()
 })
@@ -77,16 +77,16 @@ test('a key exchange on a fresh session replaces the old ones only when it opens
   await expect(openFresh(first.body)).rejects.toThrow('Bad MAC') // its one-time prekey is gone
   expect(await snapshotOf(anna)).toEqual(before)
   await boris.greet(anna, 1)
-  expect(atob((await openFresh((await boris.write(anna, 'second')).body)).keyB64)).toBe('second')
+  expect(atob(await openFresh((await boris.write(anna, 'second')).body))).toBe('second')
 })
 
 test('the cache holds 8000 keys; the first ones go first, and writing one again does not move it', async () => {
   const order = Array.from({ length: 8000 }, (_, at) => `v2:${at}`)
   const keycache = Object.fromEntries(order.map((address) => [address, 'old']))
   const anna = await testDevice('anna@example.test', { keycache, keycacheOrder: order })
-  await anna.ask({ op: 'putCachedPayloadKey', batch: true, hash: 'v2:0', keyB64: 'new' })
+  await anna.ask({ op: 'putCachedPayloadKey', hash: 'v2:0', keyB64: 'new' })
   expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:0' })).toBe('new')
-  await anna.ask({ op: 'putCachedPayloadKey', batch: true, hash: 'v2:8000', keyB64: 'new' })
+  await anna.ask({ op: 'putCachedPayloadKey', hash: 'v2:8000', keyB64: 'new' })
   const after = await snapshotOf(anna)
   expect(after.keycacheOrder).toEqual([...order.slice(1), 'v2:8000'])
   expect(Object.keys(after.keycache as object)).toHaveLength(8000)
@@ -101,7 +101,8 @@ test('a device keeps the identity key that it was first seen with', async () => 
   const replace = { op: 'processPreKey', jid, deviceId, bundle } as const
   await expect(anna.ask({ ...replace, refresh: true })).rejects.toThrow('Error: Identity key changed')
   const before = await snapshotOf(anna)
-  expect(await anna.ask({ ...replace, refresh: false })).toEqual(before) // the open session is enough
+  await anna.ask({ ...replace, refresh: false }) // the open session is enough
+  expect(await snapshotOf(anna)).toEqual(before)
   await anna.ask({ op: 'removeSession', jid, deviceId })
   await expect(anna.ask({ ...replace, refresh: false })).rejects.toThrow(
     'processPreKey failed: Identity key changed (first: Identity key changed)',

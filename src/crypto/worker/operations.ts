@@ -4,26 +4,13 @@ import { deviceAddress } from '@/crypto/ratchet/keyStore'
 import { SessionCipher } from '@/crypto/ratchet/sessionCipher'
 import { ensureIdentity, getPublicBundle, processPreKey } from './identity'
 import { getCachedPayloadKey, putCachedPayloadKey } from './payloadKeyCache'
-import type {
-  DeviceRef,
-  Gives,
-  OmemoSnapshot,
-  PinnedIdentity,
-  ReceivedKey,
-  WorkerOp,
-  WorkerReply,
-  WorkerRequest,
-} from './protocol'
+import type { DeviceRef, Gives, PinnedIdentity, ReceivedKey, WorkerOp, WorkerReply, WorkerRequest } from './protocol'
 import type { SnapshotKeyStore } from './snapshotKeyStore'
 
 type Operation<Op extends WorkerOp> = (
   store: SnapshotKeyStore,
   request: WorkerRequest<Op>,
 ) => Gives<Op> | Promise<Gives<Op>>
-
-/** Copying the snapshot out costs more than most operations, so a batch asks for it once. */
-const changed = (store: SnapshotKeyStore, { batch }: { batch?: boolean }): OmemoSnapshot | undefined =>
-  batch ? undefined : store.dumpSnapshot()
 
 function decrypt(store: SnapshotKeyStore, { bodyB64, prekey, ...device }: ReceivedKey): Promise<Bytes> {
   const cipher = new SessionCipher(store, device)
@@ -50,51 +37,32 @@ function pinnedIdentities(store: SnapshotKeyStore, jid: string): PinnedIdentity[
 
 const operations: { [Op in WorkerOp]: Operation<Op> } = {
   ping: () => 'pong',
-  loadSnapshot: (store, { snapshot }) => {
-    store.loadSnapshot(snapshot ?? {})
-    return undefined
-  },
+  loadSnapshot: (store, { snapshot }) => store.loadSnapshot(snapshot ?? {}),
   dumpSnapshot: (store) => store.dumpSnapshot(),
   ensureIdentity: async (store) => {
     const { deviceId, registrationId } = await ensureIdentity(store)
     return { deviceId, registrationId }
   },
-  getPublicBundle: (store) => getPublicBundle(store),
-  processPreKey: async (store, request) => {
-    await processPreKey(store, request, request.bundle, request.refresh)
-    return changed(store, request)
-  },
+  getPublicBundle,
+  processPreKey: (store, { bundle, refresh, ...device }) => processPreKey(store, device, bundle, refresh),
   hasSession: (store, device) => new SessionCipher(store, device).hasOpenSession(),
-  encryptKey: async (store, request) => {
-    const { type, body } = await new SessionCipher(store, request).encrypt(fromBase64(request.keyB64))
-    return { type, body: toBase64(body), prekey: type === 3, snapshot: changed(store, request) }
+  encryptKey: async (store, { keyB64, ...device }) => {
+    const { type, body } = await new SessionCipher(store, device).encrypt(fromBase64(keyB64))
+    return { type, body: toBase64(body), prekey: type === 3 }
   },
-  decryptKey: async (store, request) => ({
-    keyB64: toBase64(await decrypt(store, request)),
-    snapshot: changed(store, request),
-  }),
-  decryptPreKeyFresh: async (store, request) => ({
-    keyB64: toBase64(await decryptFresh(store, request)),
-    snapshot: changed(store, request),
-  }),
-  decryptPayload: async (store, request) => {
-    const { ivB64, payloadB64, hash } = request.payload
-    const key = await (request.fresh ? decryptFresh : decrypt)(store, request)
-    const text = await decryptOmemoPayload(key, fromBase64(ivB64), fromBase64(payloadB64))
-    if (!hash) throw new Error('OMEMO payload cache address is missing')
+  decryptKey: async (store, key) => toBase64(await decrypt(store, key)),
+  decryptPreKeyFresh: async (store, key) => toBase64(await decryptFresh(store, key)),
+  decryptPayload: async (store, { payload, fresh, ...received }) => {
+    const key = await (fresh ? decryptFresh : decrypt)(store, received)
+    const text = await decryptOmemoPayload(key, fromBase64(payload.ivB64), fromBase64(payload.payloadB64))
+    if (!payload.hash) throw new Error('OMEMO payload cache address is missing')
     const keyB64 = toBase64(key)
-    putCachedPayloadKey(store, hash, keyB64)
-    return { keyB64, text, snapshot: changed(store, request) }
+    putCachedPayloadKey(store, payload.hash, keyB64)
+    return { keyB64, text }
   },
-  removeSession: (store, request) => {
-    store.removeSession(deviceAddress(request))
-    return changed(store, request)
-  },
+  removeSession: (store, device) => store.removeSession(deviceAddress(device)),
   getCachedPayloadKey: (store, { hash }) => getCachedPayloadKey(store, hash),
-  putCachedPayloadKey: (store, request) => {
-    putCachedPayloadKey(store, request.hash, request.keyB64)
-    return changed(store, request)
-  },
+  putCachedPayloadKey: (store, { hash, keyB64 }) => putCachedPayloadKey(store, hash, keyB64),
   getPinnedIdentity: (store, device) => {
     const key = store.loadIdentityKey(deviceAddress(device))
     return key ? toBase64(key) : null

@@ -60,30 +60,28 @@ export interface PinnedIdentity {
   identityKeyB64: string
 }
 
-/** The state after all of an operation's changes; left out when the request was part of a batch. */
-interface Changed {
-  snapshot?: OmemoSnapshot
-}
-
-/** Every operation of the worker: what its request carries and what it answers. */
+/**
+ * Every operation of the worker: what its request carries and what it answers. After changes the client asks for the
+ * snapshot to save it, once for many.
+ */
 export interface WorkerOperations {
   ping: { takes: object; gives: 'pong' }
-  loadSnapshot: { takes: { snapshot?: OmemoSnapshot }; gives: undefined }
+  loadSnapshot: { takes: { snapshot?: OmemoSnapshot }; gives: void }
   dumpSnapshot: { takes: object; gives: OmemoSnapshot }
   ensureIdentity: { takes: object; gives: { deviceId: number; registrationId: number } }
   getPublicBundle: { takes: object; gives: PublicBundle }
-  processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean }; gives: OmemoSnapshot | undefined }
+  processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean }; gives: void }
   hasSession: { takes: DeviceRef; gives: boolean }
-  encryptKey: { takes: DeviceRef & { keyB64: string }; gives: WrappedKey & Changed }
-  decryptKey: { takes: ReceivedKey; gives: { keyB64: string } & Changed }
-  decryptPreKeyFresh: { takes: DeviceRef & { bodyB64: string }; gives: { keyB64: string } & Changed }
+  encryptKey: { takes: DeviceRef & { keyB64: string }; gives: WrappedKey }
+  decryptKey: { takes: ReceivedKey; gives: string }
+  decryptPreKeyFresh: { takes: DeviceRef & { bodyB64: string }; gives: string }
   decryptPayload: {
     takes: ReceivedKey & { fresh: boolean; payload: ReceivedPayload }
-    gives: OpenedPayload & Changed
+    gives: OpenedPayload
   }
-  removeSession: { takes: DeviceRef; gives: OmemoSnapshot | undefined }
+  removeSession: { takes: DeviceRef; gives: void }
   getCachedPayloadKey: { takes: { hash: string }; gives: string | null }
-  putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: OmemoSnapshot | undefined }
+  putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: void }
   getPinnedIdentity: { takes: DeviceRef; gives: string | null }
   getPinnedIdentities: { takes: { jid: string }; gives: PinnedIdentity[] }
 }
@@ -92,8 +90,7 @@ export type WorkerOp = keyof WorkerOperations
 export type Takes<Op extends WorkerOp> = WorkerOperations[Op]['takes']
 export type Gives<Op extends WorkerOp> = WorkerOperations[Op]['gives']
 
-/** `batch`: one of several requests, after which the client asks for the snapshot once. */
-export type WorkerRequest<Op extends WorkerOp = WorkerOp> = { op: Op; batch?: boolean } & Takes<Op>
+export type WorkerRequest<Op extends WorkerOp = WorkerOp> = { op: Op } & Takes<Op>
 
 /** Exactly one for each request. `error` is the error's name, ": " and its message; callers match parts of it. */
 export type WorkerReply = { id: number; ok: true; result?: unknown } | { id: number; ok: false; error: string }

@@ -46,7 +46,7 @@ export async function testDevice(jid: string, snapshot?: OmemoSnapshot): Promise
     },
     write: (other, text) => ask({ op: 'encryptKey', ...refOf(other), keyB64: btoa(text) }),
     async read(other, { body, prekey }) {
-      return atob((await ask({ op: 'decryptKey', ...refOf(other), bodyB64: body, prekey })).keyB64)
+      return atob(await ask({ op: 'decryptKey', ...refOf(other), bodyB64: body, prekey }))
     },
   }
 }

@@ -1,0 +1,64 @@
+import { bareJid } from '@/core/jid'
+import type { Gives, WorkerOp, WorkerRequest } from '@/crypto/worker/protocol'
+import { commitWorkerDump, ensureWorkerAccount } from './accountKeys'
+import { currentGeneration, runWorkerOperation, workerRequest } from './workerClient'
+
+/** Runs an operation with the account's keys in the worker. */
+export function withAccountKeys<T>(account: string, operation: (account: string) => Promise<T>): Promise<T> {
+  const owner = bareJid(account)
+  return runWorkerOperation(async () => {
+    await ensureWorkerAccount(owner)
+    return operation(owner)
+  })
+}
+
+/** Changes that wait for their turn together. */
+interface Gathering {
+  generation: number
+  changes: (() => Promise<unknown>)[]
+  outcomes: Promise<PromiseSettledResult<unknown>[]>
+}
+
+const gatherings = new Map<string, Gathering>()
+/** Whether the running operation changed anything. */
+let unsaved = false
+
+/** A request that changes the account's keys. To be made from inside `changeKeys`, which saves them. */
+export async function changingRequest<Op extends WorkerOp>(request: WorkerRequest<Op>): Promise<Gives<Op>> {
+  const result = await workerRequest(request)
+  unsaved = true
+  return result
+}
+
+/**
+ * Runs a change of the account's keys and answers once it is saved. Saving takes far longer than most changes, so those
+ * that are asked for while the worker is busy run as one operation and are saved together; each fails on its own.
+ */
+export async function changeKeys<T>(account: string, change: () => Promise<T>): Promise<T> {
+  const owner = bareJid(account)
+  const waiting = gatherings.get(owner)
+  const gathering = waiting?.generation === currentGeneration() ? waiting : gather(owner)
+  const place = gathering.changes.push(change) - 1
+  const outcome = (await gathering.outcomes)[place]!
+  if (outcome.status === 'rejected') throw outcome.reason
+  return outcome.value as T
+}
+
+function gather(owner: string): Gathering {
+  const changes: Gathering['changes'] = []
+  const close = () => {
+    if (gatherings.get(owner) === gathering) gatherings.delete(owner)
+  }
+  const outcomes = withAccountKeys(owner, async () => {
+    close()
+    unsaved = false
+    const settled: PromiseSettledResult<unknown>[] = []
+    for (const change of changes) settled.push(...(await Promise.allSettled([change()])))
+    if (unsaved) await commitWorkerDump(owner)
+    return settled
+  })
+  outcomes.catch(close) // it never ran
+  const gathering = { generation: currentGeneration(), changes, outcomes }
+  gatherings.set(owner, gathering)
+  return gathering
+}
