@@ -1,47 +1,48 @@
 import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import type { Contact } from '@/core/session/contact'
+import { sortedPlace } from '@/core/sortedPlace'
 
 const compareByActivity = (a: Contact, b: Contact): number =>
   (b.lastTs ?? 0) - (a.lastTs ?? 0) ||
   (b.unread ?? 0) - (a.unread ?? 0) ||
   russianOrder.compare(a.name || a.jid, b.name || b.jid)
 
-/** The latest activity first; the same list when it is in order already. */
-export function sortContactsByActivity(contacts: Contact[]): Contact[] {
-  const sorted = contacts.every((contact, i) => i === 0 || compareByActivity(contacts[i - 1]!, contact) <= 0)
-  return sorted ? contacts : contacts.toSorted(compareByActivity)
+/** Lists that are in this order: in them a changed contact only has to find its new place. */
+const inOrder = new WeakSet<readonly Contact[]>()
+
+function noteInOrder(contacts: Contact[]): Contact[] {
+  inOrder.add(contacts)
+  return contacts
 }
 
-/** Places by bare JID. A list with a replaced record keeps the places, so a flood of presences builds them once. */
-const places = new WeakMap<readonly Contact[], Map<string, number>>()
+/** The latest activity first, then the unread, then by name. */
+const sortContactsByActivity = (contacts: Contact[]): Contact[] =>
+  inOrder.has(contacts) ? contacts : noteInOrder(contacts.toSorted(compareByActivity))
 
-function placeOf(contacts: readonly Contact[], jid: string): number {
-  let map = places.get(contacts)
-  if (!map) {
-    map = new Map()
-    for (const [place, contact] of contacts.entries()) {
-      const bare = bareJid(contact.jid)
-      if (!map.has(bare)) map.set(bare, place)
-    }
-    places.set(contacts, map)
-  }
-  return map.get(bareJid(jid)) ?? -1
+export function findContact(contacts: readonly Contact[], jid: string): Contact | undefined {
+  const bare = bareJid(jid)
+  return contacts.find((contact) => contact.jid === bare)
 }
 
-export const findContact = (contacts: readonly Contact[], jid: string): Contact | undefined =>
-  contacts[placeOf(contacts, jid)]
+/** Puts a new or changed contact where it belongs by its activity. */
+export function placeContact(contacts: Contact[], contact: Contact): Contact[] {
+  const others = contacts.filter((other) => other.jid !== contact.jid)
+  if (!inOrder.has(contacts)) return sortContactsByActivity([...others, contact])
+  return noteInOrder(others.toSpliced(sortedPlace(others, contact, compareByActivity), 0, contact))
+}
 
-/** Changes one contact; the same list when there is none or `change` answers the same record. */
+/** Changes one contact at its place; the same list when there is none or `change` answers the same record. */
 export function changeContact(contacts: Contact[], jid: string, change: (contact: Contact) => Contact): Contact[] {
-  const place = placeOf(contacts, jid)
-  const old = contacts[place]
-  if (!old) return contacts
-  const changed = change(old)
-  if (changed === old) return contacts
+  const old = findContact(contacts, jid)
+  const changed = old && change(old)
+  if (!changed || changed === old) return contacts
+  const place = contacts.indexOf(old)
   const next = contacts.with(place, changed)
-  if (changed.jid === old.jid) places.set(next, places.get(contacts)!)
-  return next
+  const [before, after] = [next[place - 1], next[place + 1]]
+  const fits =
+    (!before || compareByActivity(before, changed) <= 0) && (!after || compareByActivity(changed, after) <= 0)
+  return fits && inOrder.has(contacts) ? noteInOrder(next) : next
 }
 
 /** Whether two plain values say the same; a missing field equals an undefined one. */
@@ -119,5 +120,6 @@ export function mergeContactList(
     if (!merged.has(jid)) merged.set(jid, contact.unread === undefined ? { ...contact, unread: 0 } : contact)
   }
   const next = sortContactsByActivity([...merged.values()])
-  return next.length === contacts.length && next.every((contact, i) => contact === contacts[i]) ? contacts : next
+  const same = next.length === contacts.length && next.every((contact, place) => contact === contacts[place])
+  return same ? noteInOrder(contacts) : next
 }

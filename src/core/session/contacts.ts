@@ -3,13 +3,7 @@ import { bareJid, conversationKey, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
 import { isRoom, type Contact } from '@/core/session/contact'
-import {
-  changeContact,
-  findContact,
-  mergeContactList,
-  patchContact,
-  sortContactsByActivity,
-} from '@/core/session/contactList'
+import { changeContact, findContact, mergeContactList, patchContact, placeContact } from '@/core/session/contactList'
 import {
   buildHiddenChatMarker,
   hiddenChatMarker,
@@ -106,28 +100,27 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     },
 
     touchContact(jid, preview, ts) {
-      const { contacts } = get()
+      const { contacts, jid: account } = get()
       const known = findContact(contacts, jid)
       if (!known && isHidden(jid)) return
-      const next = known
-        ? changeContact(contacts, jid, (c) =>
-            c.lastTs === undefined || ts >= c.lastTs
-              ? patchContact(c, { lastPreview: preview, lastTs: ts })
-              : patchContact(c, { lastPreview: c.lastPreview ?? preview }),
+      const isNewer = known?.lastTs === undefined || ts >= known.lastTs
+      const contact = known
+        ? patchContact(
+            known,
+            isNewer ? { lastPreview: preview, lastTs: ts } : { lastPreview: known.lastPreview ?? preview },
           )
-        : [...contacts, buildContact(get().jid, jid, { lastPreview: preview, lastTs: ts, unread: 0 })]
-      if (next !== contacts) set({ contacts: sortContactsByActivity(next) })
+        : buildContact(account, jid, { lastPreview: preview, lastTs: ts, unread: 0 })
+      if (contact !== known) set({ contacts: placeContact(contacts, contact) })
       tellChatPrefs((prefs) => prefs.touchChat(jid, ts))
     },
 
     incrementUnread(jid) {
       if (isHidden(jid)) return
-      const { contacts } = get()
-      const unread = (findContact(contacts, jid)?.unread ?? 0) + 1
-      const next = findContact(contacts, jid)
-        ? changeContact(contacts, jid, (c) => patchContact(c, { unread }))
-        : [...contacts, buildContact(get().jid, jid, { unread, lastTs: Date.now() })]
-      set({ contacts: sortContactsByActivity(next) })
+      const { contacts, jid: account } = get()
+      const known = findContact(contacts, jid)
+      const unread = (known?.unread ?? 0) + 1
+      const contact = known ? { ...known, unread } : buildContact(account, jid, { unread, lastTs: Date.now() })
+      set({ contacts: placeContact(contacts, contact) })
       tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
     },
 
@@ -138,7 +131,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         get().allowChatBack(jid)
         const { contacts } = get()
         if (!findContact(contacts, jid))
-          set({ contacts: sortContactsByActivity([...contacts, buildContact(get().jid, jid, { unread: 0 })]) })
+          set({ contacts: placeContact(contacts, buildContact(get().jid, jid, { unread: 0 })) })
       }
       set({ activeJid: jid })
       if (jid) get().markRead(jid)

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
+import { sortedPlace } from '@/core/sortedPlace'
 
 interface MessageIndex {
   byIdentity: Map<string, ChatMessage>
@@ -64,25 +65,12 @@ export const findSameIdentity = (list: readonly ChatMessage[], message: ChatMess
 export const findByAnyId = (list: readonly ChatMessage[], id: string): ChatMessage[] =>
   (indexOf(list).byId.get(id) ?? []).toSorted(compareMessages)
 
-/** The place in message order; nearly every message is the newest one. */
-function placeFor(list: readonly ChatMessage[], message: ChatMessage): number {
-  let low = 0
-  let high = list.length
-  if (high && compareMessages(list[high - 1]!, message) <= 0) return high
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (compareMessages(list[middle]!, message) <= 0) low = middle + 1
-    else high = middle
-  }
-  return low
-}
-
 /** The list with new messages at their places. */
 export function insertMessages(list: ChatMessage[], added: readonly ChatMessage[]): ChatMessage[] {
   if (!added.length) return list
   const next =
     added.length === 1
-      ? list.toSpliced(placeFor(list, added[0]!), 0, added[0]!)
+      ? list.toSpliced(sortedPlace(list, added[0]!, compareMessages), 0, added[0]!)
       : [...added, ...list].toSorted(compareMessages)
   handOver(list, next, (index) => {
     for (const message of added) enter(index, message)
@@ -93,8 +81,12 @@ export function insertMessages(list: ChatMessage[], added: readonly ChatMessage[
 /** The list with some of its messages replaced. */
 export function replaceMessages(list: ChatMessage[], changes: ReadonlyMap<ChatMessage, ChatMessage>): ChatMessage[] {
   if (!changes.size) return list
+  const replaced = list.slice()
+  for (const [old, message] of changes) {
+    const place = sortedPlace(list, old, compareMessages) - 1
+    replaced[list[place] === old ? place : list.indexOf(old)] = message
+  }
   const moved = [...changes].some(([old, message]) => compareMessages(old, message) !== 0)
-  const replaced = list.map((message) => changes.get(message) ?? message)
   const next = moved ? replaced.toSorted(compareMessages) : replaced
   handOver(list, next, (index) => {
     for (const [old, message] of changes) {

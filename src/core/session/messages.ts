@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } from '@/core/ports'
 import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { changeContact, findContact, patchContact, sortContactsByActivity } from '@/core/session/contactList'
+import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import {
@@ -147,10 +147,10 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!last) get().touchContact(peer, '', Date.now())
       else if (gone.includes(list.at(-1)!)) {
         // The chat list must not go on showing the deleted text, though what is left is older.
+        const { contacts } = get()
+        const contact = findContact(contacts, peer)
         const shown = { lastPreview: messagePreviewText(last), lastTs: last.ts }
-        set({
-          contacts: sortContactsByActivity(changeContact(get().contacts, peer, (c) => patchContact(c, shown))),
-        })
+        if (contact) set({ contacts: placeContact(contacts, { ...contact, ...shown }) })
       }
     },
 
