@@ -40,6 +40,7 @@ export async function startSpace({ folder, port, people = [], forTests = false }
   const [command, args] = tiedToUs('prosody', ['-F', '--config', join(code, 'prosody.cfg.lua')])
   const server = spawn(command, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
+    detached: true, // Ctrl+C is for us: the server ends when we say so
     env: {
       ...process.env,
       SPACE_HOME: folder,

@@ -1,0 +1,128 @@
+// The program with all that it needs around it: the local service, a shell, a window.
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { build } from 'vite'
+import { listen, pageFiles } from '../devshell/pageServer'
+import { startDevShell } from '../devshell/server'
+import { domain, namesForBrowser, startSpace } from '../space/server'
+import { tiedToUs } from './childProcess.js'
+
+const data = resolve('.data')
+const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
+
+/** Ends what was started, last first. */
+const endings: (() => unknown)[] = []
+
+export async function startProgram({ web, fresh }: { web: boolean; fresh: boolean }): Promise<void> {
+  endWithNpm()
+  const port = await claimPorts(fresh)
+  await build({ mode: web ? 'web' : 'production', logLevel: 'warn' })
+  const page = await servePage(port, web)
+  console.log(`\nTremzor runs at ${page.address}`)
+  for (const { name, password } of people) console.log(`  account ${name}@${domain}, password ${password}`)
+  if (!web) console.log('To let them write to each other, run "npm run start:web" beside this.')
+
+  const [browser, args] = browserCommand(port, page.address, web)
+  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) openWindow(browser, args)
+  else console.log(`There is no display here. Where there is one: ${browser} ${args.map(quoted).join(' ')}`)
+  endings.push(() => page.flush())
+  console.log('Ctrl+C ends it.')
+}
+
+/**
+ * Each clone keeps its ten ports, because the browser keeps the page's data by its address. Answers the first one.
+ * When this clone runs already, with the other kind of page, both share its local service.
+ */
+async function claimPorts(fresh: boolean): Promise<number> {
+  const note = join(data, 'port')
+  const kept = existsSync(note) ? Number(readFileSync(note, 'utf8')) : undefined
+  if (kept && (await runsAt(kept))) {
+    if (fresh) giveUp('The program still runs: end it before you begin anew.')
+    return kept
+  }
+  if (fresh) rmSync(data, { recursive: true, force: true })
+  const blocks = Array.from({ length: 10 }, (_, n) => 15_200 + n * 10)
+  const claim = await listen((_, response) => response.end(data), kept && !fresh ? [kept] : blocks).catch(() =>
+    giveUp(`Another program has the ports from ${kept} on, where this one keeps its data. End it, or begin anew with
+"npm start -- --fresh".`),
+  )
+  endings.push(() => claim.stop())
+  mkdirSync(data, { recursive: true })
+  writeFileSync(note, String(claim.port))
+  const space = await startSpace({ folder: join(data, 'space'), port: claim.port + 1, people })
+  endings.push(() => space.stop())
+  return claim.port
+}
+
+const runsAt = (port: number) =>
+  fetch(`http://127.0.0.1:${port}`).then(
+    async (answer) => (await answer.text()) === data,
+    () => false,
+  )
+
+/** Serves the page, in the desktop shell or plain. "flush" lets the program save what it holds. */
+async function servePage(port: number, web: boolean): Promise<{ address: string; flush(): Promise<void> }> {
+  const taken = () => giveUp('The program runs already.')
+  if (web) {
+    const site = await listen(pageFiles(resolve('dist-web')), [port + 7]).catch(taken)
+    endings.push(() => site.stop())
+    return { address: `http://localhost:${site.port}/`, flush: async () => {} }
+  }
+  const network = { spacePort: port + 1, outside: 'reachable' } as const
+  const shell = await startDevShell({ folder: join(data, 'shell'), ports: [port + 6], network }).catch(taken)
+  endings.push(() => shell.stop())
+  return shell
+}
+
+function browserCommand(port: number, address: string, web: boolean): [string, string[]] {
+  const profile = join(data, web ? 'browser-web' : 'browser')
+  const quiet = ['--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-sync']
+  quiet.push('--disable-breakpad', '--disable-features=Translate', '--test-type') // the last: no warning of our rules
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [] // it does not start as root
+  const window = [`--app=${address}`, `--user-data-dir=${profile}`, '--window-size=1280,800']
+  return ['chromium', [...window, ...namesForBrowser(port + 1, { outside: 'reachable' }), ...quiet, ...sandbox]]
+}
+
+const quoted = (arg: string) => (/^[\w./:=-]+$/.test(arg) ? arg : `'${arg}'`)
+
+function openWindow(browser: string, args: string[]): void {
+  const [command, allArgs] = tiedToUs(browser, args)
+  const window = spawn(command, allArgs, { stdio: 'ignore', detached: true })
+  const closed = new Promise((done) => window.once('close', done))
+  void closed.then(end)
+  endings.push(() => {
+    window.kill()
+    return closed
+  })
+}
+
+let ending = false
+
+async function end(): Promise<never> {
+  if (ending) process.exit(1) // asked twice: what still runs ends with us
+  ending = true
+  for (const finish of endings.reverse()) await finish()
+  process.exit(0)
+}
+
+/** However npm ends, with a signal to us or without a word. */
+function endWithNpm(): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end())
+  const shell = process.ppid
+  const npm = parentThrough(shell)
+  setInterval(() => {
+    if (process.ppid !== shell || parentThrough(shell) !== npm) void end()
+  }, 500).unref()
+}
+
+/** npm runs us through a shell, which would live on without npm. Linux only: elsewhere there is no such file. */
+function parentThrough(shell: number): string | undefined {
+  const status = `/proc/${shell}/status`
+  return existsSync(status) ? /^Name:\s*sh$[^]*^PPid:\s*(\d+)$/m.exec(readFileSync(status, 'utf8'))?.[1] : undefined
+}
+
+function giveUp(reason: string): never {
+  console.error(reason)
+  process.exit(1)
+}
