@@ -10,6 +10,15 @@ async function signIn(person: Someone): Promise<Page> {
   return page
 }
 
+/** The user's word that the shown fingerprints are those that the other person sees. */
+async function confirmDevices(page: Page): Promise<void> {
+  const devices = page.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })
+  await devices.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await page.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(page.getByText('🛡 Проверено')).toBeVisible()
+  await page.getByRole('button', { name: 'Готово' }).click()
+}
+
 test('two people write to each other, and only they can read it', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([signIn(anna!), signIn(boris!)])
@@ -17,6 +26,7 @@ test('two people write to each other, and only they can read it', async ({ peopl
   await here.getByLabel('Сообщение').fill('Привет, Борис!')
   await here.getByRole('button', { name: 'Отправить' }).click()
   await here.getByRole('button', { name: 'Варианты отправки' }).click()
+  await confirmDevices(here)
 
   await there.getByRole('button', { name: anna!.name }).click()
   await expect(there.getByText('Привет, Борис!')).toBeVisible()

@@ -1,20 +1,23 @@
+import { useCallback, useState } from 'react'
 import { OpenChatView } from '@/chat/open/OpenChatView'
+import { sameBareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
-import { listContactDevices, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
 import { Button } from '@/look/controls/Button'
+import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
 import { LoginScreen } from '@/shell/login/LoginScreen'
-
-/** Confirms every device that the peer shows now. */
-async function confirmDevices(peer: string): Promise<void> {
-  for (const { deviceId, fingerprint, active } of await listContactDevices(peer))
-    if (active) setContactDeviceTrust(peer, deviceId, 'verified', fingerprint)
-}
+import { ContactDevices, devicesRequest, type DevicesRequest } from '@/shell/main/ContactDevices'
 
 export function AppShell() {
   const account = useSession((session) => session.jid)
   const contacts = useSession((session) => session.contacts)
   const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
+  const [devicesOf, setDevicesOf] = useState<DevicesRequest | null>(null)
+  const openOmemoDevices = useCallback((peer: string, blocked?: ChatMessage) => {
+    const request = devicesRequest(peer, blocked)
+    if (request) setDevicesOf(request)
+  }, [])
   if (!account) return <LoginScreen />
   return (
     <main>
@@ -26,9 +29,11 @@ export function AppShell() {
           </Button>
         ))}
       </nav>
-      {active && (
-        <OpenChatView account={account} contact={active} onTrustRequired={(peer) => void confirmDevices(peer)} />
+      {active && <OpenChatView account={account} contact={active} onTrustRequired={openOmemoDevices} />}
+      {devicesOf && sameBareJid(devicesOf.account, account) && (
+        <ContactDevices key={devicesOf.peerJid} request={devicesOf} onClose={() => setDevicesOf(null)} />
       )}
+      <ConfirmationDialog />
     </main>
   )
 }

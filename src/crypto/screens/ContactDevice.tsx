@@ -1,0 +1,41 @@
+import type { OwnDeviceRow } from '@/crypto/manager/deviceListing'
+import { formatFingerprintLines } from '@/crypto/screens/fingerprintLines'
+import { TRUST_UI } from '@/crypto/trust/deviceTrust'
+import { Button } from '@/look/controls/Button'
+
+const REASONS = { new_device: ' · ждёт проверки', identity_changed: ' · ключ изменился' }
+
+interface ContactDeviceProps {
+  device: OwnDeviceRow
+  disabled: boolean
+  onDecide: (device: OwnDeviceRow) => void
+}
+
+/** One device of a contact, with the button that confirms it or takes the word back. */
+export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps) {
+  const { deviceId, fingerprint, active, trust } = device
+  const [first, second] = formatFingerprintLines(fingerprint)
+  const verified = trust.level === 'verified'
+  return (
+    <li className={`device${active ? '' : ' device-inactive'}`}>
+      <code className="device-print">
+        {first}
+        {second && <br />}
+        {second}
+      </code>
+      <span className={`device-trust device-${trust.level}`}>{`🛡 ${TRUST_UI[trust.level]}`}</span>
+      <small>
+        {`ID ${deviceId}`}
+        {!trust.allowEncrypt && ' · не для отправки'}
+        {trust.reason && REASONS[trust.reason]}
+      </small>
+      <Button
+        kind={verified ? 'plain' : 'quiet'}
+        disabled={disabled || !active || trust.reason === 'identity_changed'}
+        onClick={() => onDecide(device)}
+      >
+        {verified ? 'Отозвать доверие' : 'Подтвердить отпечаток'}
+      </Button>
+    </li>
+  )
+}

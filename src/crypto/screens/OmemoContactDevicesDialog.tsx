@@ -1,0 +1,125 @@
+import { useEffect, useRef, useState } from 'react'
+import { confirmAction } from '@/core/ask/confirm'
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
+import { ContactDevice } from '@/crypto/screens/ContactDevice'
+import { useContactDevices } from '@/crypto/screens/useContactDevices'
+import { Button } from '@/look/controls/Button'
+import { EmptyState } from '@/look/controls/EmptyState'
+import { Notice } from '@/look/controls/Notice'
+import { Dialog } from '@/look/dialogs/Dialog'
+import './screens.css'
+
+interface OmemoContactDevicesDialogProps {
+  peerJid: string
+  peerName: string
+  /** A message to the contact is held back. */
+  forSending?: boolean
+  /** It goes out by itself once every device is confirmed. */
+  waitingForTrust?: boolean
+  /** Given only while the message may go out in the clear. */
+  onSendWithoutOmemo?: () => Promise<void>
+  onClose: () => void
+}
+
+/** The devices that can read what is written to a contact, and the user's word on each. */
+export function OmemoContactDevicesDialog({
+  peerJid,
+  peerName,
+  forSending = false,
+  waitingForTrust = false,
+  onSendWithoutOmemo,
+  onClose,
+}: OmemoContactDevicesDialogProps) {
+  const account = useSession((session) => bareJid(session.jid))
+  const { devices, error, loading, reload } = useContactDevices(account, peerJid)
+  const [refusal, setRefusal] = useState('')
+  const [busy, setBusy] = useState<'trust' | 'plain'>()
+  const shown = useRef<OwnDeviceRow[]>(undefined)
+  useEffect(() => {
+    shown.current = devices
+    return () => {
+      shown.current = undefined
+    }
+  }, [devices])
+
+  async function decide({ deviceId, fingerprint, trust }: OwnDeviceRow): Promise<void> {
+    const level = trust.level === 'verified' ? 'untrusted' : 'verified'
+    setBusy('trust')
+    setRefusal('')
+    try {
+      const question = `Вы сверили отпечаток устройства ${deviceId} с собеседником голосом или лично?`
+      if (level === 'verified' && !(await confirmAction(question, 'Доверять устройству'))) return
+      if (shown.current !== devices) return // the answer was about another list
+      setContactDeviceTrust(peerJid, deviceId, level, fingerprint)
+      reload()
+    } catch (failure) {
+      setRefusal(errorText(failure))
+    } finally {
+      setBusy(undefined)
+    }
+  }
+
+  async function sendPlain(): Promise<void> {
+    setBusy('plain')
+    try {
+      await onSendWithoutOmemo?.()
+    } finally {
+      setBusy(undefined)
+    }
+  }
+
+  return (
+    <Dialog
+      wide
+      title={
+        waitingForTrust
+          ? 'Подтвердите устройства собеседника'
+          : forSending
+            ? 'Не удалось зашифровать сообщение'
+            : 'Устройства OMEMO'
+      }
+      onClose={onClose}
+      actions={
+        <>
+          <Button icon="refresh" disabled={loading || busy !== undefined} onClick={reload}>
+            Обновить
+          </Button>
+          <Button kind="filled" onClick={onClose}>
+            Готово
+          </Button>
+        </>
+      }
+    >
+      <p className="devices-of">{`${peerName} · ${peerJid}`}</p>
+      <p>
+        {waitingForTrust &&
+          'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
+        Сверьте каждый отпечаток с собеседником голосом или лично.
+      </p>
+      {onSendWithoutOmemo && (
+        <Button icon="unlock" busy={busy === 'plain'} disabled={busy !== undefined} onClick={() => void sendPlain()}>
+          Отправить сейчас без шифрования
+        </Button>
+      )}
+      {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
+      {devices ? (
+        <ul className="devices">
+          {devices.map((device) => (
+            <ContactDevice
+              key={device.deviceId}
+              device={device}
+              disabled={busy !== undefined}
+              onDecide={(chosen) => void decide(chosen)}
+            />
+          ))}
+        </ul>
+      ) : (
+        loading && <EmptyState icon="loading" title="Загрузка…" />
+      )}
+      {devices?.length === 0 && <p>У контакта нет опубликованных устройств OMEMO.</p>}
+    </Dialog>
+  )
+}

@@ -1,0 +1,32 @@
+import { useEffect, useMemo, useReducer, useState } from 'react'
+import { errorText } from '@/core/errorText'
+import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
+
+interface Loaded {
+  request: object
+  peer: string
+  devices?: OwnDeviceRow[]
+  error?: string
+}
+
+/** A contact's devices. While they load anew, the last list stays. */
+export function useContactDevices(account: string, peer: string) {
+  const [round, reload] = useReducer((count: number) => count + 1, 0)
+  const request = useMemo(() => ({ account, peer, round }), [account, peer, round])
+  const [loaded, setLoaded] = useState<Loaded>()
+
+  useEffect(() => {
+    let wanted = true
+    const keep = (result: Pick<Loaded, 'devices' | 'error'>) => wanted && setLoaded({ request, peer, ...result })
+    listContactDevices(peer).then(
+      (devices) => keep({ devices }),
+      (error: unknown) => keep({ error: errorText(error) }),
+    )
+    return () => {
+      wanted = false
+    }
+  }, [peer, request])
+
+  const shown = loaded?.peer === peer ? loaded : undefined
+  return { devices: shown?.devices, error: shown?.error, loading: loaded?.request !== request, reload }
+}
