@@ -1,13 +1,28 @@
+import {
+  forgetMessageRecoveryAuthorization as forgetAuthorizationSlot,
+  retryPendingMucDecrypt as retrySlot,
+} from '@/core/ports'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
 import { getLastEncryptError } from '@/crypto/manager/encryptRefusal'
+import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { handlePubsubEvent, init, maybeAutoRepair, pauseAutomaticRepair } from '@/crypto/manager/omemoManager'
 import { canEncrypt, isReady } from '@/crypto/manager/readiness'
+import { forgetMessageRecoveryAuthorization } from '@/crypto/recovery/authorizations'
+import {
+  acceptRecoveryReplacement,
+  getMessageRecoveryGeneration,
+  handleRecoveryRequest,
+  requestMessageRecovery,
+  resetMessageRecoveryOperations,
+  waitForMessageRecoveryHistory,
+} from '@/crypto/recovery/messageRecovery'
+import { getMessageRecoveryState, hasMessageRecoveryAuthorization } from '@/crypto/recovery/recoveryState'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { control, encryption, eventTakers, roomRecipients } from '@/xmpp/ports'
+import { accountReset, control, encryption, eventTakers, recovery, roomRecipients } from '@/xmpp/ports'
 
 /** Plugs encryption into the session. */
 export function wireEncryption(): void {
@@ -22,11 +37,22 @@ export function wireEncryption(): void {
   encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)
   encryption.getDecryptFailHint.connect(getDecryptFailHint)
   encryption.maybeAutoRepair.connect(maybeAutoRepair)
+  retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
   eventTakers.deviceLists.connect(handlePubsubEvent)
 
   control.seal.connect(sealControl)
   control.open.connect(openControl)
   control.isAuthenticated.connect(isAuthenticatedControl)
+
+  recovery.getGeneration.connect(getMessageRecoveryGeneration)
+  recovery.request.connect(requestMessageRecovery)
+  recovery.answer.connect(handleRecoveryRequest)
+  recovery.accept.connect(acceptRecoveryReplacement)
+  recovery.isAuthorized.connect(hasMessageRecoveryAuthorization)
+  recovery.stateOf.connect(getMessageRecoveryState)
+  recovery.waitForHistory.connect(waitForMessageRecoveryHistory)
+  accountReset.messageRecovery.connect(resetMessageRecoveryOperations)
+  forgetAuthorizationSlot.connect(forgetMessageRecoveryAuthorization)
 
   roomRecipients.load.connect(loadRoomRecipients)
   roomRecipients.save.connect(saveRoomRecipients)

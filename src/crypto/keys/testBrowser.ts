@@ -53,7 +53,7 @@ export function testBrowser(bridge?: PlatformBridge) {
   vi.stubGlobal('indexedDB', new IDBFactory())
   vi.stubGlobal('Worker', testWorker(worker))
   vi.stubGlobal('window', Object.assign(page, { tremzorchat: bridge }))
-  vi.stubGlobal('document', new EventTarget())
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { hasFocus: () => true }))
   vi.stubGlobal('navigator', { locks: new TestLocks() })
 
   return {

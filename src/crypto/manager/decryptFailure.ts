@@ -1,5 +1,5 @@
 import type { DeviceTrust } from '@/crypto/trust/deviceTrust'
-import { errorText } from '@/crypto/manager/errorText'
+import { errorText } from '@/core/errorText'
 import { isNoSessionError } from '@/crypto/manager/wrapKeys'
 
 export interface KeyFailure {

@@ -22,7 +22,7 @@ import {
   demandReached,
   type EncryptOptions,
 } from '@/crypto/manager/recipients'
-import { errorText } from '@/crypto/manager/errorText'
+import { errorText } from '@/core/errorText'
 import { ensureSession } from '@/crypto/manager/sessions'
 import {
   demandStillVerified,

@@ -1,6 +1,11 @@
 import { bareJid, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
+import { applyArchivedAction, isAction } from '@/xmpp/archive/archivedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 
 const MAX_HELD = 40
 
@@ -28,3 +33,31 @@ export function holdMucStanza(stanza: Element, stamp: number | undefined, histor
 }
 
 export const dropHeldStanzas = (): void => held.clear()
+
+/** Opens the held messages whose senders are known by now. */
+export async function retryPendingMucDecrypt(): Promise<void> {
+  const { deviceId, account } = omemo
+  if (held.size === 0 || deviceId === null) return
+  const capture = captureReceiveOperation(deviceId)
+  for (const [key, { stanza, stamp, historyReplay }] of held) {
+    const from = stanza.attrs.from ?? ''
+    if (!mucRealSenderJid(from)) continue
+    held.delete(key)
+    const room = bareJid(from)
+    try {
+      const parsed = await parseChatMessageEl(stanza, {
+        meBare: account,
+        mucNick: findContact(useSession.getState().contacts, room)?.mucNick,
+        archiveTs: stamp,
+        historyReplay,
+      })
+      capture.check()
+      if (!parsed) continue
+      if (isAction(parsed)) applyArchivedAction({ peer: room, parsed })
+      else useSession.getState().addMessage(stamp === undefined ? parsed.msg : { ...parsed.msg, fromArchive: true })
+    } catch (error) {
+      capture.check()
+      log.warn('omemo', 'pending muc decrypt failed', error)
+    }
+  }
+}

@@ -21,6 +21,10 @@ export async function openTestDevice(person: Person) {
   const { omemo } = await import('@/crypto/manager/managerState')
   const { sealControl } = await import('@/crypto/control/sealControl')
   const control = await import('@/crypto/control/openControl')
+  const { wireEncryption } = await import('@/crypto/wiring')
+  const { handleChatMessage } = await import('@/xmpp/receiving/handleMessage')
+  const recovery = await import('@/crypto/recovery/messageRecovery')
+  const { storeAuthorization } = await import('@/crypto/recovery/authorizations')
   const { onAnnounced } = await import('@/core/appBus')
   const { saveRoomRecipients } = await import('@/crypto/trust/roomRecipients')
 
@@ -36,6 +40,7 @@ export async function openTestDevice(person: Person) {
   client.on('stanza', (stanza) => {
     if (stanza.is('message') && !manager.handlePubsubEvent(stanza)) messages.push(stanza)
   })
+  wireEncryption()
   const jid = (await client.start()).toString()
   onTestFinished(async () => {
     manager.pauseAutomaticRepair({ forget: true })
@@ -43,6 +48,7 @@ export async function openTestDevice(person: Person) {
   })
   runtime.setXmpp(client)
   runtime.setLocalJid(jid)
+  useSession.getState().setOnline(jid)
   await client.send(xml('presence'))
 
   return {
@@ -51,7 +57,10 @@ export async function openTestDevice(person: Person) {
     ...listing,
     ...refusal,
     ...control,
+    ...recovery,
+    storeAuthorization,
     sealControl,
+    handleChatMessage,
     encryptMessage,
     useSession,
     omemo,

@@ -1,0 +1,246 @@
+import { bareJid, conversationKey } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import {
+  encodeRecoveryReplacement,
+  encodeRecoveryRequest,
+  isValidMessageId,
+  type RecoveryContent,
+  type RecoveryReplacement,
+  strictBareJid,
+} from '@/core/protocol/recoveryPayload'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage, RecoveryRequest } from '@/core/session/chatMessage'
+import { findContact } from '@/core/session/contactList'
+import { isRoom } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { encryptMessage } from '@/crypto/manager/encryptMessage'
+import { getRepairPhase, maybeAutoRepair } from '@/crypto/manager/omemoManager'
+import {
+  findAuthorization,
+  RECOVERY_VALID_MS,
+  removeAuthorization,
+  requestOf,
+  shellKeepsHistory,
+  storeAuthorization,
+} from '@/crypto/recovery/authorizations'
+import { RecoveryRateLimiter } from '@/crypto/recovery/rateLimiter'
+import {
+  findUndecryptedIncoming,
+  getMessageRecoveryState,
+  hasMessageRecoveryAuthorization,
+  markRecoveryRequest,
+  noteAccepted,
+  recoveryReceiptHash,
+  selectRecoverableMessage,
+} from '@/crypto/recovery/recoveryState'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { waitForLocalHistory } from '@/xmpp/history/localHistory'
+
+const WAIT_MS = 20_000
+const MAX_RUNNING = 256
+
+/** Raised when the account changes: what began before ends without effect. */
+let generation = 0
+const running = new Map<string, Promise<boolean>>()
+const asking = new RecoveryRateLimiter()
+const answering = new RecoveryRateLimiter()
+
+export const getMessageRecoveryGeneration = (): number => generation
+
+export function resetMessageRecoveryOperations(): void {
+  generation += 1
+  running.clear()
+  asking.reset()
+  answering.reset()
+}
+
+/** True once the stored messages are loaded, or when the shell keeps none. */
+export const waitForMessageRecoveryHistory = (): Promise<boolean> => waitForLocalHistory(WAIT_MS)
+
+/** The two people and the connection that an exchange began under. */
+interface Exchange {
+  account: string
+  peer: string
+  xmpp: XmppClient
+  isCurrent: () => boolean
+}
+
+/** None with oneself or in a room. */
+function beginExchange(peerJid: string): Exchange | null {
+  const began = generation
+  const xmpp = getXmpp()
+  const account = bareJid(getLocalJid())
+  const signedIn = bareJid(useSession.getState().jid)
+  const peer = strictBareJid(peerJid)
+  const contact = findContact(useSession.getState().contacts, peer ?? '')
+  if (!xmpp || !account || account !== signedIn || !peer || peer === account || (contact && isRoom(contact)))
+    return null
+  const isCurrent = () =>
+    generation === began &&
+    getXmpp() === xmpp &&
+    bareJid(getLocalJid()) === account &&
+    bareJid(useSession.getState().jid) === account
+  return { account, peer, xmpp, isCurrent }
+}
+
+const historyIsThere = async ({ isCurrent }: Exchange) => (await waitForMessageRecoveryHistory()) && isCurrent()
+
+const settled = (flow: Promise<boolean>, name: string): Promise<boolean> =>
+  flow.catch((error: unknown) => {
+    log.warn('omemo', name, error)
+    return false
+  })
+
+const send = ({ xmpp, peer }: Exchange, prefix: 'omrec' | 'omrep', elements: Element[]): Promise<void> =>
+  xmpp.send(xml('message', { to: peer, type: 'chat', id: `${prefix}-${crypto.randomUUID()}` }, ...elements))
+
+/** Asks the sender for a message that didn't open. True when the request is on its way. */
+export function requestMessageRecovery(peerJid: string, messageId: string): Promise<boolean> {
+  const exchange = beginExchange(peerJid)
+  if (!exchange || !isValidMessageId(messageId)) return Promise.resolve(false)
+  const key = JSON.stringify([exchange.account, exchange.peer, messageId])
+  const other = running.get(key)
+  if (other) return other
+  if (running.size >= MAX_RUNNING) return Promise.resolve(false)
+  const request = settled(ask(exchange, messageId), 'message recovery request failed').finally(() => {
+    if (running.get(key) === request) running.delete(key)
+  })
+  running.set(key, request)
+  return request
+}
+
+async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
+  const { account, peer, isCurrent } = exchange
+  if (!(await historyIsThere(exchange))) return false
+  const findFailed = () => findUndecryptedIncoming(account, peer, messageId, messagesWith(peer))
+  const unread = findFailed()
+  if (!unread) return false
+  if (getMessageRecoveryState(unread) === 'waiting') return true
+  if (!asking.claim(account, peer, messageId)) return false
+  if (!(await sessionsWork(peer)) || !isCurrent()) return false
+  const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId))
+  const failed = findFailed()
+  if (!elements || !isCurrent() || !failed) return false
+
+  const requestedAt = Date.now()
+  const request: RecoveryRequest = { requestedAt, expiresAt: requestedAt + RECOVERY_VALID_MS, state: 'waiting' }
+  const stillHolds = () => findFailed()?.recoveryRequest?.requestedAt === requestedAt
+  markRecoveryRequest(peer, failed, request)
+  try {
+    // An answer that nobody remembers having asked for would be refused after a reload.
+    const kept = await keepRequest(exchange, messageId, request)
+    if (kept && isCurrent() && stillHolds()) {
+      await send(exchange, 'omrec', elements)
+      return isCurrent()
+    }
+  } catch (error) {
+    log.warn('omemo', 'message recovery request failed', error)
+  }
+  const record = findAuthorization(account, peer, messageId)
+  if (record?.responseHash && record.requestedAt === requestedAt) return false
+  const marked = findFailed()
+  if (marked && stillHolds()) markRecoveryRequest(peer, marked, { ...request, state: 'failed' })
+  if (record) removeAuthorization(account, peer, [messageId])
+  return false
+}
+
+/** A request needs a session that works in both directions. */
+async function sessionsWork(peer: string): Promise<boolean> {
+  if (getRepairPhase(peer) === 'ok') return true
+  const timeout = new Promise<null>((resolve) => setTimeout(resolve, WAIT_MS, null))
+  const repaired = await Promise.race([maybeAutoRepair(peer), timeout])
+  return repaired?.ok === true || getRepairPhase(peer) === 'ok'
+}
+
+async function keepRequest(exchange: Exchange, messageId: string, request: RecoveryRequest): Promise<boolean> {
+  const { account, peer } = exchange
+  if (!shellKeepsHistory())
+    return storeAuthorization(account, {
+      peer,
+      messageId,
+      requestedAt: request.requestedAt,
+      expiresAt: request.expiresAt,
+    })
+  const messages = messagesWith(peer).filter((message) => !isSignalModeMessage(message))
+  const answer = await platformBridge()?.historyPut?.(account, conversationKey(account, peer), messages)
+  return answer?.ok === true
+}
+
+/** Sends a message's content again to whom it was for. */
+export function handleRecoveryRequest(peerJid: string, content: RecoveryContent): Promise<boolean> {
+  const exchange = beginExchange(peerJid)
+  if (!exchange || content.type !== 'request') return Promise.resolve(false)
+  return settled(answer(exchange, content.messageId), 'message recovery answer failed')
+}
+
+async function answer(exchange: Exchange, messageId: string): Promise<boolean> {
+  const { account, peer, isCurrent } = exchange
+  if (!(await historyIsThere(exchange)) || !answering.claim(account, peer, messageId)) return false
+  const findMessage = () => selectRecoverableMessage(account, peer, messageId, messagesWith(peer))
+  const message = findMessage()
+  if (!message) return false
+  const elements = await encryptMessage(peer, encodeRecoveryReplacement(replacementOf(exchange, messageId, message)))
+  if (!elements || !isCurrent() || findMessage() !== message) return false
+  await send(exchange, 'omrep', elements)
+  return isCurrent()
+}
+
+function replacementOf({ account, peer }: Exchange, messageId: string, message: ChatMessage): RecoveryReplacement {
+  const { body, mediaKind = 'text', fileName = '', mime = '', replyToId, replyToBody = '' } = message
+  const from = strictBareJid(message.replyToFrom)
+  const quotesOneOfUs = isValidMessageId(replyToId) && (from === account || from === peer)
+  return {
+    type: 'replacement',
+    messageId,
+    body,
+    ...(mediaKind !== 'text' && { media: { name: fileName, mime, kind: mediaKind } }),
+    ...(quotesOneOfUs && { reply: { id: replyToId, body: replyToBody, from: from! } }),
+  }
+}
+
+/** Whether a replacement may take the place of the failed message; it then does so at once. */
+export function acceptRecoveryReplacement(peerJid: string, content: RecoveryContent): Promise<boolean> {
+  const exchange = beginExchange(peerJid)
+  if (!exchange || content.type !== 'replacement') return Promise.resolve(false)
+  return settled(accept(exchange, content), 'message recovery replacement refused')
+}
+
+async function accept(exchange: Exchange, content: RecoveryReplacement): Promise<boolean> {
+  const { account, peer, isCurrent } = exchange
+  const { messageId, reply } = content
+  if (!(await historyIsThere(exchange))) return false
+  const isAuthorized = () => hasMessageRecoveryAuthorization(account, peer, messageId, messagesWith(peer))
+  if (!isAuthorized() || (reply && reply.from !== account && reply.from !== peer)) return false
+
+  const findFailed = () => findUndecryptedIncoming(account, peer, messageId, messagesWith(peer))
+  if (!shellKeepsHistory()) {
+    const record = findAuthorization(account, peer, messageId)
+    const responseHash = await recoveryReceiptHash(account, peer, content)
+    const now = findAuthorization(account, peer, messageId)
+    const sameRequest = record && now && now.requestedAt === record.requestedAt && now.expiresAt === record.expiresAt
+    if (!isCurrent() || !isAuthorized() || !sameRequest) return false
+    if (now.responseHash && now.responseHash !== responseHash) return false
+    if (!storeAuthorization(account, { ...now, responseHash })) return false
+    if (!findFailed()) useSession.getState().addMessage(placeholderFor(exchange, messageId, requestOf(now)))
+  }
+  const failed = findFailed()
+  if (!failed || getMessageRecoveryState(failed) !== 'waiting') return false
+  noteAccepted(markRecoveryRequest(peer, failed))
+  return true
+}
+
+/** Stands for the failed message after a reload, until its text takes the place. */
+const placeholderFor = ({ account, peer }: Exchange, id: string, recoveryRequest: RecoveryRequest): ChatMessage => ({
+  id,
+  from: peer,
+  to: account,
+  body: '🔒 Сообщение пока не открылось.',
+  ts: recoveryRequest.requestedAt,
+  mine: false,
+  omemoError: true,
+  fromArchive: true,
+  recoveryRequest,
+})

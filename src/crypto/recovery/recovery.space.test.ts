@@ -1,0 +1,76 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { RecoveryReplacement } from '@/core/protocol/recoveryPayload'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { testBrowser } from '@/crypto/keys/testBrowser'
+import { openTestDevice, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { makePeople } from '@/xmpp/testing/people'
+
+beforeAll(() => void testBrowser())
+afterAll(() => void vi.unstubAllGlobals())
+
+const textsOf = ({ useSession }: TestDevice) =>
+  Object.values(useSession.getState().messages).flatMap((list) => list.map(({ body }) => body))
+
+/** Spoils the wrapped keys on the way, as a broken session does. */
+function damaged(elements: Element[]): Element[] {
+  for (const key of elements[0]!.getChild('header')!.getChildren('key'))
+    key.children = [key.text().replace(/^(.{120})..../, '$1AAAA')]
+  return elements
+}
+
+test('a text that did not open is asked for and takes the place of the failure', { timeout: 20_000 }, async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  for (const device of [here, there])
+    device.client.on('stanza', (stanza) => {
+      if (stanza.is('message')) void device.handleChatMessage(stanza)
+    })
+  await here.sends(boris, 'Первое')
+  await vi.waitUntil(() => textsOf(there).includes('Первое'), 5000)
+
+  const second = {
+    id: 'lost-1',
+    from: anna,
+    to: boris,
+    body: 'Второе',
+    ts: Date.now(),
+    mine: true,
+    receipt: 'sent' as const,
+  }
+  here.useSession.getState().addMessage(second)
+  const elements = damaged((await here.encryptMessage(boris, second.body))!)
+  await here.client.send(xml('message', { to: boris, type: 'chat', id: second.id }, ...elements))
+  await vi.waitUntil(() => textsOf(there).some((text) => text.startsWith('🔒')), 5000)
+  await vi.waitUntil(() => textsOf(there).includes('Второе'), 10_000)
+  expect(textsOf(there)).toEqual(['Первое', 'Второе'])
+  const ids = [...here.messages, ...there.messages].map(({ attrs }) => attrs.id?.split('-')[0])
+  expect(ids).toEqual(expect.arrayContaining(['omrec', 'omrep']))
+})
+
+test('after a reload only the answer that was accepted before is accepted again', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const there = await openTestDevice(boris!)
+  const answer: RecoveryReplacement = { type: 'replacement', messageId: 'lost-2', body: 'Текст' }
+  expect(await there.acceptRecoveryReplacement(anna!.jid, answer)).toBe(false) // never asked for
+
+  const now = Date.now()
+  const request = { peer: anna!.jid, messageId: 'lost-2', requestedAt: now, expiresAt: now + 60_000 }
+  expect(there.storeAuthorization(boris!.jid, request)).toBe(true)
+  const stranger = { id: 'm0', body: '', from: 'eve@kavinta.test' }
+  expect(await there.acceptRecoveryReplacement(anna!.jid, { ...answer, reply: stranger })).toBe(false)
+  expect(await there.acceptRecoveryReplacement(anna!.jid, answer)).toBe(true)
+
+  const reloaded = await openTestDevice(boris!)
+  const failed: ChatMessage = {
+    id: 'lost-2',
+    from: anna!.jid,
+    to: boris!.jid,
+    body: '🔒',
+    ts: now,
+    mine: false,
+    omemoError: true,
+  }
+  reloaded.useSession.getState().addMessage(failed)
+  expect(await reloaded.acceptRecoveryReplacement(anna!.jid, { ...answer, body: 'Другой' })).toBe(false)
+  expect(await reloaded.acceptRecoveryReplacement(anna!.jid, answer)).toBe(true)
+})
