@@ -1,5 +1,5 @@
-import { fromBase64, toBase64 } from '@/core/bytes'
 import type { PlatformBridge, StoredSnapshot } from '@/core/platform/bridgeTypes'
+import { isIdentityKeyPair } from '@/core/platform/identityKeyPair'
 import { isNativeAndroid, nativePlugin, stopPluginCallLog } from '@/core/platform/nativeRuntime'
 import { taskQueue } from '@/core/taskQueue'
 
@@ -23,24 +23,10 @@ function isPlainObject(value: unknown): value is Record<string, unknown> {
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
-/** The bytes of a text that is base64 in its one canonical spelling. */
-function canonicalBytes(text: unknown): Uint8Array | undefined {
-  try {
-    const bytes = fromBase64(text as string)
-    return toBase64(bytes) === text ? bytes : undefined
-  } catch {
-    return undefined
-  }
-}
-
 export function isStoredSnapshot(value: unknown): value is StoredSnapshot {
-  if (!isPlainObject(value) || !isPlainObject(value.identityKeyPair)) return false
+  if (!isPlainObject(value) || !isIdentityKeyPair(value.identityKeyPair)) return false
   const { __seq: sequence, deviceId } = value
-  if (!isCount(sequence) || !isCount(deviceId) || deviceId < 1 || deviceId > MAX_DEVICE_ID) return false
-  const publicKey = canonicalBytes(value.identityKeyPair.pubKey)
-  const privateKey = canonicalBytes(value.identityKeyPair.privKey)
-  if (!publicKey || privateKey?.length !== 32) return false
-  return publicKey.length === 32 || (publicKey.length === 33 && publicKey[0] === 5)
+  return isCount(sequence) && isCount(deviceId) && deviceId >= 1 && deviceId <= MAX_DEVICE_ID
 }
 
 /** The account as the store's key; none for a text that can't be one. */

@@ -45,3 +45,7 @@ export const readFromDatabase = (name: OmemoStoreName, account: string): Promise
 
 export const writeToDatabase = (name: OmemoStoreName, account: string, value: unknown): Promise<unknown> =>
   inStore(name, 'readwrite', (store) => store.put(value, account))
+
+/** Fails when the account has a value already. */
+export const addToDatabase = (name: OmemoStoreName, account: string, value: unknown): Promise<unknown> =>
+  inStore(name, 'readwrite', (store) => store.add(value, account))

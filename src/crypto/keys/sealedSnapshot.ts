@@ -1,6 +1,6 @@
 import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
-import { hasDatabase, readFromDatabase, writeToDatabase } from './omemoDatabase'
+import { addToDatabase, hasDatabase, readFromDatabase } from './omemoDatabase'
 import { snapshotSeq } from './snapshotFacts'
 
 const FORMAT = 'tremzorchat-omemo-sealed:1'
@@ -14,18 +14,22 @@ export interface SealedOmemoSnapshot {
   data: Bytes
 }
 
-const isKey = (value: unknown): value is CryptoKey => value instanceof CryptoKey
-
 async function loadSealKey(account: string): Promise<CryptoKey | undefined> {
   const key = hasDatabase() ? await readFromDatabase('sealKeys', account) : undefined
-  return isKey(key) ? key : undefined
+  return key instanceof CryptoKey ? key : undefined
 }
 
 /** The key can be used but not read, and never leaves the browser's own storage. */
 async function createSealKey(account: string): Promise<CryptoKey> {
   const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
-  await writeToDatabase('sealKeys', account, key)
-  return key
+  try {
+    await addToDatabase('sealKeys', account, key)
+    return key
+  } catch (error) {
+    const first = await loadSealKey(account) // another copy was sealed at the same moment
+    if (first) return first
+    throw error
+  }
 }
 
 /** Answers nothing where no key can be kept: the browser's stores then hold no keys at all. */

@@ -1,32 +1,9 @@
-import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
+import { isIdentityKeyPair } from '@/core/platform/identityKeyPair'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
-/** The bytes of a text in the one form that encoding gives; none for every other value. */
-function canonicalBytes(value: unknown): Bytes | undefined {
-  if (typeof value !== 'string') return undefined
-  try {
-    const bytes = fromBase64(value)
-    return toBase64(bytes) === value ? bytes : undefined
-  } catch {
-    return undefined
-  }
-}
-
-const keyPairOf = (snapshot: OmemoSnapshot): { pubKey?: unknown; privKey?: unknown } => {
-  const pair = snapshot.identityKeyPair
-  return pair && typeof pair === 'object' && !Array.isArray(pair) ? pair : {}
-}
-
 /** Whether a value is a key state with a usable identity. Nothing else is ever stored or installed. */
-export function snapshotHasIdentity(value: unknown): value is OmemoSnapshot {
-  if (!value || typeof value !== 'object') return false
-  const { pubKey, privKey } = keyPairOf(value as OmemoSnapshot)
-  const publicKey = canonicalBytes(pubKey)
-  return (
-    canonicalBytes(privKey)?.length === 32 &&
-    (publicKey?.length === 32 || (publicKey?.length === 33 && publicKey[0] === 5))
-  )
-}
+export const snapshotHasIdentity = (value: unknown): value is OmemoSnapshot =>
+  value !== null && typeof value === 'object' && isIdentityKeyPair((value as OmemoSnapshot).identityKeyPair)
 
 export function hasDeviceIdentity(value: unknown): value is OmemoSnapshot & { deviceId: number } {
   if (!snapshotHasIdentity(value)) return false
@@ -40,10 +17,10 @@ export function snapshotSeq(snapshot: OmemoSnapshot | null | undefined): number 
   return Number.isSafeInteger(seq) && Number(seq) >= 0 ? Number(seq) : 0
 }
 
+/** Of two key states that have one. */
 export function sameIdentity(a: OmemoSnapshot, b: OmemoSnapshot): boolean {
-  const [keysA, keysB] = [keyPairOf(a), keyPairOf(b)]
+  const [keysA, keysB] = [a.identityKeyPair, b.identityKeyPair] as { pubKey: string; privKey: string }[]
   const bothNumbered = typeof a.deviceId === 'number' && typeof b.deviceId === 'number'
-  return (
-    keysA.pubKey === keysB.pubKey && keysA.privKey === keysB.privKey && (!bothNumbered || a.deviceId === b.deviceId)
-  )
+  const sameKeys = keysA!.pubKey === keysB!.pubKey && keysA!.privKey === keysB!.privKey
+  return sameKeys && (!bothNumbered || a.deviceId === b.deviceId)
 }

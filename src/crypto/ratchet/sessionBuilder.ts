@@ -61,6 +61,7 @@ export class SessionBuilder {
 
       const identity = this.identity()
       const base = await Curve.generateKeyPair()
+      const ratchetKey = await Curve.generateKeyPair()
       const session = await initSession(
         [
           Curve.ECDHE(signedPreKey.publicKey, identity.privKey),
@@ -70,7 +71,7 @@ export class SessionBuilder {
         ],
         {
           registrationId: bundle.registrationId,
-          ephemeralKeyPair: await Curve.generateKeyPair(),
+          ephemeralKeyPair: ratchetKey,
           lastRemoteEphemeralKey: signedPreKey.publicKey,
           indexInfo: {
             baseKey: base.pubKey,
