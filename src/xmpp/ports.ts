@@ -33,6 +33,8 @@ export interface DecryptOptions {
   /** From the archive: spent keys are expected, and no live session is replaced. */
   historyReplay?: boolean
   stamp?: number
+  /** The text was read on this device before. */
+  onOpenedBefore?: () => void
 }
 
 export const encryption = {
@@ -179,6 +181,13 @@ export const rooms = {
   /** No room takes texts until it is joined again. */
   resetSendReady: nothing(),
   loadBookmarksAndJoin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
+}
+
+/** What cabins, the group voice rooms, add to rooms. */
+export const cabinPresence = {
+  /** The user's own part in the room's call, for his presences there. */
+  voiceExtras: port((_room: string): Element[] => []),
+  handle: port((_presence: Element): void => {}),
 }
 
 /** Holds encrypted messages back until the keys are open. */

@@ -1,4 +1,9 @@
-import { dropQueuedChat as dropChatSlot, dropQueuedText as dropTextSlot } from '@/core/ports'
+import {
+  dropQueuedChat as dropChatSlot,
+  dropQueuedText as dropTextSlot,
+  leaveMuc as leaveMucSlot,
+  removeBookmark as removeBookmarkSlot,
+} from '@/core/ports'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
@@ -16,8 +21,13 @@ import {
   displayedMarkers,
   eventTakers,
   handleChatMessage as handleChatMessageSlot,
+  rooms,
 } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
+import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { resetMucSendReady } from '@/xmpp/rooms/roomState'
 
 /** Connects what the session calls but other files of this folder do. */
 export function wireMessaging(): void {
@@ -27,6 +37,11 @@ export function wireMessaging(): void {
   eventTakers.displayedMarkers.connect(handleMdsEvent)
   displayedMarkers.applyPendingWhenHistoryReady.connect(applyPendingMdsWhenHistoryReady)
   displayedMarkers.readAtLogin.connect((stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
+  rooms.handlePresence.connect(handleMucPresence)
+  rooms.resetSendReady.connect(resetMucSendReady)
+  rooms.loadBookmarksAndJoin.connect(loadBookmarksAndJoin)
+  leaveMucSlot.connect(leaveMuc)
+  removeBookmarkSlot.connect(removeBookmark)
   archive.createStartupBuffer.connect(createLiveStanzaBuffer)
   archive.collectResult.connect(collectMamResult)
   archive.catchUp.connect(catchUpArchive)

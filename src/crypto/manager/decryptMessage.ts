@@ -28,6 +28,8 @@ export interface DecryptOptions {
   historyReplay?: boolean
   /** When an archived message was sent. */
   stamp?: number
+  /** The text was read on this device before, from the archive or live. */
+  onOpenedBefore?: () => void
 }
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
@@ -119,7 +121,10 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   const cacheAddress = payloadB64 ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
   const reading: Reading = { capture, element, sender, conversation, cacheAddress, historyReplay, trace, finish }
   const known = await openWithCachedKey(reading)
-  if (known !== null) return known
+  if (known !== null) {
+    options.onOpenedBefore?.()
+    return known
+  }
 
   if (element.keys.length === 0) {
     noteNoKey(reading, thisDevice, group, stamp)

@@ -40,9 +40,11 @@ export interface HistoryPage {
   lastId?: string
   complete: boolean
   count: number
+  /** A text of the page was read on this device before. */
+  openedBefore: boolean
 }
 
-const NOTHING: HistoryPage = { messages: [], complete: false, count: 0 }
+const NOTHING: HistoryPage = { messages: [], complete: false, count: 0, openedBefore: false }
 
 /** Running queries by chat. */
 const chatHistoryQueries = new Map<string, ArchiveOwner>()
@@ -69,6 +71,7 @@ interface PageContent {
   actions: ArchivedAction[]
   moderated: string[]
   replacements: ReturnType<typeof replacementQueue>['queue']
+  openedBefore: boolean
 }
 
 async function parsePage(
@@ -80,7 +83,7 @@ async function parsePage(
   owner: ArchiveOwner,
 ): Promise<PageContent> {
   const { defer, queue } = replacementQueue()
-  const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue }
+  const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue, openedBefore: false }
   const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   for (const { msg, ts, archiveId } of items) {
@@ -102,6 +105,7 @@ async function parsePage(
       ...(group && { mucNick }),
       historyReplay: true,
       deferRecoveryReplacement: defer,
+      onOpenedBefore: () => (page.openedBefore = true),
     })
     owner.check()
     if (!parsed) continue
@@ -175,7 +179,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       useSession.getState().setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId })
     const count = found.count ?? found.items.length
     log.info('mam', 'query done', { peer: chat, buffered: found.items.length, added, complete, firstId, count })
-    return { messages, firstId, lastId: found.last, complete, count }
+    return { messages, firstId, lastId: found.last, complete, count, openedBefore: page.openedBefore }
   } catch (error) {
     if (owner.current) {
       log.error('mam', 'query failed', { peer: chat, error })

@@ -22,6 +22,7 @@ import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState, getDelayStamp, originId } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+import { noteRoomHistoryReached } from '@/xmpp/rooms/roomState'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { accountGeneration } from '@/xmpp/session/accountReset'
@@ -227,6 +228,7 @@ export async function handleChatMessage(stanza: Element): Promise<void> {
     group,
   })
   const inserted = session().addMessage(msg)
+  if (group && delay !== undefined && !inserted) noteRoomHistoryReached(peer)
   // Names and kinds that are known already stay: a message tells nothing better.
   const known = session().contacts.find(({ jid }) => jid === peer)
   ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)

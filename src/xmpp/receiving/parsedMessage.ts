@@ -22,6 +22,8 @@ export interface ParseOptions {
   /** An own copy that didn't open is already there, readable. */
   onKnownOwnCopy?(): void
   onSignalBlocked?(): void
+  /** The text was read on this device before. */
+  onOpenedBefore?: () => void
 }
 
 export interface ParsedMessage {

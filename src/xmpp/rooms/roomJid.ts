@@ -1,6 +1,15 @@
-import { bareJid } from '@/core/jid'
+import { appConfig } from '@/core/config'
+import { bareJid, localPart } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { getDomain, getLocalJid } from '@/xmpp/client/sessionRuntime'
+
+/** The room service of a domain; of the account's own one without it. */
+export const mucServiceHost = (domain?: string): string => `groups.${domain || getDomain() || appConfig.domain}`
+
+/** The nick of somebody who chose none. */
+export const nickFromJid = (jid?: string | null): string => localPart(jid || getLocalJid() || '') || 'user'
 
 /** Whether the address looks like a room's: the domain is one of a group chat service. */
 export function isLikelyMucJid(jid: string | null | undefined): boolean {
@@ -10,7 +19,8 @@ export function isLikelyMucJid(jid: string | null | undefined): boolean {
 }
 
 /** Whether what is sent there goes to a room. */
-export function isRoomJid(jid: string): boolean {
-  const bare = bareJid(jid)
-  return isRoom(useSession.getState().contacts.find((contact) => contact.jid === bare)) || isLikelyMucJid(bare)
-}
+export const isRoomJid = (jid: string): boolean =>
+  isRoom(findContact(useSession.getState().contacts, jid)) || isLikelyMucJid(jid)
+
+/** Cabins of a circle let in only whom the server confirms as its member. */
+export const isCircleCabin = (jid: string): boolean => bareJid(jid).startsWith('music-circle-')

@@ -1,0 +1,158 @@
+import { makeId } from '@/core/ids'
+import { bareJid, isCabinRoom, localPart } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { nickFromJid } from '@/xmpp/rooms/roomJid'
+
+interface Bookmark {
+  jid: string
+  name: string
+  autojoin: boolean
+  nick: string
+}
+
+const conditionOf = (error: unknown) => (error as { condition?: string } | null)?.condition
+
+async function request(type: 'get' | 'set', prefix: string, child: Element): Promise<Element | undefined> {
+  const client = getXmpp()
+  if (!client) throw new Error('Not connected')
+  return client.iqCaller.request(xml('iq', { type, id: makeId(prefix) }, child))
+}
+
+const storageQuery = (...entries: Element[]) =>
+  xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...entries))
+
+/** Everything in the private storage, as it is stored. */
+async function readStorage(prefix: string): Promise<Element[]> {
+  const answer = await request('get', prefix, storageQuery())
+  return answer?.getChild('query', NS.PRIVATE)?.getChild('storage', NS.BOOKMARKS)?.getChildElements() ?? []
+}
+
+function toBookmark(jid: string, conference: Element, nick?: string): Bookmark {
+  const { name, autojoin } = conference.attrs
+  return {
+    jid: bareJid(jid),
+    name: name || localPart(jid) || jid,
+    autojoin: autojoin !== 'false' && autojoin !== '0',
+    nick: conference.getChildText('nick') || nick || nickFromJid(),
+  }
+}
+
+async function loadPrivate(bookmarks: Map<string, Bookmark>): Promise<void> {
+  try {
+    const conferences = (await readStorage('bm')).filter((entry) => entry.name === 'conference' && entry.attrs.jid)
+    log.info('room', 'bookmarks', { count: conferences.length })
+    for (const conference of conferences) {
+      const bookmark = toBookmark(conference.attrs.jid!, conference)
+      bookmarks.set(bookmark.jid, bookmark)
+    }
+  } catch (error) {
+    log.warn('room', 'bookmarks load failed (ok if unsupported)', { error })
+  }
+}
+
+async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<void> {
+  try {
+    const query = xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node: NS.BOOKMARKS2 }))
+    const answer = await request('get', 'bm2', query)
+    const items = answer?.getChild('pubsub', NS.PUBSUB)?.getChild('items')?.getChildren('item') ?? []
+    log.info('room', 'bookmarks2', { count: items.length })
+    for (const item of items) {
+      const conference = item.getChild('conference')
+      const jid = bareJid(item.attrs.id)
+      if (jid && conference) bookmarks.set(jid, toBookmark(jid, conference, bookmarks.get(jid)?.nick))
+    }
+  } catch (error) {
+    log.info('room', 'новых закладок нет (это нормально)', { error: error instanceof Error ? error.message : error })
+  }
+}
+
+/** Lists the account's rooms and enters those that it wants to be in. */
+export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => true): Promise<void> {
+  const client = getXmpp()
+  const account = useSession.getState().jid
+  const isWanted = () => getXmpp() === client && useSession.getState().jid === account && stillWanted()
+  const bookmarks = new Map<string, Bookmark>()
+  for (const load of [loadPrivate, loadPublished]) {
+    await load(bookmarks)
+    if (!isWanted()) return
+  }
+  let joined = 0
+  for (const { jid, name, autojoin, nick } of bookmarks.values()) {
+    const { contacts, setContacts } = useSession.getState()
+    if (!findContact(contacts, jid)) setContacts([{ jid, name, kind: 'group', mucNick: nick }])
+    if (!autojoin) continue
+    joined += 1
+    if (isCabinRoom(jid)) continue
+    await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
+    if (!isWanted()) return
+  }
+  log.info('room', 'комнаты из закладок', { всего: bookmarks.size, сАвтозаходом: joined })
+}
+
+/** Each write reads the whole list first: two at once would lose one. */
+let writes: Promise<unknown> = Promise.resolve()
+
+function queued(write: () => Promise<void>): Promise<void> {
+  const done = writes.then(write, write)
+  writes = done.catch(() => {})
+  return done
+}
+
+const isEntryOf = (room: string) => (entry: Element) => entry.name === 'conference' && bareJid(entry.attrs.jid) === room
+
+/** Other programs keep passwords and addresses here: what isn't ours goes back as it was read. */
+function asRead(entry: Element): Element {
+  if (entry.name === 'conference') entry.attrs.autojoin ??= 'true'
+  return entry
+}
+
+async function writeBookmark(room: string, name: string, autojoin: boolean, keepExisting: boolean): Promise<void> {
+  let entries: Element[]
+  try {
+    entries = await readStorage('bmg')
+  } catch (error) {
+    const cond = conditionOf(error)
+    if (cond !== 'item-not-found') {
+      log.warn('room', 'bookmarks read failed, not writing', { room, cond })
+      throw error
+    }
+    entries = []
+  }
+  const old = entries.find(isEntryOf(room))
+  const nick = nickFromJid()
+  if (old && keepExisting) return
+  if (old?.attrs.name === name && old.attrs.autojoin === String(autojoin) && old.getChildText('nick') === nick) return
+  const extras = old?.getChildElements().filter((child) => child.name !== 'nick') ?? []
+  const entry = xml('conference', { jid: room, name, autojoin: String(autojoin) }, xml('nick', {}, nick), ...extras)
+  const others = entries.filter((other) => other !== old).map(asRead)
+  await request('set', 'bms', storageQuery(...others, entry))
+  log.info('room', 'bookmark saved', { room, name })
+}
+
+export const upsertBookmark = (room: string, name: string, autojoin: boolean): Promise<void> =>
+  queued(() => writeBookmark(bareJid(room), name, autojoin, false))
+
+export const addBookmarkIfMissing = (room: string, name: string, autojoin: boolean): Promise<void> =>
+  queued(() => writeBookmark(bareJid(room), name, autojoin, true))
+
+async function forgetBookmark(room: string): Promise<void> {
+  try {
+    const entries = await readStorage('bmg')
+    const others = entries.filter((entry) => !isEntryOf(room)(entry))
+    if (others.length < entries.length) await request('set', 'bms', storageQuery(...others.map(asRead)))
+  } catch (error) {
+    const cond = conditionOf(error)
+    if (cond !== 'item-not-found') log.warn('room', 'bookmark remove failed', { room, cond })
+  }
+  const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
+  await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch(() => {}) // mostly not there
+  log.info('room', 'bookmark removed', { room })
+}
+
+export const removeBookmark = (room: string): Promise<void> => queued(() => forgetBookmark(bareJid(room)))

@@ -1,0 +1,144 @@
+import { bareJid, isCabinRoom, localPart } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { flushActiveTextOutbox } from '@/xmpp/outbox/textOutbox'
+import { cabinPresence, flushFileOutbox } from '@/xmpp/ports'
+import { ensureContact } from '@/xmpp/roster/roster'
+import { nickColorElement } from '@/xmpp/rooms/nickColor'
+import { isCircleCabin, nickFromJid } from '@/xmpp/rooms/roomJid'
+import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
+import { expectRoomHistory, markMucSendReady } from '@/xmpp/rooms/roomState'
+
+const HISTORY_WITHOUT_TIME = 40
+const CONFIRM_MS = 8000
+
+const runningJoins = new Map<string, Promise<void>>()
+
+/** Time of the newest known message of the room; 0 when there is none. */
+export const lastRoomMessageTime = (room: string): number => messagesWith(room).at(-1)?.ts ?? 0
+
+/** From one second before the newest known message, so that none is missed. */
+export const mucHistorySinceIso = (ts: number): string | null =>
+  Number.isFinite(ts) && ts > 0 ? new Date(Math.max(0, ts - 1000)).toISOString() : null
+
+const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
+
+function joinPresence(room: string, occupant: string, password: string | undefined): Element {
+  const since = mucHistorySinceIso(lastRoomMessageTime(room))
+  const history = xml('history', since ? { since } : { maxstanzas: String(HISTORY_WITHOUT_TIME) })
+  return xml(
+    'presence',
+    { to: occupant },
+    xml('x', { xmlns: NS.MUC }, history, password && xml('password', {}, password)),
+    nickColorElement(),
+    ...cabinPresence.voiceExtras(room),
+  )
+}
+
+/** Joins a circle's cabin only when the server itself names us its member. */
+function confirmCircleCabinJoin(client: XmppClient, occupant: string, presence: Element): Promise<void> {
+  const localJid = getLocalJid()
+  if (!localJid) return Promise.reject(new Error('Нет аккаунта'))
+  const isCurrent = () => getXmpp() === client && getLocalJid() === localJid
+  return new Promise((resolve, reject) => {
+    const settle = (failure?: string) => {
+      clearTimeout(timer)
+      client.removeListener('stanza', onStanza)
+      if (failure) reject(new Error(failure))
+      else resolve()
+    }
+    const onStanza = (stanza: Element) => {
+      const { from, to, type } = stanza.attrs
+      if (stanza.name !== 'presence' || from !== occupant || to !== localJid) return
+      if (!isCurrent()) settle('Сеанс сменился')
+      else if (type === 'error') settle('Сервер не подтвердил доступ к каюте круга')
+      else if (!type || type === 'available') {
+        const x = stanza.getChild('x', NS.MUC_USER)
+        const self = x?.getChildren('status').some((status) => status.attrs.code === '110')
+        if (self && x?.getChild('item')?.attrs.affiliation === 'member') settle()
+      }
+    }
+    const timer = setTimeout(() => {
+      settle('Сервер не подтвердил вход в каюту круга')
+      if (isCurrent()) client.send(xml('presence', { type: 'unavailable', to: occupant })).catch(() => {})
+    }, CONFIRM_MS)
+    client.on('stanza', onStanza)
+    client.send(presence).catch(() => settle('Нет связи с сервером кают'))
+  })
+}
+
+interface JoinOptions {
+  nick?: string
+  password?: string
+}
+
+async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
+  const client = getXmpp()
+  if (!client) throw new Error('Not connected')
+  const localJid = getLocalJid()
+  const isCurrent = () => getXmpp() === client && getLocalJid() === localJid
+  const nick = options.nick || nickFromJid()
+  const occupant = `${room}/${nick}`
+  const circle = isCircleCabin(room)
+  const known = contactOf(room)
+  ensureContact(room, { name: known?.name || localPart(room), kind: known?.kind ?? 'group', mucNick: nick })
+  const session = useSession.getState()
+  const newestBefore = lastRoomMessageTime(room)
+  expectRoomHistory(room)
+  const presence = joinPresence(room, occupant, options.password)
+  if (!known?.mucJoined) session.resetMucLive(room)
+  if (circle) {
+    await confirmCircleCabinJoin(client, occupant, presence)
+    if (!isCurrent()) throw new Error('Сеанс сменился')
+  } else await client.send(presence)
+  log.info('room', 'muc join', { room, nick })
+  session.setMucJoined(room, true)
+  await fetchMucRoster(room).catch((error: unknown) => log.warn('room', 'muc roster fetch failed', { error }))
+  if (circle && (!isCurrent() || !contactOf(room)?.mucJoined))
+    throw new Error('Доступ к каюте круга больше не подтверждён')
+  if (!isCurrent() || !contactOf(room)?.mucJoined) return
+  markMucSendReady(room)
+  void flushActiveTextOutbox()
+  flushFileOutbox().catch(() => {}) // tried again with the next join or connection
+  if (!isCabinRoom(room)) void readMissedRoomMessages(room, newestBefore)
+}
+
+/** Enters a room. Callers at the same time share one join. */
+export function joinMuc(jid: string, options: JoinOptions = {}): Promise<void> {
+  const room = bareJid(jid)
+  const running = runningJoins.get(room)
+  if (running) return running
+  const join = joinMucNow(room, options).finally(() => runningJoins.delete(room))
+  runningJoins.set(room, join)
+  return join
+}
+
+/** Leaves a room; its nick is given where the contact is gone already. */
+export async function leaveMuc(jid: string, nick?: string): Promise<void> {
+  const room = bareJid(jid)
+  const client = getXmpp()
+  if (!client) return
+  const own = nick || contactOf(room)?.mucNick || nickFromJid()
+  useSession.getState().setMucJoined(room, false)
+  await client.send(xml('presence', { type: 'unavailable', to: `${room}/${own}` }))
+  log.info('room', 'muc leave', { room })
+}
+
+/** Tells every joined room the colour that the user chose for his nick. */
+export async function announceNickColor(): Promise<void> {
+  const client = getXmpp()
+  const color = nickColorElement()?.attrs.value
+  for (const { jid, mucJoined, mucNick } of useSession.getState().contacts) {
+    if (!mucJoined) continue
+    const to = `${jid}/${mucNick || nickFromJid()}`
+    const presence = xml('presence', { to }, nickColorElement(), ...cabinPresence.voiceExtras(jid))
+    await client?.send(presence).catch(() => {}) // the next join tells it
+  }
+  log.info('room', 'nick color announced', { color })
+}

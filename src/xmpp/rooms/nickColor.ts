@@ -1,0 +1,39 @@
+import { useSettings } from '@/core/settings/settingsStore'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+const NS_NICK_COLOR = 'urn:tremzor:nick-color'
+
+export const nickColorPalette = [
+  '#f4d99c',
+  '#d6ad60',
+  '#a9d3ff',
+  '#72baff',
+  '#3fce75',
+  '#ff9d94',
+  '#d3a6ff',
+  '#7fe3d8',
+  '#ffb87f',
+  '#f0eee7',
+] as const
+
+export function normalizeNickColor(text: string | null | undefined): string | null {
+  const digits = /^#?([0-9a-f]{6})$/i.exec((text ?? '').trim())?.[1]
+  return digits ? `#${digits.toLowerCase()}` : null
+}
+
+/** The colour of a nick that nobody chose one for. */
+export function nickHue(nick: string): string {
+  const lower = nick.toLowerCase()
+  let hash = 0
+  for (let i = 0; i < lower.length; i++) hash = (Math.imul(hash, 31) + lower.charCodeAt(i)) >>> 0
+  return `hsl(${hash % 360} 62% 70%)`
+}
+
+/** For the own presences in rooms; none while no colour is chosen. */
+export function nickColorElement(): Element | null {
+  const value = normalizeNickColor(useSettings.getState().nickColor)
+  return value ? xml('color', { xmlns: NS_NICK_COLOR, value }) : null
+}
+
+export const readNickColor = (presence: Element): string | null =>
+  normalizeNickColor(presence.getChild('color', NS_NICK_COLOR)?.attrs.value)

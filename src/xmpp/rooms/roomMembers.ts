@@ -1,0 +1,58 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import type { MucMember } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const AFFILIATIONS = ['owner', 'admin', 'member'] as const
+
+/** The newest request by room: an older answer must not undo a newer one. */
+const mucRosterGeneration = new Map<string, number>()
+
+/** Null when the room doesn't tell. */
+async function askFor(client: XmppClient, room: string, affiliation: string): Promise<MucMember[] | null> {
+  const query = xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { affiliation }))
+  try {
+    const answer = await client.iqCaller.request(xml('iq', { type: 'get', to: room, id: makeId('ma') }, query))
+    const items = answer.getChild('query', NS.MUC_ADMIN)?.getChildren('item') ?? []
+    return items.flatMap(({ attrs }) => {
+      if (!attrs.jid) return []
+      const nick = attrs.nick?.trim()
+      return [{ jid: bareJid(attrs.jid), ...(nick && { nick }), affiliation: attrs.affiliation ?? affiliation }]
+    })
+  } catch (error) {
+    log.debug('room', 'muc admin list', { room, aff: affiliation, err: error })
+    return null
+  }
+}
+
+/** Reads who belongs to the room, whether or not he is there now. */
+export async function fetchMucRoster(jid: string): Promise<void> {
+  const client = getXmpp()
+  const room = bareJid(jid)
+  if (!client) return
+  const localJid = getLocalJid()
+  const generation = (mucRosterGeneration.get(room) ?? 0) + 1
+  mucRosterGeneration.set(room, generation)
+  const lists = await Promise.all(AFFILIATIONS.map((affiliation) => askFor(client, room, affiliation)))
+  if (getXmpp() !== client || getLocalJid() !== localJid || mucRosterGeneration.get(room) !== generation) return
+
+  const members = lists.flatMap((list) => list ?? [])
+  const listed = new Set(members.map((member) => member.jid))
+  const untold = new Set<string>(AFFILIATIONS.filter((_, index) => lists[index] === null))
+  const before = findContact(useSession.getState().contacts, room)?.mucMembers ?? []
+  members.push(...before.filter((member) => untold.has(member.affiliation) && !listed.has(member.jid)))
+  if (members.length === 0) {
+    log.info('room', 'muc roster empty or denied', { room })
+    return
+  }
+  useSession.getState().setMucMembers(room, members)
+  log.info('room', 'muc roster', { room, n: members.length, jids: members.map((member) => member.jid) })
+}
+
+/** Everyone whom a text to the room is encrypted for. */
+export const getMucOmemoRecipients = (room: string): string[] => useSession.getState().getMucMemberBareJids(room)

@@ -1,0 +1,148 @@
+import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { cabinPresence, roomRecipients } from '@/xmpp/ports'
+import { removeBookmark } from '@/xmpp/rooms/bookmarks'
+import { configureNewRoom } from '@/xmpp/rooms/createRoom'
+import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { readNickColor } from '@/xmpp/rooms/nickColor'
+import { isLikelyMucJid } from '@/xmpp/rooms/roomJid'
+import {
+  type DenialReason,
+  forgetMyMucAffiliation,
+  mucCreated,
+  mucDenied,
+  mucDestroyed,
+  mucSelfGone,
+  noteMucLeft,
+  setMyMucAffiliation,
+} from '@/xmpp/rooms/roomState'
+
+interface RoomPresence {
+  presence: Element
+  room: string
+  nick: string
+  /** The occupant's real address, where the room tells it. */
+  realJid: string
+  affiliation: string
+  codes: ReadonlySet<string>
+  self: boolean
+  destroyed: boolean
+}
+
+const KICK_CODES = ['307', '301', '321', '322']
+
+function readRoomPresence(presence: Element): RoomPresence | undefined {
+  const { from = '' } = presence.attrs
+  const room = bareJid(from)
+  const x = presence.getChild('x', NS.MUC_USER)
+  const looksLikeRoom = isLikelyMucJid(room)
+  if (!from.includes('/') || !(looksLikeRoom || (x && isRoom(findContact(useSession.getState().contacts, room)))))
+    return undefined
+  const item = x?.getChild('item')
+  const codes = new Set(x?.getChildren('status').map((status) => status.attrs.code ?? ''))
+  return {
+    presence,
+    room,
+    nick: jidResource(from),
+    realJid: item?.attrs.jid ?? '',
+    affiliation: item?.attrs.affiliation ?? '',
+    codes,
+    self: codes.has('110'),
+    destroyed: Boolean(x?.getChild('destroy')),
+  }
+}
+
+function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }: RoomPresence): void {
+  const session = useSession.getState()
+  session.setMucOccupant(room, nick, true, realJid || undefined)
+  cabinPresence.handle(presence)
+  if (self) {
+    setMyMucAffiliation(room, affiliation)
+    if (codes.has('201')) {
+      if (!isCabinRoom(room)) configureNewRoom(room)
+      mucCreated.tell(room)
+    }
+  }
+  const color = readNickColor(presence)
+  if (color) session.setMucOccupantColor(room, nick, color)
+}
+
+/** A cabin hears of the user's other devices, and of his own leaving again when it replays the past. */
+function isForeignCabinExit({ presence, room, nick, realJid }: RoomPresence): boolean {
+  if (presence.getChild('delay', NS.DELAY) || presence.getChild('x', 'jabber:x:delay')) return true
+  const localJid = getLocalJid() ?? ''
+  if (jidResource(realJid) && jidResource(localJid)) return realJid !== localJid
+  const ownNick = findContact(useSession.getState().contacts, room)?.mucNick
+  return ownNick !== undefined && ownNick !== nick
+}
+
+/** Whoever was banned must not read on. */
+function forgetRecipient(room: string, banned: string): void {
+  const account = bareJid(getLocalJid())
+  const recipients = roomRecipients.load(account, room)
+  if (recipients.includes(banned))
+    roomRecipients.save(
+      account,
+      room,
+      recipients.filter((jid) => jid !== banned),
+    )
+}
+
+function onDestroyed(room: string): void {
+  const session = useSession.getState()
+  noteMucLeft(room)
+  session.resetMucLive(room)
+  session.setMucMembers(room, [])
+  forgetMyMucAffiliation(room)
+  log.info('room', 'muc destroyed', { room })
+  removeBookmark(room).catch((error: unknown) => log.warn('room', 'bookmark remove on destroy failed', { error }))
+  leaveMuc(room).catch(() => {}) // nobody is there to answer
+  mucDestroyed.tell(room)
+}
+
+function onUnavailable(event: RoomPresence): void {
+  const { presence, room, nick, realJid, codes, self, destroyed } = event
+  if (self && isCabinRoom(room) && isForeignCabinExit(event)) return
+  cabinPresence.handle(presence)
+  useSession.getState().setMucOccupant(room, nick, false)
+  if (!self && realJid && codes.has('301') && !isCabinRoom(room)) forgetRecipient(room, bareJid(realJid))
+  if (destroyed) onDestroyed(room)
+  else if (self && !codes.has('303')) {
+    const kicked = KICK_CODES.some((code) => codes.has(code))
+    noteMucLeft(room)
+    log.info('room', 'muc self unavailable', { room, codes: [...codes] })
+    mucSelfGone.tell(room, kicked)
+  }
+}
+
+export function noteMucDenied(room: string, why: DenialReason): void {
+  useSession.getState().setMucJoined(room, false)
+  log.warn('xmpp', 'muc join denied', { room, why })
+  mucDenied.tell(room, why)
+}
+
+function onError({ presence, room }: RoomPresence): void {
+  cabinPresence.handle(presence)
+  noteMucLeft(room)
+  const error = presence.getChild('error')
+  if (error?.getChild('not-authorized')) noteMucDenied(room, 'pin')
+  else if (error?.getChild('registration-required') || error?.getChild('forbidden')) noteMucDenied(room, 'members')
+}
+
+/** Takes the presences of rooms; false for those of people. */
+export function handleMucPresence(presence: Element): boolean {
+  const event = readRoomPresence(presence)
+  if (!event) return false
+  const { type = 'available' } = presence.attrs
+  if (type === 'available') onAvailable(event)
+  else if (type === 'unavailable') onUnavailable(event)
+  else if (type === 'error') onError(event)
+  else cabinPresence.handle(presence)
+  return true
+}

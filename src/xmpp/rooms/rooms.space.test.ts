@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { rooms } from '@/xmpp/ports'
+import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
+import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { connectPeer, makePeople, serviceUrl } from '@/xmpp/testing/people'
+
+let unplug: () => void
+beforeEach(() => {
+  unplug = rooms.handlePresence.connect(handleMucPresence)
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  unplug()
+})
+
+const contact = (room: string) => findContact(useSession.getState().contacts, room)
+const storage = (...entries: ReturnType<typeof xml>[]) =>
+  xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...entries))
+
+test('a new room is open, shows who is in it, and keeps its name', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const name = `Моя семья ${anna!.name}`
+  const room = await createMucRoom(name)
+  expect(room).toMatch(/^моя-семья-.*@groups\./)
+  expect(await mucRoomExists(room)).toBe(true)
+
+  const boriss = await connectPeer(boris!)
+  await boriss.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  await vi.waitFor(() => expect(contact(room)?.mucOccupantJids).toMatchObject({ Борис: boris!.jid }))
+  expect(contact(room)).toMatchObject({ name, kind: 'group', mucJoined: true })
+  expect(useSession.getState().getMucMemberBareJids(room)).toEqual([boris!.jid])
+
+  await leaveMuc(room)
+  await loadBookmarksAndJoin()
+  expect(contact(room)).toMatchObject({ name, mucJoined: true })
+})
+
+test('writing one bookmark leaves what other programs stored there', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const secret = xml('conference', { jid: 'a@groups.test' }, xml('password', {}, 'тайна'))
+  await getXmpp()!.iqCaller.set(storage(secret))
+
+  await Promise.all([upsertBookmark('b@groups.test', 'Б', true), upsertBookmark('a@groups.test', 'А', false)])
+  await removeBookmark('b@groups.test')
+  const stored = (await getXmpp()!.iqCaller.get(storage()))!.getChild('storage')!
+  expect(stored.getChildElements()).toHaveLength(1)
+  expect(stored.getChild('conference')).toMatchObject({ attrs: { jid: 'a@groups.test', name: 'А', autojoin: 'false' } })
+  expect(stored.getChild('conference')!.getChildText('password')).toBe('тайна')
+})
