@@ -1,7 +1,7 @@
 // The program with all that it needs around it: the local service, a shell, a window.
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { build } from 'vite'
 import { listen, pageFiles } from '../devshell/pageServer'
 import { startDevShell } from '../devshell/server'
@@ -17,14 +17,15 @@ const endings: (() => unknown)[] = []
 export async function startProgram({ web, fresh }: { web: boolean; fresh: boolean }): Promise<void> {
   endWithNpm()
   const port = await claimPorts(fresh)
-  await build({ mode: web ? 'web' : 'production', logLevel: 'warn' })
+  await build({ mode: web ? 'web' : 'production', logLevel: 'error' })
   const page = await servePage(port, web)
   console.log(`\nTremzor runs at ${page.address}`)
   for (const { name, password } of people) console.log(`  account ${name}@${domain}, password ${password}`)
   if (!web) console.log('To let them write to each other, run "npm run start:web" beside this.')
 
-  const [browser, args] = browserCommand(port, page.address, web)
-  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) openWindow(browser, args)
+  const profile = join(data, web ? 'browser-web' : 'browser')
+  const [browser, args] = browserCommand(port, page.address, profile)
+  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) openWindow(browser, args, profile)
   else console.log(`There is no display here. Where there is one: ${browser} ${args.map(quoted).join(' ')}`)
   endings.push(() => page.flush())
   console.log('Ctrl+C ends it.')
@@ -44,8 +45,7 @@ async function claimPorts(fresh: boolean): Promise<number> {
   if (fresh) rmSync(data, { recursive: true, force: true })
   const blocks = Array.from({ length: 10 }, (_, n) => 15_200 + n * 10)
   const claim = await listen((_, response) => response.end(data), kept && !fresh ? [kept] : blocks).catch(() =>
-    giveUp(`Another program has the ports from ${kept} on, where this one keeps its data. End it, or begin anew with
-"npm start -- --fresh".`),
+    giveUp(`Another program uses the ports from ${kept ?? blocks[0]} on. End it, or begin anew: npm start -- --fresh`),
   )
   endings.push(() => claim.stop())
   mkdirSync(data, { recursive: true })
@@ -75,18 +75,22 @@ async function servePage(port: number, web: boolean): Promise<{ address: string;
   return shell
 }
 
-function browserCommand(port: number, address: string, web: boolean): [string, string[]] {
-  const profile = join(data, web ? 'browser-web' : 'browser')
+function browserCommand(port: number, address: string, profile: string): [string, string[]] {
   const quiet = ['--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-sync']
-  quiet.push('--disable-breakpad', '--disable-features=Translate', '--test-type') // the last: no warning of our rules
+  quiet.push('--disable-breakpad', '--test-type') // the last: no warning of our rules
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [] // it does not start as root
   const window = [`--app=${address}`, `--user-data-dir=${profile}`, '--window-size=1280,800']
   return ['chromium', [...window, ...namesForBrowser(port + 1, { outside: 'reachable' }), ...quiet, ...sandbox]]
 }
 
-const quoted = (arg: string) => (/^[\w./:=-]+$/.test(arg) ? arg : `'${arg}'`)
+const quoted = (arg: string) => (/^[\w./:=,-]+$/.test(arg) ? arg : `'${arg}'`)
 
-function openWindow(browser: string, args: string[]): void {
+function openWindow(browser: string, args: string[], profile: string): void {
+  const preferences = join(profile, 'Default', 'Preferences')
+  if (!existsSync(preferences)) {
+    mkdirSync(dirname(preferences), { recursive: true })
+    writeFileSync(preferences, JSON.stringify({ translate: { enabled: false } })) // it would offer it at every start
+  }
   const [command, allArgs] = tiedToUs(browser, args)
   const window = spawn(command, allArgs, { stdio: 'ignore', detached: true })
   const closed = new Promise((done) => window.once('close', done))
@@ -99,8 +103,8 @@ function openWindow(browser: string, args: string[]): void {
 
 let ending = false
 
-async function end(): Promise<never> {
-  if (ending) process.exit(1) // asked twice: what still runs ends with us
+async function end(): Promise<void> {
+  if (ending) return // one Ctrl+C reaches us twice, and the window that we close calls too
   ending = true
   for (const finish of endings.reverse()) await finish()
   process.exit(0)
