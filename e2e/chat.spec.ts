@@ -1,14 +1,6 @@
-import { type Page } from '@playwright/test'
-import { expect, type Someone, test } from './support/journey'
-
-async function signIn(person: Someone): Promise<Page> {
-  const page = await person.opens()
-  await page.getByLabel('Логин').fill(person.name)
-  await page.getByLabel('Пароль', { exact: true }).fill(person.password)
-  await page.getByRole('button', { name: 'Войти' }).click()
-  await page.getByRole('button', { name: 'Это новый аппарат' }).click()
-  return page
-}
+import type { Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
 
 /** The user's word that the shown fingerprints are those that the other person sees. */
 async function confirmDevices(page: Page): Promise<void> {
@@ -21,13 +13,14 @@ async function confirmDevices(page: Page): Promise<void> {
 
 test('two people write to each other, and only they can read it', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [here, there] = await Promise.all([signIn(anna!), signIn(boris!)])
-  await here.getByRole('button', { name: boris!.name }).click()
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
   await here.getByLabel('Сообщение').fill('Привет, Борис!')
   await here.getByRole('button', { name: 'Отправить' }).click()
   await here.getByRole('button', { name: 'Варианты отправки' }).click()
   await confirmDevices(here)
 
-  await there.getByRole('button', { name: anna!.name }).click()
+  await there.getByRole('button', { name: anna.name }).click()
   await expect(there.getByText('Привет, Борис!')).toBeVisible()
 })

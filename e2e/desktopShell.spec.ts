@@ -6,7 +6,7 @@ const account = 'анна/…@kavinta.test'
 
 test('the desktop shell keeps what the program gives it', async ({ people }) => {
   const [anna] = await people('anna')
-  const { page, shell } = await anna!.opensDesktop()
+  const { page, shell } = await anna.opensDesktop()
 
   const first = await page.evaluate(async (me) => {
     const bridge = window.tremzorchat!
@@ -50,7 +50,7 @@ test('the desktop shell keeps what the program gives it', async ({ people }) => 
 
 test('the desktop shell tells the program what happens, and waits for it before it quits', async ({ people }) => {
   const [anna] = await people('anna')
-  const { page, shell } = await anna!.opensDesktop()
+  const { page, shell } = await anna.opensDesktop()
   const heard = await page.evaluateHandle(() => {
     const modes: string[] = []
     window.tremzorchat!.onWindowMode!((mode) => modes.push(mode))
@@ -75,8 +75,8 @@ test('the desktop shell tells the program what happens, and waits for it before 
 
 test('only the page itself can use the shell', async ({ people }) => {
   const [anna] = await people('anna')
-  const { page, shell } = await anna!.opensDesktop()
-  const stranger = await anna!.opens()
+  const { page, shell } = await anna.opensDesktop()
+  const stranger = await anna.opens()
   const token = await page.locator('script[data-token]').getAttribute('data-token')
   const connects = (from: Page, secret: string | null) =>
     from.evaluate(

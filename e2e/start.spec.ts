@@ -2,7 +2,7 @@ import { expect, test } from './support/journey'
 
 test('the page loads, and reaches the service under its real name', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const page = await anna!.opens()
+  const page = await anna.opens()
   await expect(page).toHaveTitle('Tremzor')
   const opened = await page.evaluate(
     (url) =>
@@ -15,8 +15,8 @@ test('the page loads, and reaches the service under its real name', async ({ peo
   )
   expect(opened).toBe(true)
 
-  const [here, there] = await Promise.all([anna!.connects(), boris!.connects()])
-  here.send(`<message xmlns="jabber:client" type="chat" to="${boris!.jid}"><body>Привет</body></message>`)
+  const [here, there] = await Promise.all([anna.connects(), boris.connects()])
+  here.send(`<message xmlns="jabber:client" type="chat" to="${boris.jid}"><body>Привет</body></message>`)
   await there.receives(/<body>Привет<\/body>/)
-  expect(await there.iq('get', '<query xmlns="jabber:iq:roster"/>')).toContain(anna!.jid)
+  expect(await there.iq('get', '<query xmlns="jabber:iq:roster"/>')).toContain(anna.jid)
 })

@@ -22,7 +22,7 @@ export interface Someone extends Person {
 
 interface PerTest {
   /** Makes accounts that are each other's contacts. Names get a number, so that tests never meet. */
-  people: (...names: string[]) => Promise<Someone[]>
+  people: <N extends string[]>(...names: N) => Promise<{ [K in keyof N]: Someone }>
 }
 
 interface PerWorker {
@@ -85,10 +85,10 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
       await page.goto(address)
       return page
     }
-    await provide(async (...names) => {
+    await provide(async <N extends string[]>(...names: N) => {
       const people = names.map((name) => ({ name: `${name}-${info.workerIndex}-${++madeSoFar}`, password: 'secret' }))
       await space.addPeople(people)
-      return people.map((person) => ({
+      const everyone = people.map((person): Someone => ({
         ...person,
         jid: `${person.name}@${domain}`,
         opens: (options) => openPage(pageAddress, options),
@@ -109,6 +109,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
           return client
         },
       }))
+      return everyone as { [K in keyof N]: Someone }
     })
     for (const undo of cleanUp.reverse()) await undo()
   },
