@@ -1,0 +1,55 @@
+import { isHiddenMessage } from '@/core/protocol/hiddenBody'
+import { FALLBACK_BODY, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+export interface SearchableText {
+  field: 'body' | 'fileName'
+  text: string
+}
+
+/** What stands for a message that didn't open says nothing about its text. */
+const PLACEHOLDERS = new Set([
+  FALLBACK_BODY,
+  OMEMO_UI_HINT,
+  '🔒 Сообщение пока не открылось.',
+  '🔒 Это сообщение не открылось. Приложение уже налаживает связь – напишите ещё раз, дальше будет видно.',
+])
+const MEDIA_DESCRIPTOR = 'urn:tremzor:media:1\n'
+const WEB_LINK = /https?:\/\/[^\s<>"']+/gi
+const MEDIA_LINK = /aesgcm:[^\s<>"']*/gi
+const GAPS = /[\s\p{Cc}]+/gu
+
+export const searchableText = (text: string): string => text.replace(MEDIA_LINK, ' ').replace(GAPS, ' ').trim()
+
+export const normalizeSearchQuery = (query: string): string => query.trim().replace(/\s+/g, ' ').toLowerCase()
+
+/** The texts of a message that a search may find: never links into the file service. */
+export function searchableMessageTexts(message: ChatMessage): SearchableText[] {
+  const { body, mediaKind, mediaUrl, fileName } = message
+  if (message.retracted || message.omemoError || typeof body !== 'string') return []
+  if (PLACEHOLDERS.has(body.trim()) || body.startsWith(MEDIA_DESCRIPTOR) || isHiddenMessage(message)) return []
+  const isMedia = mediaKind !== 'text' && (mediaKind !== undefined || (mediaUrl && body.trim() === mediaUrl.trim()))
+  const texts: SearchableText[] = [
+    { field: 'body', text: searchableText(isMedia ? body.replace(WEB_LINK, ' ') : body) },
+    { field: 'fileName', text: searchableText(fileName ?? '') },
+  ]
+  return texts.filter(({ text }) => text)
+}
+
+/** Lower-cased, by message: messages are replaced, never edited. */
+const lowerCased = new WeakMap<ChatMessage, string[]>()
+
+function lowerCasedTexts(message: ChatMessage): string[] {
+  let texts = lowerCased.get(message)
+  if (!texts) {
+    texts = searchableMessageTexts(message).map(({ text }) => text.toLowerCase())
+    lowerCased.set(message, texts)
+  }
+  return texts
+}
+
+/** `query` may be as typed. */
+export function messageMatchesQuery(message: ChatMessage, query: string): boolean {
+  const wanted = normalizeSearchQuery(query)
+  return wanted !== '' && lowerCasedTexts(message).some((text) => text.includes(wanted))
+}
