@@ -10,6 +10,7 @@ import { getLastEncryptError } from '@/crypto/manager/encryptRefusal'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { handlePubsubEvent, init, maybeAutoRepair, pauseAutomaticRepair } from '@/crypto/manager/omemoManager'
+import { openTogether } from '@/crypto/manager/openTogether'
 import { canEncrypt, isReady } from '@/crypto/manager/readiness'
 import { forgetMessageRecoveryAuthorization } from '@/crypto/recovery/authorizations'
 import {
@@ -34,6 +35,7 @@ export function wireEncryption(): void {
   encryption.encryptMessage.connect(encryptMessage)
   encryption.getLastEncryptError.connect(getLastEncryptError)
   encryption.decryptMessage.connect(decryptMessage)
+  encryption.openTogether.connect(openTogether)
   encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)
   encryption.getDecryptFailHint.connect(getDecryptFailHint)
   encryption.maybeAutoRepair.connect(maybeAutoRepair)

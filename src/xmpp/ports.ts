@@ -53,6 +53,8 @@ export const encryption = {
   getLastEncryptError: port((): string | null => null),
   /** The text, empty for a mere key exchange, or null when it wasn't opened now. */
   decryptMessage: port((_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null)),
+  /** Prepares a page of archived messages for `decryptMessage`, much faster than one by one. Never rejects. */
+  openTogether: port((_messages: readonly Element[]): Promise<void> => Promise.resolve()),
   consumeDecryptWasSpent: port((): boolean => false),
   getDecryptFailHint: port((_peer: string): string | null => null),
   maybeAutoRepair: port(

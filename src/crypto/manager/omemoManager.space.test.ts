@@ -125,3 +125,18 @@ test('a group text goes to confirmed people only, and is read once its sender is
   there.useSession.getState().setMucOccupant(room, 'Аня', true, `${anna}/phone`)
   expect(await there.decryptMessage(message)).toBe('Всем')
 })
+
+test('a page of archived texts is opened with one save of the keys', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const texts = Array.from({ length: 12 }, (_, n) => `Текст ${n}`)
+  const archived: Element[] = []
+  for (const text of texts) archived.push(await there.receives(await here.sends(boris, text)))
+  const save = vi.spyOn(localStorage, 'setItem')
+  await there.openTogether(archived)
+  const saves = save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`)
+  expect(saves).toHaveLength(1)
+  const opened = []
+  for (const message of archived) opened.push(await there.decryptMessage(message, { historyReplay: true }))
+  expect(opened).toEqual(texts)
+  expect(save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`)).toHaveLength(1)
+})

@@ -38,7 +38,8 @@ export function readEncryptedElement(
   if (!header) return 'В конверте OMEMO нет заголовка.'
   const senderDevice = Number(header.attrs.sid)
   const ivB64 = withoutBlanks(elText(header.getChild('iv')))
-  if (!senderDevice || !ivB64) return 'В заголовке OMEMO нет данных для начала расшифровки.'
+  if (!Number.isSafeInteger(senderDevice) || senderDevice < 1 || !ivB64)
+    return 'В заголовке OMEMO нет данных для начала расшифровки.'
 
   const keys = header.getChildren('key')
   const ours = keys.filter(

@@ -17,6 +17,7 @@ export async function openTestDevice(person: Person) {
   const { encryptMessage } = await import('@/crypto/manager/encryptMessage')
   const refusal = await import('@/crypto/manager/encryptRefusal')
   const decryption = await import('@/crypto/manager/decryptMessage')
+  const { openTogether } = await import('@/crypto/manager/openTogether')
   const listing = await import('@/crypto/manager/deviceListing')
   const { omemo } = await import('@/crypto/manager/managerState')
   const { sealControl } = await import('@/crypto/control/sealControl')
@@ -59,6 +60,7 @@ export async function openTestDevice(person: Person) {
     ...control,
     ...recovery,
     storeAuthorization,
+    openTogether,
     sealControl,
     handleChatMessage,
     encryptMessage,

@@ -164,6 +164,8 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const { defer, queue } = replacementQueue()
   const actions: ArchivedAction[] = []
   const readMarks: { chat: string; id: string }[] = []
+  await encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat').map(({ msg }) => msg))
+  owner.check()
   for (const item of items) {
     const mark = readElsewhere(item.msg, account)
     if (mark) readMarks.push(mark)
@@ -219,21 +221,28 @@ async function runArchiveCatchUp(
   }
   log.marker('MAM_CATCHUP_START', cursor ? `after:${cursor}` : `start:${start}`)
 
+  const ask = (after: string | undefined) => {
+    const page = queryArchive(client, {
+      prefix: 'mamc',
+      max: CATCHUP_PAGE_SIZE,
+      ...(after ? { after } : { filter: { start } }),
+    })
+    page.catch(() => {}) // met below, when its turn comes
+    return page
+  }
   let capped = false
+  let next = ask(cursor)
   while (run.result.pages < CATCHUP_MAX_PAGES) {
     let page: ArchivePage
     try {
-      page = await queryArchive(client, {
-        prefix: 'mamc',
-        max: CATCHUP_PAGE_SIZE,
-        ...(cursor ? { after: cursor } : { filter: { start } }),
-      })
+      page = await next
     } catch (error) {
       owner.check()
       if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
         cursor = undefined
         restarting = run.preserveSessions = true
         run.progress = { newestTs: 0, stopped: false }
+        next = ask(cursor)
         continue
       }
       log.warn('mam', 'catchup page failed', { error })
@@ -241,10 +250,13 @@ async function runArchiveCatchUp(
     }
     owner.check()
     run.result.pages += 1
+    const last = isLastPage(page, cursor)
+    capped = !last && run.result.pages === CATCHUP_MAX_PAGES
+    if (!last) cursor = page.last
+    // The server looks for the next page while this one is opened.
+    if (!last && !capped) next = ask(cursor)
     await takePage(run, page.items)
-    if (isLastPage(page, cursor)) break
-    cursor = page.last
-    capped = run.result.pages === CATCHUP_MAX_PAGES
+    if (last) break
   }
 
   owner.check()

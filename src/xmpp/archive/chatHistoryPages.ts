@@ -86,6 +86,7 @@ async function parsePage(
   const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue, openedBefore: false }
   const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
+  if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
   for (const { msg, ts, archiveId } of items) {
     owner.check()
     if (access === 'signal-only' && !isSignalChatMessage(msg)) continue
