@@ -1,10 +1,11 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
+import { contentPolicy } from './tools/page/contentPolicy.ts'
 import { soundFiles } from './tools/sounds/soundFiles.ts'
 
 /** `--mode web` builds the plain web page; every other build is for the shells. */
 export default defineConfig(({ mode }) => ({
-  plugins: [react(), soundFiles()],
+  plugins: [react(), soundFiles(), contentPolicy()],
   base: './', // the same build runs in a plain page and under a native shell's own scheme
   resolve: { tsconfigPaths: true },
   define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },

@@ -21,3 +21,6 @@ export const TELEGRAM_API_BASE = env.VITE_TELEGRAM_API_BASE ?? 'https://telegram
 export const TELEGRAM_DOMAIN = new URL(TELEGRAM_API_BASE).hostname.split('.').slice(-2).join('.')
 /** Id of the one bot whose token must never be used. */
 export const DENIED_TELEGRAM_BOT = env.VITE_DENIED_TELEGRAM_BOT ?? '1000000001'
+
+/** The chat in which people of the space answer questions. */
+export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `https://${TELEGRAM_DOMAIN}/tremzor`

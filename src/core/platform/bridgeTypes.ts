@@ -70,6 +70,17 @@ export interface UpdateState {
 
 export type Unsubscribe = () => void
 
+/** One failure of the shell's file tool. */
+export interface FileToolFailure {
+  at: number
+  operation: string
+  code: string
+}
+
+export interface FileTool {
+  journal?(): Promise<FileToolFailure[]>
+}
+
 /**
  * The object through which every shell serves the program, `window.tremzorchat`. The desktop shell brings its own;
  * elsewhere the program installs one. All members are optional: a missing one is a shell without that service.
@@ -102,6 +113,20 @@ export interface PlatformBridge {
   netFetch?(request: FetchRequest): Promise<FetchResult>
   linkReferenceTime?(): Promise<number | null>
   onWindowMode?(listener: (mode: string) => void): Unsubscribe
+  windowIsMaximized?(): boolean | Promise<boolean>
+  onWindowMaximized?(listener: (maximized: boolean) => void): Unsubscribe
+  windowMinimize?(): unknown
+  windowToggleMaximize?(): unknown
+  /** Hides the window; the program goes on in the tray. */
+  windowClose?(): unknown
+  /** How the frameless window's own title bar looks. */
+  windowTitleBar?(mode: 'login' | 'space'): unknown
+  /** Gives the window the keyboard. */
+  windowFocusInput?(): unknown
+  onNotifyClick?(listener: (click: { peerJid?: string }) => void): Unsubscribe
+  /** The shell waits for the answer before it ends the program. */
+  onAppFlush?(save: () => Promise<void>): void
+  bay?: FileTool
   listDisplaySources?(): Promise<DisplaySource[]>
   clipboardWriteText?(text: string): boolean | Promise<boolean>
   updateGetState?(): UpdateState | null | Promise<UpdateState | null>

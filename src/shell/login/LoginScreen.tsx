@@ -1,54 +1,143 @@
-import { type FormEvent, useState } from 'react'
-import { saveAccount } from '@/core/account/savedAccount'
-import { appConfig, chosenWebsocketUrl, websocketUrlFor } from '@/core/config'
+import { type FormEvent, useEffect, useId, useState } from 'react'
+import { emptyAccount, isLegacyAccount } from '@/core/config'
+import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Field } from '@/look/controls/Field'
 import { Notice } from '@/look/controls/Notice'
 import { PasswordField } from '@/look/controls/PasswordField'
-import { connectXmpp } from '@/xmpp/session/connect'
+import { BootSplash } from '@/look/splash/BootSplash'
+import { LoginMatter } from '@/look/splash/LoginMatter'
+import { LoginHelp } from '@/shell/login/LoginHelp'
+import { emptyLogin, restoreProfile } from '@/shell/login/restoreProfile'
+import { submitLogin } from '@/shell/login/submitLogin'
+import './login.css'
+
+/** An automatic sign-in that fails at once would flash the form by. */
+const SETTLING_MS = 3000
+
+function useRestoredLogin() {
+  const [state, setState] = useState(emptyLogin)
+  const [settling, setSettling] = useState(true)
+  useEffect(() => {
+    let open = true
+    const timer = setTimeout(setSettling, SETTLING_MS, false)
+    void restoreProfile(
+      (change) => open && setState((current) => ({ ...current, ...change })),
+      () => open,
+    )
+    return () => {
+      open = false
+      clearTimeout(timer)
+    }
+  }, [])
+  return { ...state, settling, update: (change: Partial<typeof state>) => setState({ ...state, ...change }) }
+}
+
+const onlySplash = () => /[?&]boot=1(&|$)/.test(location.search)
 
 export function LoginScreen() {
-  const [user, setUser] = useState('')
-  const [password, setPassword] = useState('')
-  const [domain, setDomain] = useState<string>(appConfig.domain)
+  const { login, password, domain, cutover, profilePath, profileLoaded, autoLogin, settling, update } =
+    useRestoredLogin()
   const [reveal, setReveal] = useState(false)
-  const [busy, setBusy] = useState(false)
+  const [help, setHelp] = useState(false)
+  const helpId = useId()
+  const connecting = useSession((session) => session.conn === 'connecting')
   const error = useSession((session) => session.error)
 
-  async function submit(event: FormEvent) {
+  const waits = (!profileLoaded && !connecting) || autoLogin === 'running' || (settling && autoLogin === 'over')
+  if (waits || onlySplash())
+    return <BootSplash status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />
+
+  /** The password is for the login and the domain beside it: another one mustn't show it. */
+  const change = (field: 'login' | 'domain') => (event: { target: { value: string } }) => {
+    setReveal(false)
+    update({ [field]: event.target.value })
+  }
+  const submit = (event: FormEvent) => {
     event.preventDefault()
-    setBusy(true)
-    const settings = useSettings.getState()
-    settings.patch({ xmppDomain: domain, xmppWsUrl: websocketUrlFor(domain, chosenWebsocketUrl(settings)) })
-    try {
-      const online = await connectXmpp({ user, password, domain, verified: false })
-      if (online) await saveAccount({ user, password, domain, rememberPassword: true, autoLogin: true })
-    } catch {
-      // the session store holds the sentence
-    } finally {
-      setBusy(false)
-    }
+    setReveal(false)
+    if (isLegacyAccount(login.trim(), domain.trim())) update({ cutover: true })
+    void submitLogin({ login, password, domain })
+  }
+  const startAnew = () => {
+    const { user, ...empty } = emptyAccount()
+    setReveal(false)
+    update({ login: user, ...empty })
+    useSession.setState({ error: null })
   }
 
   return (
-    <form className="login" noValidate onSubmit={(event) => void submit(event)}>
-      <h1>TREMZOR</h1>
-      <Field label="Логин" value={user} autoComplete="username" onChange={(event) => setUser(event.target.value)} />
-      <PasswordField
-        label="Пароль"
-        reveal={reveal}
-        onReveal={setReveal}
-        value={password}
-        autoComplete="current-password"
-        onChange={(event) => setPassword(event.target.value)}
-      />
-      <Field label="Домен сервера" value={domain} onChange={(event) => setDomain(event.target.value)} />
-      {error && <Notice tone="error">{error}</Notice>}
-      <Button kind="filled" type="submit" wide busy={busy} disabled={!user || !password}>
-        Войти
-      </Button>
-    </form>
+    <main className="login">
+      <LoginMatter />
+      {/* The browser's own hints about empty fields wouldn't be in Russian. */}
+      <form className="login-card" noValidate onSubmit={submit}>
+        <header className="login-head">
+          <h1>TREMZOR</h1>
+          <button
+            type="button"
+            className="ui-icon-button"
+            title="Вопросы о входе"
+            aria-label="Вопросы о входе"
+            aria-expanded={help}
+            aria-controls={helpId}
+            onClick={() => setHelp(!help)}
+          >
+            ?
+          </button>
+        </header>
+        {help && <LoginHelp id={helpId} profilePath={profilePath} />}
+        {cutover && (
+          <Notice
+            label="Переезд в Dezirid"
+            title="Семья переехала в Dezirid"
+            action={
+              <Button disabled={connecting} onClick={startAnew}>
+                Новый вход в Dezirid
+              </Button>
+            }
+          >
+            Для нового пространства нужны новые данные. Старый профиль и история сохраняются на устройстве.
+          </Notice>
+        )}
+        <Field
+          label="Логин"
+          required
+          value={login}
+          placeholder="ivan"
+          autoComplete="username"
+          autoCapitalize="off"
+          autoCorrect="off"
+          spellCheck={false}
+          disabled={connecting}
+          onChange={change('login')}
+        />
+        <PasswordField
+          label="Пароль"
+          required
+          value={password}
+          reveal={reveal}
+          onReveal={setReveal}
+          disabled={connecting}
+          onChange={(event) => update({ password: event.target.value })}
+        />
+        <Field
+          label="Домен сервера"
+          required
+          value={domain}
+          placeholder={DEFAULT_XMPP_DOMAIN}
+          inputMode="url"
+          autoCapitalize="off"
+          autoCorrect="off"
+          spellCheck={false}
+          disabled={connecting}
+          onChange={change('domain')}
+        />
+        <Button kind="filled" type="submit" wide busy={connecting} disabled={!login || !password}>
+          {connecting ? 'Подключение…' : 'Войти'}
+        </Button>
+        {error && <Notice tone="error">{error}</Notice>}
+      </form>
+    </main>
   )
 }

@@ -1,11 +1,12 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { OpenChatView } from '@/chat/open/OpenChatView'
 import { sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { Button } from '@/look/controls/Button'
-import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
+import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
+import { unlockAudioOnGestures } from '@/shell/duties/unlockAudio'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { ContactDevices, devicesRequest, type DevicesRequest } from '@/shell/main/ContactDevices'
 
@@ -18,6 +19,8 @@ export function AppShell() {
     const request = devicesRequest(peer, blocked)
     if (request) setDevicesOf(request)
   }, [])
+  const online = useSession((session) => session.conn === 'online')
+  useEffect(() => (online ? unlockAudioOnGestures() : undefined), [online])
   if (!account) return <LoginScreen />
   return (
     <main>
@@ -33,7 +36,7 @@ export function AppShell() {
       {devicesOf && sameBareJid(devicesOf.account, account) && (
         <ContactDevices key={devicesOf.peerJid} request={devicesOf} onClose={() => setDevicesOf(null)} />
       )}
-      <ConfirmationDialog />
+      <OpenPromptDialog />
     </main>
   )
 }

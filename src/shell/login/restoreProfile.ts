@@ -1,0 +1,92 @@
+import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
+import { loadProfile, type SavedProfile } from '@/core/account/savedAccount'
+import { appConfig, isLegacyAccount, pickDomain } from '@/core/config'
+import { jidDomain } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
+import type { SavedAccountRecord } from '@/core/platform/bridgeTypes'
+import { useSettings } from '@/core/settings/settingsStore'
+import { type LoginForm, showLoginError } from '@/shell/login/submitLogin'
+import { connectXmpp } from '@/xmpp/session/connect'
+
+export interface LoginState extends LoginForm {
+  /** The account or domain belongs to the retired server: offers the way to the new one. */
+  cutover: boolean
+  profilePath: string
+  profileLoaded: boolean
+  autoLogin: 'none' | 'running' | 'over'
+}
+
+export const emptyLogin = (): LoginState => {
+  const domain = pickDomain(useSettings.getState().xmppDomain, appConfig.domain)
+  return {
+    login: '',
+    password: '',
+    domain,
+    cutover: isLegacyAccount('', domain),
+    profilePath: '',
+    profileLoaded: false,
+    autoLogin: 'none',
+  }
+}
+
+/** Changes the login screen's state; does nothing once the screen is closed. */
+type Update = (change: Partial<LoginState>) => void
+
+function applySettings({ settings }: SavedProfile, update: Update): void {
+  if (!settings || !Object.keys(settings).length) return
+  useSettings.getState().applyFromDisk(settings)
+  if (typeof settings.xmppDomain !== 'string') return
+  const domain = pickDomain(settings.xmppDomain, appConfig.domain)
+  update({ domain, ...(isLegacyAccount('', domain) && { cutover: true }) })
+}
+
+async function signInAgain(user: string, password: string, domain: string, update: Update): Promise<void> {
+  tryConsumeAutoLogin()
+  update({ autoLogin: 'running' })
+  log.info('ui', 'autoLogin starting')
+  try {
+    await connectXmpp({ user, password, domain, verified: true })
+  } catch (error) {
+    showLoginError(error)
+  }
+  update({ autoLogin: 'over' })
+}
+
+async function restoreAccount(account: SavedAccountRecord, settings: SavedProfile['settings'], update: Update) {
+  const { user, password = '', autoLogin } = account
+  const domain = pickDomain(
+    account.domain,
+    jidDomain(user),
+    settings?.xmppDomain,
+    useSettings.getState().xmppDomain,
+    appConfig.domain,
+  )
+  update({ login: user, domain, ...(password && { password }) })
+  log.info('ui', 'login form restored from profile', { user, domain, autoLogin, hasPassword: Boolean(password) })
+  if (isLegacyAccount(user, domain)) {
+    update({ cutover: true })
+    log.info('ui', 'autoLogin skipped (retired space)')
+    return
+  }
+  const skip = shouldSkipAutoLogin()
+  if (shouldAutoLogin({ password, skip, alreadyTried: false, enabled: autoLogin }))
+    await signInAgain(user, password, domain, update)
+  else if (skip) log.info('ui', 'autoLogin skipped (user logged out)')
+  else if (!password) log.warn('ui', 'autoLogin skipped (no password in profile)')
+}
+
+/** Fills the login form with what this device remembers, and signs in when it may. Once for each login screen. */
+export async function restoreProfile(update: Update, isOpen: () => boolean): Promise<void> {
+  try {
+    const profile = await loadProfile()
+    if (!isOpen()) return
+    if (profile.path) update({ profilePath: profile.path })
+    applySettings(profile, update)
+    await applyInstallerPrefs() // after the restored settings: what was chosen in the installer is newer
+    if (profile.account && isOpen()) await restoreAccount(profile.account, profile.settings, update)
+  } catch (error) {
+    log.warn('ui', 'profile load on login failed', error)
+  }
+  update({ profileLoaded: true })
+}

@@ -1,0 +1,61 @@
+import { clearSkipAutoLogin } from '@/core/account/autoLoginFlag'
+import { saveAccount } from '@/core/account/savedAccount'
+import { chosenWebsocketUrl, isLegacyAccount, websocketUrlFor } from '@/core/config'
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { detectPlatform } from '@/core/platform/detect'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { link } from '@/xmpp/ports'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { accountJidOf } from '@/xmpp/session/loginFailure'
+
+export interface LoginForm {
+  login: string
+  password: string
+  domain: string
+}
+
+/** Lets a desktop computer be paired with the user's other devices. */
+async function enrolInLink(account: string): Promise<void> {
+  const fullJid = getLocalJid()
+  if (detectPlatform() !== 'desktop' || !fullJid || bareJid(fullJid) !== account) return
+  try {
+    await link.initializeEnrollment(fullJid, true, () => getLocalJid() === fullJid)
+  } catch (error) {
+    log.warn('xmpp', 'Link device enrollment failed after profile save', error)
+  }
+}
+
+async function signIn(user: string, password: string, domain: string): Promise<void> {
+  if (isLegacyAccount(user, domain))
+    throw new Error('Старый сервер закрывается. Выберите новый вход в Dezirid и введите новые данные.')
+  if (!domain) throw new Error('Укажите свой XMPP-домен сервера. Общего публичного сервера нет.')
+  clearSkipAutoLogin()
+  const settings = useSettings.getState()
+  settings.patch({ xmppDomain: domain, xmppWsUrl: websocketUrlFor(domain, chosenWebsocketUrl(settings)) })
+  const online = await connectXmpp({ user, password, domain, verified: false })
+  if (!online) return // another sign-in or a logout took over
+  await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true })
+  await enrolInLink(accountJidOf(user, domain))
+}
+
+/** Leaves the session as it is: it may be online, or trying again already. */
+export function showLoginError(error: unknown): void {
+  const { conn } = useSession.getState()
+  useSession.setState({ error: errorText(error), conn: conn === 'connecting' ? 'error' : conn })
+}
+
+/**
+ * Signs in with what the user typed and remembers it once the server has accepted it. The login screen is gone by
+ * then, so nothing here may depend on it; failures are shown through the session store.
+ */
+export async function submitLogin({ login, password, domain }: LoginForm): Promise<void> {
+  try {
+    await signIn(login.trim(), password, domain.trim())
+  } catch (error) {
+    showLoginError(error)
+  }
+}
