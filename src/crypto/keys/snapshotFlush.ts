@@ -50,7 +50,7 @@ function queueSnapshot(account: string, snapshot: OmemoSnapshot): void {
 }
 
 /** Queues a snapshot to be saved soon, in place of an older one that still waits. */
-export function persistDurable(account: string, snapshot: OmemoSnapshot): void {
+function persistDurable(account: string, snapshot: OmemoSnapshot): void {
   if (!snapshotHasIdentity(snapshot)) {
     log.warn('omemo', 'refuse persist - missing identityKeyPair', { account, keys: Object.keys(snapshot).length })
     throw new Error('OMEMO snapshot is missing a valid identity')

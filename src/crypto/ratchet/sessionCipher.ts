@@ -13,8 +13,6 @@ export interface EncryptedMessage {
   /** 3: a key-exchange message, which also starts the session on the other side. */
   type: 1 | 3
   body: Bytes
-  /** The remote device's. */
-  registrationId?: number
 }
 
 /** The key of this counter was used already, or fell out of the window. Callers know it by its name. */
@@ -59,7 +57,7 @@ export class SessionCipher {
       const keys = await deriveMessageKeys(chain.messageKeys.get(counter)!)
       chain.messageKeys.delete(counter)
 
-      const { currentRatchet, indexInfo, pendingPreKey, registrationId } = session
+      const { currentRatchet, indexInfo, pendingPreKey } = session
       const encoded = legacyOmemoProfile.encodeInner({
         ephemeralKey: currentRatchet.ephemeralKeyPair.pubKey,
         counter,
@@ -74,7 +72,7 @@ export class SessionCipher {
       const message = legacyOmemoProfile.frameMessage(encoded, mac)
       this.save(record, session)
 
-      if (!pendingPreKey) return { type: 1, body: message, registrationId }
+      if (!pendingPreKey) return { type: 1, body: message }
       const localRegistrationId = this.store.getLocalRegistrationId()
       if (localRegistrationId === undefined)
         throw new Error("Can't encrypt key-exchange message: no local registrationId")
@@ -86,7 +84,7 @@ export class SessionCipher {
         identityKey: identity.pubKey,
         message,
       })
-      return { type: 3, body, registrationId }
+      return { type: 3, body }
     })
   }
 
