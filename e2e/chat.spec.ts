@@ -18,7 +18,6 @@ test('two people write to each other, and only they can read it', async ({ peopl
   await here.getByRole('button', { name: boris.name }).click()
   await here.getByLabel('Сообщение').fill('Привет, Борис!')
   await here.getByRole('button', { name: 'Отправить' }).click()
-  await here.getByRole('button', { name: 'Варианты отправки' }).click()
   await confirmDevices(here)
 
   await there.getByRole('button', { name: anna.name }).click()

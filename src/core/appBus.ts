@@ -6,6 +6,19 @@ export interface AppEvents {
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }
   'tremzor-omemo-device-list-changed': { account: string; peer: string }
+  /** The assistant opens a chat, perhaps with a text for it. The main screen answers in the request. */
+  'tremzor-tre-open-chat': { jid: string; owner: string } | AssistantDraftRequest
+  /** The composer of that chat takes the text, or answers that it is busy. */
+  'tremzor-tre-insert-draft': AssistantDraftRequest
+}
+
+/** A text that the assistant puts into a chat's composer. Whoever handles the request writes the outcome into it. */
+export interface AssistantDraftRequest {
+  jid: string
+  /** The JID of the account that asked. */
+  owner: string
+  text: string
+  outcome: 'unhandled' | 'busy' | 'accepted'
 }
 
 const bus: EventTarget = typeof window === 'undefined' ? new EventTarget() : window

@@ -1,3 +1,4 @@
+import { wireChats } from '@/chat/wiring'
 import { wireEncryption } from '@/crypto/wiring'
 import { wireMessaging } from '@/xmpp/wiring'
 
@@ -5,4 +6,5 @@ import { wireMessaging } from '@/xmpp/wiring'
 export function connectPorts(): void {
   wireMessaging()
   wireEncryption()
+  wireChats()
 }

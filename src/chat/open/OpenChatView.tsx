@@ -27,7 +27,7 @@ export function OpenChatView({ account, contact, onTrustRequired }: OpenChatView
         <h2>{name}</h2>
       </header>
       <MessageList key={peer} messages={messages} peerJid={peer} onTrustRequired={onTrustRequired} />
-      <Composer key={`composer ${peer}`} peer={peer} onTrustRequired={onTrustRequired} />
+      <Composer to={peer} onTrustRequired={onTrustRequired} />
     </section>
   )
 }

@@ -3,7 +3,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 
 const PREVIEW_LENGTH = 80
 
-function contentPreview(message: ChatMessage): string {
+/** What the message says or holds, in one line. */
+export function contentPreview(message: Pick<ChatMessage, 'body' | 'mediaKind' | 'fileName'>): string {
   switch (message.mediaKind) {
     case 'sticker':
       return '🎟 Стикер'

@@ -18,17 +18,21 @@ export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps
   const verified = trust.level === 'verified'
   return (
     <li className={`device${active ? '' : ' device-inactive'}`}>
-      <code className="device-print">
-        {first}
-        {second && <br />}
-        {second}
-      </code>
-      <span className={`device-trust device-${trust.level}`}>{`🛡 ${TRUST_UI[trust.level]}`}</span>
-      <small>
-        {`ID ${deviceId}`}
-        {!trust.allowEncrypt && ' · не для отправки'}
-        {trust.reason && REASONS[trust.reason]}
-      </small>
+      <div className="device-text">
+        <code>
+          {first}
+          {second && <br />}
+          {second}
+        </code>
+        <small>
+          <span className={`device-${trust.level}`}>{`🛡 ${TRUST_UI[trust.level]}`}</span>
+          <span>
+            {`ID ${deviceId}`}
+            {!trust.allowEncrypt && ' · не для отправки'}
+            {trust.reason && REASONS[trust.reason]}
+          </span>
+        </small>
+      </div>
       <Button
         kind={verified ? 'plain' : 'quiet'}
         disabled={disabled || !active || trust.reason === 'identity_changed'}

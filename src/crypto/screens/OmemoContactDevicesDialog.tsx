@@ -99,11 +99,6 @@ export function OmemoContactDevicesDialog({
           'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
         Сверьте каждый отпечаток с собеседником голосом или лично.
       </p>
-      {onSendWithoutOmemo && (
-        <Button icon="unlock" busy={busy === 'plain'} disabled={busy !== undefined} onClick={() => void sendPlain()}>
-          Отправить сейчас без шифрования
-        </Button>
-      )}
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
       {devices ? (
         <ul className="devices">
@@ -120,6 +115,17 @@ export function OmemoContactDevicesDialog({
         loading && <EmptyState icon="loading" title="Загрузка…" />
       )}
       {devices?.length === 0 && <p>У контакта нет опубликованных устройств OMEMO.</p>}
+      {onSendWithoutOmemo && (
+        <Button
+          kind="plain"
+          icon="unlock"
+          busy={busy === 'plain'}
+          disabled={busy !== undefined}
+          onClick={() => void sendPlain()}
+        >
+          Отправить сейчас без шифрования
+        </Button>
+      )}
     </Dialog>
   )
 }

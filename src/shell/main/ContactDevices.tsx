@@ -39,7 +39,7 @@ export function ContactDevices({ request, onClose }: { request: DevicesRequest; 
   const { account, peerJid, blockedMessage } = request
   const id = blockedMessage?.id ?? ''
   const waitsForTrust = useTextOutbox((outbox) => id in outbox.trustPending)
-  const canGoPlain = useTextOutbox((outbox) => id in outbox.plaintextCandidates)
+  const canGoPlain = useTextOutbox((outbox) => id in outbox.plaintextCandidates && outbox.phase[id] !== 'inflight')
   const contact = useSession((session) => findContact(session.contacts, peerJid))
   const name = useChatPrefs((prefs) => (contact ? prefs.displayName(contact, account) : peerJid))
 

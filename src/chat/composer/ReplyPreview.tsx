@@ -1,0 +1,22 @@
+import type { ReplyDraft } from '@/chat/drafts/replyDraft'
+import { localPart } from '@/core/jid'
+import { detectMediaKind } from '@/core/session/mediaKind'
+import { contentPreview } from '@/core/session/messagePreview'
+import { IconButton } from '@/look/controls/IconButton'
+
+const SHOWN_LENGTH = 140
+
+/** The message being answered, above the answer. */
+export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel: () => void }) {
+  const { body, from, mine } = reply
+  const mediaKind = detectMediaKind(body)
+  return (
+    <div className="composer-reply">
+      <div>
+        <strong>Ответ {mine ? 'себе' : localPart(from)}</strong>
+        <span>{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview({ body, mediaKind })}</span>
+      </div>
+      <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />
+    </div>
+  )
+}

@@ -1,0 +1,56 @@
+import { isPlainChatMode } from '@/chat/composer/plainChatMode'
+import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
+import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
+import type { ReplyDraft } from '@/chat/drafts/replyDraft'
+import { confirmAction } from '@/core/ask/confirm'
+import { errorText } from '@/core/errorText'
+import { sameBareJid } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { sendPlainChatText } from '@/xmpp/sending/plainText'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
+
+export const isSignedIn = (owner: string): boolean => sameBareJid(useSession.getState().jid, owner)
+
+/** Queues a text for its chat. One that can't be queued comes back to where it was written. */
+export async function sendText(
+  place: WritingPlace,
+  text: string,
+  reply: ReplyDraft | null,
+  onOmemoBlocked?: (message: ChatMessage) => void,
+): Promise<void> {
+  const replyTo = reply ? { id: reply.id, body: reply.body, from: reply.from } : undefined
+  try {
+    await sendChatMessage(place.chat, text, { replyTo, onOmemoBlocked })
+  } catch (error) {
+    if (!isSignedIn(place.owner)) return
+    returnText(place, text)
+    showToast(`Не удалось отправить: ${errorText(error)}`)
+  }
+}
+
+const PLAIN_QUESTION =
+  'Сервер сможет прочитать сообщение. Подлинность собеседника не подтверждена сквозным шифрованием. Отправить?'
+
+/**
+ * Sends one text without encryption once the user agreed to exactly that. `unchanged` tells whether the composer still
+ * holds what was agreed to. Answers whether the text left.
+ */
+export async function sendWithoutEncryption(
+  { owner, chat }: WritingPlace,
+  written: string,
+  unchanged: () => boolean,
+): Promise<boolean> {
+  try {
+    const agreed = await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования')
+    if (!agreed || !isSignedIn(owner) || !unchanged() || !isPlainChatMode(owner, chat)) return false
+    await sendPlainChatText(owner, chat, written.trim())
+    if (!isSignedIn(owner)) return false
+    if (getChatDraft(chat) === written) clearChatDraft(chat)
+    return true
+  } catch (error) {
+    if (isSignedIn(owner)) showToast(errorText(error) || 'Не удалось отправить сообщение')
+    return false
+  }
+}

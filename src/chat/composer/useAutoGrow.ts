@@ -1,0 +1,31 @@
+import { useLayoutEffect, useRef } from 'react'
+
+const MAX_HEIGHT = 150
+
+/** The ref of a text field that grows and shrinks with its text. */
+export function useAutoGrow(text: string) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  const before = useRef({ height: 0, length: 0 })
+
+  useLayoutEffect(() => {
+    const element = field.current
+    if (!element) return
+    let { height } = before.current
+    // One more character can only add a line: no need to let the field shrink and lay the page out twice.
+    const typing = height > 0 && text.length === before.current.length + 1
+    if (!text) {
+      if (height) element.style.height = ''
+      height = 0
+    } else {
+      if (!typing) element.style.height = 'auto'
+      const needed = Math.min(element.scrollHeight, MAX_HEIGHT)
+      if (!typing || needed > height) {
+        height = needed
+        element.style.height = `${height}px`
+      }
+    }
+    before.current = { height, length: text.length }
+  }, [text])
+
+  return field
+}

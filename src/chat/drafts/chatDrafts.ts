@@ -1,0 +1,141 @@
+import { fitsAsDraft, MAX_CHAT_DRAFTS, MAX_DRAFT_CHARS } from '@/chat/drafts/draftLimits'
+import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
+import { bareJid } from '@/core/jid'
+
+export interface ChatDraftEntry {
+  text: string
+  /** When it was last changed, in milliseconds. */
+  at: number
+}
+
+type Drafts = Readonly<Record<string, ChatDraftEntry>>
+
+const KEY = 'tremzor.chatDrafts'
+/** The account that wrote them: the drafts themselves name none. */
+const OWNER_KEY = 'tremzor.chatDrafts.owner'
+const SAVE_DELAY_MS = 300
+
+let drafts: Drafts | undefined
+let dirty = false
+let saveTimer: ReturnType<typeof setTimeout> | undefined
+let savesWhenHidden = false
+
+export const draftKey = (chat: string): string => bareJid(chat)
+
+const isEntry = (entry: unknown): entry is ChatDraftEntry =>
+  typeof (entry as Partial<ChatDraftEntry> | null)?.text === 'string'
+
+function readStored(): Drafts {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
+    if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
+    return Object.fromEntries(Object.entries(stored).filter(([, entry]) => isEntry(entry)))
+  } catch {
+    return {}
+  }
+}
+
+const currentDrafts = (): Drafts => (drafts ??= readStored())
+
+function stopSaving(): void {
+  clearTimeout(saveTimer)
+  dirty = false
+}
+
+function save(next: Drafts): void {
+  stopSaving()
+  drafts = next
+  try {
+    localStorage.setItem(KEY, JSON.stringify(next))
+  } catch {
+    // A full storage keeps the drafts in memory only.
+  }
+}
+
+export const getChatDraft = (chat: string): string => currentDrafts()[draftKey(chat)]?.text ?? ''
+
+/** The drafts after a change; none when the text is there already. */
+function trimChatDrafts(chat: string, text: string, at: number): Drafts | undefined {
+  const key = draftKey(chat)
+  const before = currentDrafts()
+  if (!key) return undefined
+  if (!text.trim()) {
+    if (!(key in before)) return undefined
+    const { [key]: _gone, ...left } = before
+    return left
+  }
+  const kept = text.slice(0, MAX_DRAFT_CHARS)
+  if (before[key]?.text === kept) return undefined
+  const next: Record<string, ChatDraftEntry> = { ...before, [key]: { text: kept, at } }
+  const keys = Object.keys(next)
+  const surplus = keys.length - MAX_CHAT_DRAFTS
+  if (surplus > 0)
+    for (const old of keys.toSorted((a, b) => next[a]!.at - next[b]!.at).slice(0, surplus)) delete next[old]
+  return next
+}
+
+/** Stores the draft at once; a blank text removes it. */
+export function setChatDraft(chat: string, text: string, at = Date.now()): void {
+  const next = trimChatDrafts(chat, text, at)
+  if (next) save(next)
+  else flushChatDrafts()
+}
+
+/** For every key press: stored once the user pauses. */
+export function setChatDraftDeferred(chat: string, text: string, at = Date.now()): void {
+  const next = trimChatDrafts(chat, text, at)
+  if (!next) return
+  drafts = next
+  dirty = true
+  clearTimeout(saveTimer)
+  saveTimer = setTimeout(flushChatDrafts, SAVE_DELAY_MS)
+  if (savesWhenHidden) return
+  savesWhenHidden = true
+  window.addEventListener('pagehide', flushChatDrafts)
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) flushChatDrafts()
+  })
+}
+
+export function flushChatDrafts(): void {
+  if (dirty) save(currentDrafts())
+}
+
+export const clearChatDraft = (chat: string): void => setChatDraft(chat, '')
+
+/** Answers whether the text was kept; it never replaces another. */
+export function putChatDraftIfEmpty(chat: string, text: string): boolean {
+  const free = Object.keys(currentDrafts()).length < MAX_CHAT_DRAFTS && !getChatDraft(chat)
+  if (!draftKey(chat) || !free || !fitsAsDraft(text)) return false
+  setChatDraft(chat, text)
+  return true
+}
+
+export function clearAllChatDrafts(): void {
+  stopSaving()
+  drafts = {}
+  forgetSignalDrafts()
+  try {
+    localStorage.removeItem(KEY)
+  } catch {
+    // What can't be removed can't have been written.
+  }
+}
+
+/** The next read loads the stored drafts again. */
+export function resetChatDraftCache(): void {
+  drafts = undefined
+}
+
+/** Whoever signs in finds only drafts of their own. Drafts without an owner are theirs. */
+export function claimChatDrafts(account: string): void {
+  const owner = bareJid(account)
+  try {
+    const before = localStorage.getItem(OWNER_KEY)
+    if (before === owner) return
+    if (before) clearAllChatDrafts()
+    localStorage.setItem(OWNER_KEY, owner)
+  } catch {
+    // A storage that refuses holds no drafts either.
+  }
+}

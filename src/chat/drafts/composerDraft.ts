@@ -1,0 +1,42 @@
+import { getChatDraft, setChatDraft, setChatDraftDeferred } from '@/chat/drafts/chatDrafts'
+import { getSignalChatDraft, setSignalChatDraft } from '@/chat/drafts/signalDrafts'
+import type { SignalModeKind } from '@/xmpp/ports'
+
+/** One chat as one account writes to it. */
+export interface WritingPlace {
+  /** Bare JID of the account; empty while nobody is signed in. */
+  owner: string
+  chat: string
+  /** The channel that texts take; null for the ordinary one. */
+  mode: SignalModeKind | null
+}
+
+export const placeKey = ({ owner, chat, mode }: WritingPlace): string => JSON.stringify([owner, chat, mode])
+
+export const readComposerDraft = ({ owner, chat, mode }: WritingPlace): string =>
+  owner && mode ? getSignalChatDraft(owner, chat) : getChatDraft(chat)
+
+export function writeComposerDraft({ owner, chat, mode }: WritingPlace, text: string, deferred = false): void {
+  if (owner && mode) setSignalChatDraft(owner, chat, text)
+  else if (deferred) setChatDraftDeferred(chat, text)
+  else setChatDraft(chat, text)
+}
+
+/** The returned text first: what was typed meanwhile went on from there. */
+export const beforeTyped = (returned: string, typed: string): string =>
+  typed.trim() ? `${returned}\n${typed}` : returned
+
+type OpenField = (place: WritingPlace, text: string) => boolean
+const openFields = new Set<OpenField>()
+
+/** Registers the field of an open composer: it answers whether it took a returned text. */
+export function takeReturnedTexts(field: OpenField): () => void {
+  openFields.add(field)
+  return () => void openFields.delete(field)
+}
+
+/** Gives back a text that didn't leave: to the composer that shows the place, else to its draft. */
+export function returnText(place: WritingPlace, text: string): void {
+  if ([...openFields].some((take) => take(place, text))) return
+  writeComposerDraft(place, beforeTyped(text, readComposerDraft(place)))
+}

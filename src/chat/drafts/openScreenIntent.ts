@@ -1,0 +1,54 @@
+import { announce } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
+
+/** What a screen shows when it opens for somebody else's call. */
+export interface OpenScreenIntent {
+  kind: 'note' | 'cabin'
+  id: string
+  /** The account that it was made for. */
+  jid: string
+}
+
+const LIFETIME_MS = 15_000
+
+let pending: { intent: OpenScreenIntent; stop: () => void } | undefined
+const listeners = new Set<() => void>()
+
+export function clearOpenScreenIntent(): void {
+  pending?.stop()
+  pending = undefined
+}
+
+/** Opens the notes or the cabins on one item. False when the intent isn't of the account that is signed in. */
+export function requestOpenScreen(intent: OpenScreenIntent): boolean {
+  const account = useSession.getState().jid
+  if (!intent.id || (intent.kind === 'cabin' && !intent.jid) || intent.jid !== account) return false
+  clearOpenScreenIntent()
+  const timer = setTimeout(clearOpenScreenIntent, LIFETIME_MS)
+  const unwatch = useSession.subscribe(({ jid }) => {
+    if (jid !== account) clearOpenScreenIntent()
+  })
+  pending = {
+    intent: { ...intent },
+    stop() {
+      clearTimeout(timer)
+      unwatch()
+    },
+  }
+  announce('tremzor-open-screen', intent.kind === 'note' ? 'zozazud' : 'rooms')
+  for (const listener of listeners) listener()
+  return true
+}
+
+/** The pending intent of that kind, once. */
+export function takeOpenScreenIntent(kind: OpenScreenIntent['kind']): OpenScreenIntent | undefined {
+  if (pending?.intent.kind !== kind) return undefined
+  const { intent } = pending
+  clearOpenScreenIntent()
+  return intent.jid === useSession.getState().jid ? intent : undefined
+}
+
+export function onOpenScreenIntent(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}

@@ -1,0 +1,19 @@
+import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
+import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
+import { clearPendingAttachments } from '@/chat/drafts/pendingAttachments'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { sameBareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+import { accountReset, isPlainChatMode } from '@/xmpp/ports'
+
+/** Plugs the chat screens into the session. */
+export function wireChats(): void {
+  accountReset.pendingAttachments.connect(clearPendingAttachments)
+  accountReset.replyDraft.connect(() => replyDraftStore.getState().clearReply())
+  accountReset.chatDrafts.connect(clearAllChatDrafts)
+  isPlainChatMode.connect(plainModeOf)
+  // Before any screen reads a draft: they subscribe later.
+  useSession.subscribe(({ jid }, before) => {
+    if (jid && !sameBareJid(jid, before.jid)) claimChatDrafts(jid)
+  })
+}
