@@ -1,25 +1,20 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect } from 'react'
+import { forgetLeftChats } from '@/chat/chatScreenStore'
 import { OpenChatView } from '@/chat/open/OpenChatView'
-import { sameBareJid } from '@/core/jid'
-import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { Button } from '@/look/controls/Button'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { unlockAudioOnGestures } from '@/shell/duties/unlockAudio'
 import { LoginScreen } from '@/shell/login/LoginScreen'
-import { ContactDevices, devicesRequest, type DevicesRequest } from '@/shell/main/ContactDevices'
+import { ContactDevices, openOmemoDevices } from '@/shell/main/ContactDevices'
 
 export function AppShell() {
   const account = useSession((session) => session.jid)
   const contacts = useSession((session) => session.contacts)
   const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
-  const [devicesOf, setDevicesOf] = useState<DevicesRequest | null>(null)
-  const openOmemoDevices = useCallback((peer: string, blocked?: ChatMessage) => {
-    const request = devicesRequest(peer, blocked)
-    if (request) setDevicesOf(request)
-  }, [])
   const online = useSession((session) => session.conn === 'online')
+  useEffect(forgetLeftChats, [])
   useEffect(() => (online ? unlockAudioOnGestures() : undefined), [online])
   if (!account) return <LoginScreen />
   return (
@@ -33,9 +28,7 @@ export function AppShell() {
         ))}
       </nav>
       {active && <OpenChatView account={account} contact={active} onTrustRequired={openOmemoDevices} />}
-      {devicesOf && sameBareJid(devicesOf.account, account) && (
-        <ContactDevices key={devicesOf.peerJid} request={devicesOf} onClose={() => setDevicesOf(null)} />
-      )}
+      <ContactDevices />
       <OpenPromptDialog />
     </main>
   )

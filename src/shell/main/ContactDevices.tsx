@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type DevicesRequest, useChatScreen } from '@/chat/chatScreenStore'
 import { confirmAction } from '@/core/ask/confirm'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { errorText } from '@/core/errorText'
@@ -11,22 +11,15 @@ import { OmemoContactDevicesDialog } from '@/crypto/screens/OmemoContactDevicesD
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { sendTextWithoutOmemo } from '@/xmpp/sending/plainText'
 
-export interface DevicesRequest {
-  /** Bare JIDs. */
-  account: string
-  peerJid: string
-  /** The text that encryption holds back. */
-  blockedMessage?: ChatMessage
-}
-
-/** What may be shown: not one's own devices, and a held text only from the chat on screen. */
-export function devicesRequest(peer: string, blockedMessage?: ChatMessage): DevicesRequest | null {
+/** Opens the dialog: never for one's own devices, and with a held text only from the chat on screen. */
+export function openOmemoDevices(peer: string, blockedMessage?: ChatMessage): void {
   const { jid, activeJid } = useSession.getState()
-  if (!jid || !peer || sameBareJid(peer, jid)) return null
-  const request = { account: bareJid(jid), peerJid: bareJid(peer), blockedMessage }
-  if (!blockedMessage) return request
-  const { mine, from, to } = blockedMessage
-  return mine && sameBareJid(activeJid, peer) && sameBareJid(from, jid) && sameBareJid(to, peer) ? request : null
+  if (!jid || !peer || sameBareJid(peer, jid)) return
+  if (blockedMessage) {
+    const { mine, from, to } = blockedMessage
+    if (!mine || !sameBareJid(activeJid, peer) || !sameBareJid(from, jid) || !sameBareJid(to, peer)) return
+  }
+  useChatScreen.getState().requestDevices({ account: bareJid(jid), peerJid: bareJid(peer), blockedMessage })
 }
 
 const PLAIN_QUESTION =
@@ -34,8 +27,15 @@ const PLAIN_QUESTION =
 
 const mayGoPlain = (message: ChatMessage) => useTextOutbox.getState().plaintextCandidates[message.id] === true
 
-/** The contact devices dialog of one request. */
-export function ContactDevices({ request, onClose }: { request: DevicesRequest; onClose: () => void }) {
+const close = () => useChatScreen.getState().requestDevices(null)
+
+/** The dialog of `openOmemoDevices`. */
+export function ContactDevices() {
+  const request = useChatScreen((screen) => screen.devicesRequest)
+  return request && <RequestedDevices key={request.peerJid} request={request} />
+}
+
+function RequestedDevices({ request }: { request: DevicesRequest }) {
   const { account, peerJid, blockedMessage } = request
   const id = blockedMessage?.id ?? ''
   const waitsForTrust = useTextOutbox((outbox) => id in outbox.trustPending)
@@ -43,24 +43,18 @@ export function ContactDevices({ request, onClose }: { request: DevicesRequest; 
   const contact = useSession((session) => findContact(session.contacts, peerJid))
   const name = useChatPrefs((prefs) => (contact ? prefs.displayName(contact, account) : peerJid))
 
-  const current = useRef<DevicesRequest>(undefined)
-  useEffect(() => {
-    current.current = request
-    return () => {
-      current.current = undefined
-    }
-  }, [request])
+  const isCurrent = () => useChatScreen.getState().devicesRequest === request
 
   async function sendPlain(message: ChatMessage): Promise<void> {
     if (!mayGoPlain(message) || !(await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования'))) return
     const { jid, activeJid } = useSession.getState()
-    const unchanged = current.current === request && sameBareJid(jid, account) && sameBareJid(activeJid, peerJid)
+    const unchanged = isCurrent() && sameBareJid(jid, account) && sameBareJid(activeJid, peerJid)
     if (!unchanged || !mayGoPlain(message)) return
     try {
       await sendTextWithoutOmemo(message)
-      if (current.current === request) onClose()
+      if (isCurrent()) close()
     } catch (error) {
-      if (current.current === request) showToast(errorText(error) || 'Не удалось отправить сообщение', { sticky: true })
+      if (isCurrent()) showToast(errorText(error) || 'Не удалось отправить сообщение', { sticky: true })
     }
   }
 
@@ -71,7 +65,7 @@ export function ContactDevices({ request, onClose }: { request: DevicesRequest; 
       forSending={waitsForTrust || canGoPlain}
       waitingForTrust={waitsForTrust}
       onSendWithoutOmemo={blockedMessage && canGoPlain ? () => sendPlain(blockedMessage) : undefined}
-      onClose={onClose}
+      onClose={close}
     />
   )
 }
