@@ -3,17 +3,17 @@ import { observableStore } from '@/core/observableStore'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 
-/** A context menu of the chats; `x` and `y` are where it opens. */
-export type ChatMenu = { x: number; y: number } & (
-  | { kind: 'list' | 'header' }
-  | { kind: 'row' | 'mute' | 'folder'; jid: string }
-  | { kind: 'folderChip'; folderId: string }
-)
+/** Where a menu opens, in window pixels. */
+export interface MenuAnchor {
+  x: number
+  y: number
+}
+type ChatMenuAnchor = MenuAnchor & { jid: string }
 
 export interface DeleteRequest {
   peer: string
   room: boolean
-  /** Also remove the person from the roster. */
+  /** Take the person out of the contacts too. */
   unroster: boolean
 }
 
@@ -25,118 +25,109 @@ export interface DevicesRequest {
   blockedMessage?: ChatMessage
 }
 
-/** A message to scroll to, found by a search over all chats. */
+/** A message to scroll to, once its chat is shown. */
 export interface SearchTarget {
   /** Bare JIDs. */
   account: string
   peer: string
-  /** Its `messageIdentity`. */
+  /** `messageIdentity` of the message. */
   messageKey: string
-  /** Another one for each time, so that the same message can be found again. */
+  /** The same message may be asked for twice. */
   requestId: number
 }
 
-interface ChatScreenFields {
-  /** The chat list's search text. */
+export interface ChatScreenState {
+  // The chat list
   listQuery: string
-  /** The list shows the archive. */
   archiveView: boolean
-  /** The chosen folder; null for all chats. */
+  /** Null for all chats. */
   folderId: string | null
-  /** What is being added to the list. */
-  listForm: 'contact' | 'room' | null
-  menu: ChatMenu | null
+  addContactOpen: boolean
+  createRoomOpen: boolean
+  /** The window has no room for the list beside an open chat. */
+  listAuto: boolean
 
+  // What lies over the chats
+  listMenu: MenuAnchor | null
+  rowMenu: ChatMenuAnchor | null
+  headerMenu: MenuAnchor | null
+  muteMenu: ChatMenuAnchor | null
+  folderMenu: ChatMenuAnchor | null
+  folderChipMenu: (MenuAnchor & { id: string }) | null
+  /** The contact that waits for a chat to be sent to. */
+  shareContactJid: string | null
   deleteRequest: DeleteRequest | null
   devicesRequest: DevicesRequest | null
-  /** The contact to send to someone. */
-  shareContactJid: string | null
-  /** Files that wait for the choice of how to send them. */
-  droppedFiles: readonly File[] | null
 
-  /** The search in the open chat: its text and the chosen hit. */
-  chatSearch: { query: string; index: number } | null
+  // The open chat
+  /** Wait for the choice of how they are sent. */
+  droppedFiles: File[] | null
+  chatSearchOpen: boolean
+  chatSearchQuery: string
+  /** The selected hit. */
+  chatSearchIndex: number
   searchTarget: SearchTarget | null
   membersOpen: boolean
 }
 
-interface ChatScreenState extends ChatScreenFields {
-  setListQuery: (text: string) => void
-  showArchive: (on: boolean) => void
-  selectFolder: (id: string | null) => void
-  openListForm: (form: ChatScreenFields['listForm']) => void
-  /** Opens a menu in place of any other. */
-  openMenu: (menu: ChatMenu) => void
-  /** Leaves another menu open, which an item of this one may have opened. */
-  closeMenu: (menu: ChatMenu) => void
+const NO_MENUS = {
+  listMenu: null,
+  rowMenu: null,
+  headerMenu: null,
+  muteMenu: null,
+  folderMenu: null,
+  folderChipMenu: null,
+  shareContactJid: null,
+} satisfies Partial<ChatScreenState>
 
-  requestDelete: (request: DeleteRequest | null) => void
-  requestDevices: (request: DevicesRequest | null) => void
-  shareContact: (jid: string | null) => void
-  keepDroppedFiles: (files: readonly File[] | null) => void
+const CLOSED_SEARCH = { chatSearchOpen: false, chatSearchQuery: '', chatSearchIndex: 0 }
 
-  openChatSearch: () => void
-  /** Another text starts at its first hit. */
-  setChatSearch: (search: { query: string } | { index: number }) => void
-  closeChatSearch: () => void
-  aimAtMessage: (target: Omit<SearchTarget, 'requestId'> | null) => void
-  showMembers: (on: boolean) => void
-}
-
-let searchRequests = 0
-
-const closedChat = { chatSearch: null, membersOpen: false }
-
-/** What the chat list and the open chat show beside their contents. Lasts as long as the page. */
-export const useChatScreen = observableStore<ChatScreenState>((set, get) => ({
+const INITIAL: ChatScreenState = {
+  ...NO_MENUS,
+  ...CLOSED_SEARCH,
   listQuery: '',
   archiveView: false,
   folderId: null,
-  listForm: null,
-  menu: null,
+  addContactOpen: false,
+  createRoomOpen: false,
+  listAuto: false,
   deleteRequest: null,
   devicesRequest: null,
-  shareContactJid: null,
   droppedFiles: null,
   searchTarget: null,
-  ...closedChat,
-
-  setListQuery: (listQuery) => set({ listQuery }),
-  showArchive: (archiveView) => set({ archiveView }),
-  selectFolder: (folderId) => set({ folderId }),
-  openListForm: (listForm) => set({ listForm }),
-  openMenu: (menu) => set({ menu }),
-  closeMenu: (menu) => {
-    if (get().menu === menu) set({ menu: null })
-  },
-
-  requestDelete: (deleteRequest) => set({ deleteRequest }),
-  requestDevices: (devicesRequest) => set({ devicesRequest }),
-  shareContact: (shareContactJid) => set({ shareContactJid }),
-  keepDroppedFiles: (droppedFiles) => set({ droppedFiles }),
-
-  openChatSearch: () => set({ chatSearch: { query: '', index: 0 }, searchTarget: null }),
-  setChatSearch(change) {
-    const { chatSearch } = get()
-    if (chatSearch) set({ chatSearch: { ...chatSearch, index: 0, ...change } })
-  },
-  closeChatSearch: () => set({ chatSearch: null }),
-  aimAtMessage: (target) => set({ searchTarget: target && { ...target, requestId: ++searchRequests } }),
-  showMembers: (membersOpen) => set({ membersOpen }),
-}))
-
-/** Search, members and requests belong to one chat or account: they go when another one comes. */
-export function forgetLeftChats(): () => void {
-  return useSession.subscribe(({ jid, activeJid }, before) => {
-    const account = bareJid(jid)
-    const sameAccount = account === bareJid(before.jid)
-    if (sameAccount && activeJid === before.activeJid) return
-    const { searchTarget, devicesRequest } = useChatScreen.getState()
-    const aimed = searchTarget?.account === account && sameBareJid(searchTarget.peer, activeJid)
-    useChatScreen.setState({
-      ...closedChat,
-      searchTarget: aimed ? searchTarget : null,
-      devicesRequest: sameAccount ? devicesRequest : null,
-    })
-  })
+  membersOpen: false,
 }
+
+/** What the chat screens show besides the chats themselves: searches, menus, questions. Lives as long as the page. */
+export const useChatScreen = observableStore<ChatScreenState>(() => INITIAL)
+
+/** Sets fields as they are. What has a rule of its own has a function below. */
+export const patchChatScreen = (fields: Partial<ChatScreenState>): void => useChatScreen.setState(fields)
+
+/** One of the two forms at the head of the list, or none. */
+export const showListForm = (form: 'contact' | 'room' | null): void =>
+  patchChatScreen({ addContactOpen: form === 'contact', createRoomOpen: form === 'room' })
+
+/** True when there was one. */
+export function closeChatMenus(): boolean {
+  const state = useChatScreen.getState()
+  const open = Object.keys(NO_MENUS).some((menu) => state[menu as keyof typeof NO_MENUS] !== null)
+  if (open) patchChatScreen(NO_MENUS)
+  return open
+}
+
+export const openChatSearch = (): void => patchChatScreen({ chatSearchOpen: true, searchTarget: null })
+export const closeChatSearch = (): void => patchChatScreen(CLOSED_SEARCH)
+export const setChatSearchQuery = (chatSearchQuery: string): void =>
+  patchChatScreen({ chatSearchQuery, chatSearchIndex: 0 })
+
+// Another chat starts without the former one's search; another account starts anew.
+useSession.subscribe(({ jid, activeJid }, before) => {
+  if (bareJid(jid) !== bareJid(before.jid)) {
+    useChatScreen.setState({ ...INITIAL, listAuto: useChatScreen.getState().listAuto })
+  } else if (activeJid !== before.activeJid) {
+    const { searchTarget } = useChatScreen.getState()
+    const kept = searchTarget && sameBareJid(searchTarget.peer, activeJid) ? searchTarget : null
+    patchChatScreen({ ...CLOSED_SEARCH, membersOpen: false, searchTarget: kept })
+  }
+})

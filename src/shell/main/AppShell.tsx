@@ -1,5 +1,4 @@
 import { useEffect } from 'react'
-import { forgetLeftChats } from '@/chat/chatScreenStore'
 import { OpenChatView } from '@/chat/open/OpenChatView'
 import { useSession } from '@/core/session/sessionStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
@@ -14,7 +13,6 @@ export function AppShell() {
   const contacts = useSession((session) => session.contacts)
   const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
   const online = useSession((session) => session.conn === 'online')
-  useEffect(forgetLeftChats, [])
   useEffect(() => (online ? unlockAudioOnGestures() : undefined), [online])
   if (!account) return <LoginScreen />
   return (

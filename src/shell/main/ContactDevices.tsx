@@ -1,4 +1,4 @@
-import { type DevicesRequest, useChatScreen } from '@/chat/chatScreenStore'
+import { type DevicesRequest, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { confirmAction } from '@/core/ask/confirm'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { errorText } from '@/core/errorText'
@@ -19,7 +19,7 @@ export function openOmemoDevices(peer: string, blockedMessage?: ChatMessage): vo
     const { mine, from, to } = blockedMessage
     if (!mine || !sameBareJid(activeJid, peer) || !sameBareJid(from, jid) || !sameBareJid(to, peer)) return
   }
-  useChatScreen.getState().requestDevices({ account: bareJid(jid), peerJid: bareJid(peer), blockedMessage })
+  patchChatScreen({ devicesRequest: { account: bareJid(jid), peerJid: bareJid(peer), blockedMessage } })
 }
 
 const PLAIN_QUESTION =
@@ -27,7 +27,7 @@ const PLAIN_QUESTION =
 
 const mayGoPlain = (message: ChatMessage) => useTextOutbox.getState().plaintextCandidates[message.id] === true
 
-const close = () => useChatScreen.getState().requestDevices(null)
+const close = () => patchChatScreen({ devicesRequest: null })
 
 /** The dialog of `openOmemoDevices`. */
 export function ContactDevices() {

@@ -1,0 +1,31 @@
+import { closeChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
+import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { bareJid } from '@/core/jid'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+
+/** A found message: its chat and its `messageIdentity`. */
+export interface MessageHit {
+  jid: string
+  messageKey: string
+}
+
+let requests = 0
+
+/** Makes a chat the open one, at a found message or where reading stopped. False when a hit's chat is gone. */
+export function openChat(jid: string, hit?: MessageHit): boolean {
+  const { jid: account, contacts, setActive } = useSession.getState()
+  const peer = bareJid(jid)
+  const contact = findContact(contacts, peer)
+  if (hit) {
+    if (!account || !contact) return false
+    closeChatSearch()
+    const searchTarget = { account: bareJid(account), peer, messageKey: hit.messageKey, requestId: ++requests }
+    patchChatScreen({ searchTarget, membersOpen: false })
+  } else {
+    patchChatScreen({ searchTarget: null })
+    rememberUnreadAnchor(peer, contact?.unread ?? 0)
+  }
+  setActive(jid)
+  return true
+}
