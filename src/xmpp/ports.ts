@@ -226,6 +226,32 @@ export const displayedMarkers = {
   readAtLogin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
 }
 
+export interface EncryptedUpload {
+  uploadBlob: Blob
+  uploadName: string
+  uploadMime: string
+  /** The link that opens the file, from the address under which the upload is served. */
+  finish(getUrl: string): string
+}
+
+export interface StickerType {
+  mime: string
+  /** Without the dot. */
+  ext: string
+  /** "tgs": a vector animation that the program can't show. */
+  kind: 'tgs' | 'webm' | 'gif' | 'webp' | 'jpeg' | 'png' | 'unknown'
+}
+
+const noAttachments = () => Promise.reject(new Error('Отправка файлов недоступна'))
+
+export const attachments = {
+  /** Encrypts a file with a key of its own. */
+  prepareUpload: port((_file: Blob): Promise<EncryptedUpload> => noAttachments()),
+  /** Puts bytes that are encrypted already on the space's file service. */
+  upload: port((_file: Blob, _name: string, _mime: string): Promise<{ getUrl: string }> => noAttachments()),
+  sniffStickerType: port((_file: Blob, _declaredMime?: string): Promise<StickerType> => noAttachments()),
+}
+
 export const flushFileOutbox = settled()
 export const retryFailedVideoNotes = nothing()
 

@@ -28,6 +28,7 @@ import { loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { resetMucSendReady } from '@/xmpp/rooms/roomState'
+import { revokeAllBlobUrls } from '@/xmpp/sending/sentPreviews'
 
 /** Connects what the session calls but other files of this folder do. */
 export function wireMessaging(): void {
@@ -46,6 +47,7 @@ export function wireMessaging(): void {
   archive.collectResult.connect(collectMamResult)
   archive.catchUp.connect(catchUpArchive)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
+  accountReset.sentPreviews.connect(revokeAllBlobUrls)
   accountReset.displayedMarkers.connect(() => {
     resetDisplayedSync()
     resetSentMarkers()

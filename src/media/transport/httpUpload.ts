@@ -1,0 +1,111 @@
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { megabytes, overLimit, tooLarge, UploadError, uploadErrorFromIq } from '@/media/transport/uploadErrors'
+import { fetchUploadLimit, uploadServiceHost } from '@/media/transport/uploadLimit'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const MAX_UPLOAD_BYTES = 2 * 1024 ** 3
+const SLOT_TIMEOUT_MS = 90_000
+const SLOWEST_BYTES_PER_MS = 40
+
+export interface UploadedFile {
+  /** Answers with the same bytes later. */
+  getUrl: string
+  putUrl: string
+}
+
+/** Large files on slow lines need longer; a stalled one ends all the same. */
+export const putTimeoutMs = (size: number): number =>
+  Math.min(30 * 60_000, Math.max(180_000, Math.ceil(size / SLOWEST_BYTES_PER_MS)))
+
+/** Puts the bytes on the space's file service. They must be encrypted already: whoever has the address can read them. */
+export async function uploadViaHttpSlot(file: Blob, name: string, mime?: string): Promise<UploadedFile> {
+  const client = getXmpp()
+  if (!client) throw new Error('Не подключены')
+  if (file.size === 0) throw new Error('Пустой файл')
+  if (file.size > MAX_UPLOAD_BYTES)
+    throw tooLarge('Файл больше 2 ГБ – отправьте его напрямую без серверов (P2P).', MAX_UPLOAD_BYTES)
+  const limit = await fetchUploadLimit()
+  if (limit !== null && file.size > limit) throw overLimit(file.size, limit)
+
+  const type = mime || 'application/octet-stream'
+  const slot = await requestSlot(client, { filename: name, size: String(file.size), 'content-type': type })
+  const put = slot.getChild('put')
+  const putUrl = put?.attrs.url
+  const getUrl = slot.getChild('get')?.attrs.url
+  if (!put || !putUrl || !getUrl) throw new Error('Нет put/get URL в slot')
+
+  await putFile(file, putUrl, putHeaders(type, put))
+  log.info('upload', 'PUT ok', { putUrl, getUrl })
+  return { getUrl, putUrl }
+}
+
+async function requestSlot(client: XmppClient, attributes: Record<string, string>): Promise<Element> {
+  const host = uploadServiceHost()
+  log.info('upload', 'request slot', { host, ...attributes })
+  const request = xml('request', { xmlns: NS.HTTP_UPLOAD, ...attributes })
+  try {
+    const answer = await client.iqCaller.request(
+      xml('iq', { type: 'get', to: host, id: makeId('up') }, request),
+      SLOT_TIMEOUT_MS,
+    )
+    const slot = answer.getChild('slot', NS.HTTP_UPLOAD) ?? answer.getChild('slot')
+    if (!slot) throw new Error('Сервер не выдал upload slot')
+    return slot
+  } catch (error) {
+    if (error instanceof Error && error.name === 'TimeoutError')
+      throw new Error('Сервер не ответил на запрос загрузки (90с)', { cause: error })
+    const refusal = uploadErrorFromIq(error)
+    if (!refusal) throw error
+    log.warn('upload', 'сервер отказал в слоте', { size: attributes.size, reason: refusal.message })
+    throw refusal
+  }
+}
+
+function putHeaders(type: string, put: Element): Map<string, string> {
+  const headers = new Map([['content-type', type]])
+  for (const header of put.getChildren('header')) {
+    const name = header.attrs.name?.toLowerCase()
+    const value = header.text()
+    if (name && value) headers.set(name, value)
+  }
+  return headers
+}
+
+/** Not `fetch`, which doesn't tell how much has gone. */
+function putFile(file: Blob, url: string, headers: Map<string, string>): Promise<void> {
+  const { setUploadProgress } = useSession.getState()
+  return new Promise<void>((resolve, reject) => {
+    const request = new XMLHttpRequest()
+    request.open('PUT', url)
+    request.timeout = putTimeoutMs(file.size)
+    for (const [name, value] of headers)
+      try {
+        request.setRequestHeader(name, value)
+      } catch {
+        // Not a header that a page may send: the server decides whether it can do without.
+      }
+    request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+      if (lengthComputable && total > 0) setUploadProgress(Math.round((loaded / total) * 100))
+    }
+    request.onload = () => {
+      const refusal = refusalOf(request.status, file.size)
+      if (refusal) reject(refusal)
+      else resolve()
+    }
+    request.ontimeout = () => reject(new Error('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'))
+    request.onerror = request.onabort = () => reject(new Error('Upload network error'))
+    setUploadProgress(0)
+    request.send(file)
+  }).finally(() => setUploadProgress(null))
+}
+
+function refusalOf(status: number, size: number): UploadError | undefined {
+  if (status >= 200 && status <= 299) return undefined
+  if (status === 413)
+    return tooLarge(`Сервер не принял файл ${megabytes(size)}: слишком большой (413). Отправьте напрямую (P2P).`)
+  return new UploadError(`Сервер ответил ${status} на загрузку файла.`, { permanent: status >= 400 && status <= 499 })
+}

@@ -1,0 +1,145 @@
+import { errorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import type { MediaKind } from '@/core/session/chatMessage'
+import { detectMediaKind } from '@/core/session/mediaKind'
+import { useSession } from '@/core/session/sessionStore'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
+import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
+import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
+import { roomReaders } from '@/xmpp/sending/transmitText'
+
+export interface SendFileOptions {
+  /** Without one, the file's own. */
+  mediaKind?: MediaKind
+  /** The bubble is there already, with this id. */
+  existingId?: string
+}
+
+interface SentFile {
+  /** The encrypted link. */
+  link: string
+  kind: MediaKind
+}
+
+interface Outgoing {
+  id: string
+  peer: string
+  group: boolean
+  file: Blob
+  name: string
+  mime: string
+  mediaKind?: MediaKind
+}
+
+/** Throws when the session is another one than at the beginning: the file belongs to that one. */
+function sessionGuard(account: string, client: XmppClient): () => void {
+  const localJid = getLocalJid()
+  return () => {
+    const same = getXmpp() === client && getLocalJid() === localJid && useSession.getState().jid === account
+    if (!same) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
+  }
+}
+
+function groupReaders(account: string, room: string): EncryptOptions {
+  const readers = roomReaders(account, room)
+  if (readers.members.length + readers.awayMembers.length === 0)
+    throw new Error('🔒 В группе нет получателей OMEMO для файла (нужны real JID членов). Открытым текстом не шлём.')
+  return readers
+}
+
+/** Uploads the encrypted file and sends its link inside an encrypted text. */
+async function transmitFile(out: Outgoing, account: string, client: XmppClient, check: () => void): Promise<SentFile> {
+  const { id, peer, group, name, mime } = out
+  const options = group ? groupReaders(account, peer) : undefined
+  const prepared = await attachments.prepareUpload(out.file)
+  check()
+  const { getUrl } = await attachments.upload(prepared.uploadBlob, prepared.uploadName, prepared.uploadMime)
+  check()
+  const link = prepared.finish(getUrl)
+  log.info('upload', 'aesgcm uploaded', { size: prepared.uploadBlob.size })
+
+  const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
+  const sealed = await encryption.encryptMessage(peer, encodeMediaDescriptor({ body: link, name, mime, kind }), options)
+  check()
+  if (!sealed?.length)
+    throw new Error(
+      encryption.getLastEncryptError() || '🔒 Не удалось зашифровать файл. Не отправляем открытую ссылку.',
+    )
+  const stanza = encryptedTextStanza({ to: peer, id, group, sealed })
+  stanza.append(xml('store', { xmlns: NS.HINTS }))
+  await sendConfirmed(client, stanza)
+  return { link, kind }
+}
+
+/**
+ * Sends a file, always encrypted. The bubble shows once the server has the message; on any failure there is none,
+ * and the error's text is for the user.
+ */
+export async function sendFileMessage(
+  to: string,
+  file: Blob & { name?: string },
+  fileName?: string,
+  mimeType?: string,
+  { mediaKind, existingId }: SendFileOptions = {},
+): Promise<void> {
+  const { jid: account, addMessage, patchOwnMessage, markRead } = useSession.getState()
+  const peer = bareJid(to)
+  if (account && signalMode.chatCryptoMode(account, peer))
+    throw new Error('Для отправки файла переключите шифрование чата на OMEMO.')
+  const client = getXmpp()
+  if (!client || !account) throw new Error('Not connected')
+  const check = sessionGuard(account, client)
+  const out: Outgoing = {
+    id: existingId ?? makeId('m'),
+    peer,
+    group: isRoomJid(peer),
+    file,
+    name: fileName || file.name || `file-${Date.now()}`,
+    mime: mimeType || file.type || 'application/octet-stream',
+    mediaKind,
+  }
+  const { id, group, name, mime } = out
+  log.info('upload', 'sendFileMessage start', { name, mime, size: file.size, peer, mediaKind, wantE2ee: true, group })
+  if (!encryption.canEncrypt()) throw new Error('🔒 OMEMO включён, но шифрование недоступно. Файл не отправлен.')
+
+  let sent: SentFile
+  try {
+    sent = await transmitFile(out, account, client, check)
+  } catch (error) {
+    log.error('upload', 'encrypted upload failed (no plaintext fallback)', { error })
+    throw error instanceof Error ? error : new Error(errorText(error))
+  }
+  const { link, kind } = sent
+  log.info('upload', 'sent', { kind, encrypted: true })
+  check()
+  if (existingId) patchOwnMessage(id, { mediaUrl: link, body: link })
+  else {
+    rememberBlobUrl(id, URL.createObjectURL(file))
+    addMessage({
+      id,
+      from: bareJid(account),
+      to: peer,
+      body: link,
+      ts: Date.now(),
+      mine: true,
+      mediaKind: kind,
+      mediaUrl: link,
+      fileName: name,
+      fileSize: file.size,
+      mime,
+      encrypted: true,
+      ...(!group && { receipt: 'sent' }),
+    })
+  }
+  markRead(peer)
+  refreshAppBadge()
+}
