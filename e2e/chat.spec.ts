@@ -21,5 +21,5 @@ test('two people write to each other, and only they can read it', async ({ peopl
   await confirmDevices(here)
 
   await there.getByRole('button', { name: anna.name }).click()
-  await expect(there.getByText('Привет, Борис!')).toBeVisible()
+  await expect(there.getByRole('region', { name: anna.name }).getByText('Привет, Борис!')).toBeVisible()
 })

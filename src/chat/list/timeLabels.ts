@@ -12,6 +12,7 @@ const MONTHS = [
   'ноября',
   'декабря',
 ] as const
+const WEEKDAYS = ['вс', 'пн', 'вт', 'ср', 'чт', 'пт', 'сб'] as const
 
 const pad = (value: number) => String(value).padStart(2, '0')
 
@@ -40,4 +41,17 @@ export function dayLabel(time: number, now = Date.now()): string {
 export function formatHourMinute(time: number): string {
   const date = new Date(time)
   return `${pad(date.getHours())}:${pad(date.getMinutes())}`
+}
+
+/** The time in a row of the chat list: shorter the longer ago. */
+export function chatTimeLabel(time: number | undefined, now = Date.now()): string {
+  if (!time || !Number.isFinite(time)) return ''
+  const days = daysBetween(time, now)
+  if (days <= 0) return formatHourMinute(time)
+  if (days === 1) return 'вчера'
+  const date = new Date(time)
+  if (days < 7) return WEEKDAYS[date.getDay()]!
+  const label = `${pad(date.getDate())}.${pad(date.getMonth() + 1)}`
+  const year = date.getFullYear()
+  return year === new Date(now).getFullYear() ? label : `${label}.${pad(year % 100)}`
 }

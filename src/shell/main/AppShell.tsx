@@ -1,8 +1,10 @@
 import { useEffect } from 'react'
+import { ChatListPane } from '@/chat/list/ChatListPane'
 import { OpenChatView } from '@/chat/open/OpenChatView'
+import { openChat } from '@/chat/openChat'
+import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
-import { Button } from '@/look/controls/Button'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { unlockAudioOnGestures } from '@/shell/duties/unlockAudio'
 import { LoginScreen } from '@/shell/login/LoginScreen'
@@ -10,7 +12,6 @@ import { ContactDevices, openOmemoDevices } from '@/shell/main/ContactDevices'
 
 export function AppShell() {
   const account = useSession((session) => session.jid)
-  const contacts = useSession((session) => session.contacts)
   const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
   const online = useSession((session) => session.conn === 'online')
   useEffect(() => (online ? unlockAudioOnGestures() : undefined), [online])
@@ -18,13 +19,7 @@ export function AppShell() {
   return (
     <main>
       <NoKeyPrompt />
-      <nav aria-label="Чаты">
-        {contacts.map((contact) => (
-          <Button key={contact.jid} onClick={() => useSession.getState().setActive(contact.jid)}>
-            {contact.name}
-          </Button>
-        ))}
-      </nav>
+      <ChatListPane account={bareJid(account)} onOpenChat={openChat} />
       {active && <OpenChatView account={account} contact={active} onTrustRequired={openOmemoDevices} />}
       <ContactDevices />
       <OpenPromptDialog />

@@ -1,0 +1,89 @@
+import { memo } from 'react'
+import type { MenuAnchor } from '@/chat/chatScreenStore'
+import { ChatAvatar } from '@/chat/list/ChatAvatar'
+import { parsePreviewText } from '@/chat/list/previewText'
+import { chatTimeLabel } from '@/chat/list/timeLabels'
+import type { Contact } from '@/core/session/contact'
+import { Icon, type IconName } from '@/look/icons/Icon'
+
+interface ChatRowProps {
+  contact: Contact
+  name: string
+  active: boolean
+  /** The chat with oneself. */
+  saved: boolean
+  pinned: boolean
+  muted: boolean
+  onOpen: (jid: string) => void
+  onMenu: (jid: string, at: MenuAnchor) => void
+  now?: number
+}
+
+export const unreadBadgeText = (count: number): string => (count > 99 ? '99+' : String(count))
+
+/** One chat of the list. The resizable list measures its parts by their classes. */
+export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
+  const { contact, name, active, saved, pinned, muted, onOpen, onMenu, now } = props
+  const { jid, kind, unread = 0 } = contact
+  const typing = !saved && contact.chatState === 'composing'
+  const time = chatTimeLabel(contact.lastTs, now)
+  const states = { active, unread: unread > 0, pinned, saved, muted }
+  const marks = Object.entries(states).flatMap(([state, holds]) => (holds ? ` ${state}` : []))
+  return (
+    <button
+      type="button"
+      className={`chat-row${marks.join('')}`}
+      aria-current={active || undefined}
+      onClick={() => onOpen(jid)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        onMenu(jid, { x: event.clientX, y: event.clientY })
+      }}
+    >
+      <ChatAvatar name={name} jid={jid} saved={saved} />
+      <span className="chat-row-main">
+        <span className="chat-row-name">
+          {kind === 'group' && <Mark className="group-mark" icon="members" title="Группа" />}
+          {kind === 'channel' && <Mark className="group-mark" icon="channel" title="Канал" />}
+          <span className="chat-row-title">{name}</span>
+          {muted && <Mark className="mute-mark" icon="mute" title="Без звука" />}
+        </span>
+        <span className="chat-row-line">
+          <span className={`chat-row-preview${typing ? ' typing' : ''}`}>
+            {typing ? 'печатает…' : <Preview text={contact.lastPreview ?? (saved ? 'Заметки для себя' : '')} />}
+          </span>
+          {time && <span className="chat-row-time">{time}</span>}
+          {unread > 0 ? (
+            <span className="chat-unread-badge" role="img" aria-label={`непрочитанных: ${unread}`}>
+              {unreadBadgeText(unread)}
+            </span>
+          ) : (
+            pinned && <Mark className="pin-mark" icon="pin" title="Закреплён" />
+          )}
+        </span>
+      </span>
+    </button>
+  )
+})
+
+function Mark({ className, icon, title }: { className: string; icon: IconName; title: string }) {
+  return (
+    <span className={className} role="img" title={title} aria-label={title}>
+      <Icon name={icon} size={14} />
+    </span>
+  )
+}
+
+function Preview({ text: preview }: { text: string }) {
+  const { author, icon, text } = parsePreviewText(preview)
+  if (!icon) return preview
+  return (
+    <>
+      {author}
+      <span className="chat-row-kind">
+        <Icon name={icon} size={14} />
+      </span>
+      {text}
+    </>
+  )
+}
