@@ -1,5 +1,6 @@
 import { loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { pickDomain } from '@/core/config'
+import { bareJid } from '@/core/jid'
 import type { LastLogin } from '@/xmpp/client/sessionRuntime'
 
 export const WRONG_LOGIN = 'Неверный логин или пароль'
@@ -30,8 +31,9 @@ export function failureText(failure: unknown): string {
   return code === 'ECONNERROR' ? 'Нет связи с сервером. Подключаемся повторно.' : message
 }
 
+/** The bare JID that a login means: people type a whole address or only its first part. */
 export const accountJidOf = (user: string, domain: string): string =>
-  (user.includes('@') ? user : `${user}@${domain}`).toLowerCase()
+  bareJid(user.includes('@') ? user : `${user}@${domain}`)
 
 /** Automatic sign-in must not offer the refused password again. Another saved account stays. */
 export async function forgetRefusedLogin(refused: LastLogin, stillRefused: () => boolean): Promise<void> {

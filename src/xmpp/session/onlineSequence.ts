@@ -80,6 +80,7 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   await rosterLoaded
   if (isStaleEvent(session, 'roster-ready')) return
   await catchUp(session)
+  await ensureRoster() // a second chance, when the first load timed out on a slow line
 }
 
 function goOnline(session: LiveSession, fullJid: string): void {

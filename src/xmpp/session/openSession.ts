@@ -1,5 +1,12 @@
 import { setSkipAutoLogin } from '@/core/account/autoLoginFlag'
-import { chosenWebsocketUrl, isLegacyAccount, isLegacyHost, pickDomain, websocketUrlFor } from '@/core/config'
+import {
+  appConfig,
+  chosenWebsocketUrl,
+  isLegacyAccount,
+  isLegacyHost,
+  pickDomain,
+  websocketUrlFor,
+} from '@/core/config'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
@@ -77,7 +84,7 @@ export interface Reconnect {
  * rejects with what the user may read.
  */
 export async function openXmppSession(login: Login, reconnect: Reconnect): Promise<boolean> {
-  const domain = pickDomain(login.domain)
+  const domain = pickDomain(login.domain, appConfig.domain)
   const url = websocketUrlFor(domain, chosenWebsocketUrl(useSettings.getState()))
   const account = accountJidOf(login.user, domain)
   refuseLegacyServer(login.user, domain, url)

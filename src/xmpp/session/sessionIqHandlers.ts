@@ -21,12 +21,18 @@ export function answerIqs(session: LiveSession): void {
   iqCallee.get(NS.PING, 'ping', () => true)
   iqCallee.get(NS.DISCO_INFO, 'query', ({ element }) => buildDiscoInfo(element.attrs.node?.slice(0, 1024)))
   iqCallee.set(NS_ROSTER, 'query', ({ stanza }) => !isStaleEvent(session, 'roster-push') && handleRosterPush(stanza))
-  iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', async ({ stanza }) => {
-    const keys = await callIqs.answerCabinKeys(stanza).catch(() => null)
-    return keys ?? refusal('not-authorized')
-  })
+  iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', ({ stanza }) => answerCabinKeys(stanza))
   iqCallee.set(NS.JINGLE, 'jingle', () => refusal('not-authorized')) // calls come sealed only
   iqCallee.set('urn:tremzor:call:encrypted:1', 'call', (context) => answerSealedCall(session, context))
+}
+
+async function answerCabinKeys(request: Element): Promise<Element> {
+  try {
+    return (await callIqs.answerCabinKeys(request)) ?? refusal('not-authorized')
+  } catch (error) {
+    log.warn('call', 'cabin keys request failed', error)
+    return refusal('not-authorized')
+  }
 }
 
 /** The answer of a stale session is left to the library, which refuses. */

@@ -62,6 +62,7 @@ export async function connectPeer(person: Person, resource = 'peer'): Promise<Pe
   })
   const jid = (await client.start()).toString()
   onTestFinished(() => client.stop().then(() => {}))
+  await client.iqCaller.get(xml('query', { xmlns: 'jabber:iq:roster' })) // only who asks hears of subscriptions
   await client.send(xml('presence'))
   return {
     client,

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import {
+  archive,
+  displayedMarkers,
+  encryption,
+  flushFileOutbox,
+  localHistory,
+  recordSessionBind,
+  rooms,
+} from '@/xmpp/ports'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { makePeople, serviceUrl } from '@/xmpp/testing/people'
+import { plug } from '@/xmpp/testing/plug'
+
+const steps: string[] = []
+const note = (step: string) => Promise.resolve(void steps.push(step))
+
+beforeEach(() => {
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+  steps.length = 0
+  window.tremzorchat = { historyGetAll: () => Promise.resolve({ ok: true, chats: {} }) }
+  plug(recordSessionBind, ({ enabled }) => void steps.push(`stream management ${enabled}`))
+  plug(flushFileOutbox, () => note('files'))
+  plug(encryption.isReady, () => true)
+  plug(encryption.init, () => note('keys'))
+  plug(localHistory.waitUntilReady, () => note('history').then(() => true))
+  plug(archive.createStartupBuffer, () => ({
+    defer: () => false,
+    finish: (ready) => note(`buffer ${ready}`).then(() => ({ overflowed: false })),
+  }))
+  plug(archive.catchUp, () => note('archive'))
+  plug(displayedMarkers.readAtLogin, () => note('markers'))
+  plug(rooms.loadBookmarksAndJoin, () => note('rooms'))
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  delete window.tremzorchat
+})
+
+async function signIn(): Promise<string[]> {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await vi.waitFor(() => expect(steps).toContain('rooms'))
+  return steps.slice(0, steps.indexOf('rooms') + 1)
+}
+
+test('opens keys, history and the waiting messages before it reads the archive', async () => {
+  expect(await signIn()).toEqual([
+    'stream management true',
+    'files',
+    'keys',
+    'history',
+    'buffer true',
+    'archive',
+    'markers',
+    'rooms',
+  ])
+})
+
+test.each([
+  ['OMEMO_BROWSER_ACCOUNT_IN_USE', 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'],
+  [
+    'OMEMO_BROWSER_LOCK_UNAVAILABLE',
+    'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.',
+  ],
+  ['broken store', 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'],
+])('without keys (%s) it says so, leaves the archive unread and still joins the rooms', async (failure, text) => {
+  plug(encryption.init, () => Promise.reject(new Error(failure)))
+  expect(await signIn()).toEqual(['stream management true', 'files', 'buffer false', 'markers', 'rooms'])
+  expect(useSession.getState()).toMatchObject({ conn: 'online', error: text })
+})
+
+test('a feature that fails does not hold the others up', async () => {
+  plug(archive.catchUp, () => Promise.reject(new Error('no archive')))
+  plug(displayedMarkers.readAtLogin, () => Promise.reject(new Error('no node')))
+  expect((await signIn()).at(-1)).toBe('rooms')
+  expect(useSession.getState().error).toBeNull()
+})

@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import {
+  clearReconnectTimer,
+  resetReconnectAttempts,
+  scheduleReconnect,
+  setIntentionalStop,
+  setLastLogin,
+} from '@/xmpp/client/sessionRuntime'
+import { decideReconnect } from '@/xmpp/session/connect'
+
+const login = { user: 'anna', password: 'secret', domain: 'kavinta.test' }
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(Math, 'random').mockReturnValue(0)
+  setIntentionalStop(false)
+  setLastLogin(login)
+  resetReconnectAttempts()
+})
+afterEach(() => {
+  clearReconnectTimer()
+  setLastLogin(null)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+test('waits longer after each failure, up to a minute, and never gives up', async () => {
+  const start = Date.now()
+  const tries: number[] = []
+  scheduleReconnect(() => {
+    tries.push((Date.now() - start) / 1000)
+    return Promise.reject(new Error('no line'))
+  })
+  await vi.advanceTimersByTimeAsync(182_000)
+  expect(tries).toEqual([2, 6, 14, 30, 62, 122, 182])
+})
+
+test('stops for good when the session is ended on purpose', async () => {
+  const reconnect = vi.fn(() => Promise.resolve())
+  scheduleReconnect(reconnect)
+  setIntentionalStop(true)
+  setIntentionalStop(false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(reconnect).not.toHaveBeenCalled()
+})
+
+const idle = { intentionalStop: false, hasLogin: true, inFlight: 0, conn: 'reconnecting' } as const
+test.each([
+  ['run', idle],
+  ['defer', { ...idle, inFlight: 1 }],
+  ['skip', { ...idle, conn: 'online' }],
+  ['skip', { ...idle, hasLogin: false }],
+  ['skip', { ...idle, intentionalStop: true, inFlight: 1 }],
+] as const)('a kick means "%s" with %o', (decision, state) => expect(decideReconnect(state)).toBe(decision))
