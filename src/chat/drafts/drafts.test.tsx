@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { insertAssistantDraft, openChatWithText } from '@/chat/drafts/assistantHandoff'
+import {
+  claimChatDrafts,
+  clearAllChatDrafts,
+  getChatDraft,
+  putChatDraftIfEmpty,
+  resetChatDraftCache,
+  setChatDraft,
+  setChatDraftDeferred,
+} from '@/chat/drafts/chatDrafts'
+import { readComposerDraft, returnText, takeReturnedTexts, writeComposerDraft } from '@/chat/drafts/composerDraft'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { onAnnounced } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
+
+const BOB = 'bob@kavinta.test'
+const ME = 'alice@kavinta.test'
+const stored = () => JSON.parse(localStorage.getItem('tremzor.chatDrafts') ?? 'null') as unknown
+
+beforeEach(() => {
+  clearAllChatDrafts()
+  localStorage.clear()
+})
+afterEach(() => vi.useRealTimers())
+
+describe('drafts', () => {
+  test('belong to the chat, however it is addressed, and outlive the page', () => {
+    setChatDraft('Bob@Kavinta.test/phone', 'Привет', 5)
+    setChatDraft(BOB, 'Привет', 9)
+    expect(stored()).toEqual({ [BOB]: { text: 'Привет', at: 5 } })
+    resetChatDraftCache()
+    expect(getChatDraft(BOB)).toBe('Привет')
+    setChatDraft(BOB, ' \n')
+    expect(stored()).toEqual({})
+  })
+
+  test('are cut, and the oldest gives way', () => {
+    for (let n = 0; n <= 200; n++) setChatDraft(`p${n}@kavinta.test`, 'x'.repeat(n === 200 ? 20_001 : 1), n + 1)
+    expect(getChatDraft('p0@kavinta.test')).toBe('')
+    expect(getChatDraft('p1@kavinta.test')).toBe('x')
+    expect(getChatDraft('p200@kavinta.test')).toHaveLength(20_000)
+    expect(putChatDraftIfEmpty(BOB, 'Нет места')).toBe(false)
+  })
+
+  test('of somebody who types are written at a pause, or when the page goes', () => {
+    vi.useFakeTimers()
+    setChatDraftDeferred(BOB, 'П', 1)
+    vi.advanceTimersByTime(299)
+    setChatDraftDeferred(BOB, 'Пр', 2)
+    vi.advanceTimersByTime(299)
+    expect(stored()).toBeNull()
+    vi.advanceTimersByTime(1)
+    expect(stored()).toEqual({ [BOB]: { text: 'Пр', at: 2 } })
+    setChatDraftDeferred(BOB, 'При', 3)
+    window.dispatchEvent(new Event('pagehide'))
+    expect(stored()).toEqual({ [BOB]: { text: 'При', at: 3 } })
+  })
+
+  test.each(['nonsense', '[1]', '{"bob@kavinta.test":{"text":5},"x@kavinta.test":null}'])(
+    'that are unusable count as none: %s',
+    (text) => {
+      localStorage.setItem('tremzor.chatDrafts', text)
+      resetChatDraftCache()
+      expect(getChatDraft(BOB)).toBe('')
+      setChatDraft(BOB, 'Привет', 1)
+      expect(stored()).toEqual({ [BOB]: { text: 'Привет', at: 1 } })
+    },
+  )
+
+  test('are never shown to another account', () => {
+    setChatDraft(BOB, 'От прежней версии')
+    claimChatDrafts(`${ME}/phone`)
+    claimChatDrafts(ME)
+    expect(getChatDraft(BOB)).toBe('От прежней версии')
+    claimChatDrafts('carol@kavinta.test')
+    expect(getChatDraft(BOB)).toBe('')
+    expect(stored()).toBeNull()
+  })
+
+  test('of a chat in Signal mode never reach the storage', () => {
+    const place = { owner: ME, chat: BOB, mode: 'signal-chat' } as const
+    writeComposerDraft(place, 'Тайна')
+    expect(readComposerDraft(place)).toBe('Тайна')
+    expect(readComposerDraft({ ...place, mode: null })).toBe('')
+    expect(stored()).toBeNull()
+  })
+})
+
+test('a returned text goes before what was typed meanwhile', () => {
+  const place = { owner: ME, chat: BOB, mode: null }
+  setChatDraft(BOB, 'и ещё')
+  returnText(place, 'Первое')
+  expect(getChatDraft(BOB)).toBe('Первое\nи ещё')
+  const taken: string[] = []
+  const release = takeReturnedTexts(({ chat }, text) => chat === BOB && taken.push(text) > 0)
+  returnText(place, 'Второе')
+  release()
+  expect(taken).toEqual(['Второе'])
+  expect(getChatDraft(BOB)).toBe('Первое\nи ещё')
+})
+
+describe("the assistant's text", () => {
+  beforeEach(() => {
+    const contacts = [
+      { jid: BOB, name: 'Боб' },
+      { jid: 'room@groups.kavinta.test', name: 'Группа', kind: 'group' as const },
+    ]
+    useSession.setState({ jid: ME, contacts })
+    replyDraftStore.getState().clearReply()
+  })
+  afterEach(() => useSession.getState().reset())
+
+  const request = (fields: object = {}) => ({
+    jid: BOB,
+    owner: ME,
+    text: 'Готово',
+    outcome: 'unhandled' as const,
+    ...fields,
+  })
+
+  test('becomes the draft of a chat whose composer is closed, once', () => {
+    const stop = onAnnounced('tremzor-tre-open-chat', (opened) => 'text' in opened && insertAssistantDraft(opened))
+    expect(openChatWithText(BOB, ME, 'Готово')).toBe('accepted')
+    expect(openChatWithText(BOB, ME, 'Ещё')).toBe('busy')
+    stop()
+    expect(getChatDraft(BOB)).toBe('Готово')
+    expect(openChatWithText(BOB, ME, 'Никому')).toBe('unhandled')
+  })
+
+  test.each([{ jid: 'room@groups.kavinta.test' }, { jid: 'stranger@kavinta.test' }, { owner: 'carol@kavinta.test' }])(
+    'is not taken for %o',
+    (fields) => {
+      const asked = request(fields)
+      expect(insertAssistantDraft(asked)).toBe(false)
+      expect(asked.outcome).toBe('unhandled')
+    },
+  )
+
+  test('waits while a reply is being written', () => {
+    const asked = request()
+    replyDraftStore.setState({ reply: { id: 'm1', body: 'Когда?', from: BOB, mine: false } })
+    expect(insertAssistantDraft(asked)).toBe(false)
+    expect(asked.outcome).toBe('busy')
+  })
+})
