@@ -55,7 +55,8 @@ export const encryption = {
   decryptMessage: port((_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null)),
   /** Prepares a page of archived messages for `decryptMessage`, much faster than one by one. Never rejects. */
   openTogether: port((_messages: readonly Element[]): Promise<void> => Promise.resolve()),
-  consumeDecryptWasSpent: port((): boolean => false),
+  /** Whether the message failed only because it had been read before. Answers once. */
+  consumeDecryptWasSpent: port((_message: Element): boolean => false),
   getDecryptFailHint: port((_peer: string): string | null => null),
   maybeAutoRepair: port(
     (_peer: string, _options?: { existing?: boolean }): Promise<{ ok: boolean; message: string } | null> =>

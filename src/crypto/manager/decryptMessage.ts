@@ -14,6 +14,7 @@ import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '
 import { expectNewPins, hydratePeerIdentityPins, noteSenderDevice } from '@/crypto/manager/deviceLists'
 import { holdMucStanza, mucRealSenderJid } from '@/crypto/manager/heldGroupStanzas'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
+import { wasOpenedNow } from '@/crypto/manager/openTogether'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
 import { isReady } from '@/crypto/manager/readiness'
 import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
@@ -34,21 +35,19 @@ export interface DecryptOptions {
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
 const hints = new Map<string, string>()
-let lastWasSpent = false
+/** Messages that failed only because they had been read before. */
+const spent = new WeakSet<Element>()
 /** Live messages in a row without a key for us: somebody has an old device list. Only logged. */
 let noKeyStreak = 0
 
 export const getDecryptFailHint = (jid: string): string | null => hints.get(bareJid(jid)) ?? null
 
-/** Whether the last message failed only because it had been read before. Answers once. */
-export function consumeDecryptWasSpent(): boolean {
-  const spent = lastWasSpent
-  lastWasSpent = false
-  return spent
-}
+/** Whether the message failed only because it had been read before. Answers once. */
+export const consumeDecryptWasSpent = (message: Element): boolean => spent.delete(message)
 
 /** A message that is being opened. */
 interface Reading {
+  message: Element
   capture: ReceiveCapture
   element: ReceivedElement
   /** Bare; in a group the person behind the nick. */
@@ -67,7 +66,7 @@ interface Reading {
  * `OmemoReceiveCancelled` when the login changed.
  */
 export async function decryptMessage(message: Element, options: DecryptOptions = {}): Promise<string | null> {
-  lastWasSpent = false
+  spent.delete(message)
   const { diagnosticId, historyReplay = false, stamp } = options
   const trace: Reading['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
@@ -119,10 +118,20 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
   const cacheAddress = payloadB64 ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
-  const reading: Reading = { capture, element, sender, conversation, cacheAddress, historyReplay, trace, finish }
+  const reading: Reading = {
+    message,
+    capture,
+    element,
+    sender,
+    conversation,
+    cacheAddress,
+    historyReplay,
+    trace,
+    finish,
+  }
   const known = await openWithCachedKey(reading)
   if (known !== null) {
-    options.onOpenedBefore?.()
+    if (!wasOpenedNow(message)) options.onOpenedBefore?.()
     return known
   }
 
@@ -208,12 +217,13 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
     }
   }
 
-  lastWasSpent = onlySpent || keptSession
-  const { hint, known } = failureHint(failure!, lastWasSpent, senderDevice)
+  const alreadyRead = onlySpent || keptSession
+  if (alreadyRead) spent.add(reading.message)
+  const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)
   hints.set(conversation, hint)
   trace('error', 'Расшифровать не вышло', known ? hint : 'ошибка обработки конверта')
   finish(false)
-  if (lastWasSpent)
+  if (alreadyRead)
     log.warn('omemo', 'decrypt skipped (key already spent, MAM replay)', { ...about, stamp: isoStamp(stamp) })
   else log.error('omemo', 'decrypt failed', { ...about, err: failure!.text })
   if (isWorkerDead()) void resetWorker()

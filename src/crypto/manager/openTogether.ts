@@ -11,7 +11,14 @@ import { payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
+/** Messages whose keys are in the cache only because they were opened here. */
+const openedNow = new WeakSet<Element>()
+
+/** Whether the message hadn't been opened before its page was. Answers once. */
+export const wasOpenedNow = (message: Element): boolean => openedNow.delete(message)
+
 interface Closed {
+  message: Element
   element: ReceivedElement
   sender: string
   cacheAddress: string
@@ -45,9 +52,11 @@ async function openAll(messages: readonly Element[], deviceId: number): Promise<
 
   const opened = await workerBatch(capture.account, async (keys) => {
     let count = 0
-    for (const message of readable) {
+    for (const closedMessage of readable) {
       capture.check()
-      if (await openOne(message, keys)) count += 1
+      if (!(await openOne(closedMessage, keys))) continue
+      openedNow.add(closedMessage.message)
+      count += 1
     }
     return count
   })
@@ -63,7 +72,12 @@ async function readClosed(message: Element, account: string, thisDevice: number)
   if (!sender) return null
   const destination = group ? bareJid(from) : bareJid(to) || account
   const context = { sender, senderDevice: element.senderDevice, destination, group }
-  return { element, sender, cacheAddress: await payloadCacheAddress(context, element.ivB64, element.payloadB64) }
+  return {
+    message,
+    element,
+    sender,
+    cacheAddress: await payloadCacheAddress(context, element.ivB64, element.payloadB64),
+  }
 }
 
 async function openOne({ element, sender, cacheAddress }: Closed, keys: KeyBatch): Promise<boolean> {

@@ -55,7 +55,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const replay = options.historyReplay === true
   const copy = hasReadableOwnCopy(envelope)
   // A key counts as spent only where repeats are expected.
-  const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent() && replay
+  const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return 'drop'
   if (isSilentDecryptFailure({ mine: envelope.mine, copy, replay, spent })) {
     if (copy) options.onKnownOwnCopy?.()

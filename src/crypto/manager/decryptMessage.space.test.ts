@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { testBrowser } from '@/crypto/keys/testBrowser'
+import { bundleNode, itemContent, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
+import { twoTestDevices } from '@/crypto/manager/testDevice'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+beforeAll(() => void testBrowser())
+afterAll(() => void vi.unstubAllGlobals())
+
+const withAttrs = (message: Element, attrs: Record<string, string>) =>
+  xml('message', { ...message.attrs, ...attrs }, ...message.getChildElements())
+
+test('a key that was used is told apart from a failure, and only in a replay', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  await there.decryptMessage(await there.receives(await here.sends(boris, 'Раз')))
+  await here.decryptMessage(await here.receives(await there.sends(here.omemo.account, 'Два')))
+  const message = await there.receives(await here.sends(boris, 'Три'))
+  expect(await there.decryptMessage(message)).toBe('Три')
+
+  const again = withAttrs(message, { to: 'else@kavinta.test' }) // another chat: its cached key doesn't count
+  expect(await there.decryptMessage(again, { historyReplay: true })).toBeNull()
+  expect(there.getDecryptFailHint(here.jid)).toContain('ключ уже израсходован')
+  expect([again, again].map(there.consumeDecryptWasSpent)).toEqual([true, false])
+  expect(await there.decryptMessage(again)).toBeNull()
+  expect(there.consumeDecryptWasSpent(again)).toBe(false)
+})
+
+test('a text without a key for this device names the devices it was for', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const message = await there.receives(await here.sends(boris, 'Привет'))
+  const [key] = message.getChild('encrypted')!.getChild('header')!.getChildren('key')
+  key!.attrs.jid = 'else@kavinta.test'
+  expect(await there.decryptMessage(message)).toBeNull()
+  const { deviceId } = there.omemo
+  expect(there.getDecryptFailHint(here.jid)).toContain(`no-key: rid ${deviceId}, sid ${here.omemo.deviceId}, живое`)
+})
+
+test('nothing is read from a device that the contact did not have before', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  await there.listContactDevices(anna)
+  const message = await there.receives(await here.sends(boris, 'Привет'))
+  message.getChild('encrypted')!.getChild('header')!.attrs.sid = '4242'
+  expect(await there.decryptMessage(message)).toBeNull()
+  expect(there.getDecryptFailHint(anna)).toBe('device-approval: Новое устройство собеседника ждёт проверки отпечатка.')
+})
+
+test('a contact whose published key changed gets nothing more', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  await here.sends(boris, 'Привет')
+  const reply = await here.client.iqCaller.request(readRequest(anna, bundleNode(here.omemo.deviceId!)))
+  const foreignKeys = itemContent(reply, 'bundle')!
+  await there.client.iqCaller.request(publishRequest(bundleNode(there.omemo.deviceId!), foreignKeys))
+  const [device] = await here.listContactDevices(boris)
+  expect(device!.trust.reason).toBe('identity_changed')
+  expect(await here.encryptMessage(boris, 'Тайна')).toBeNull()
+  expect(here.getLastEncryptReason()).toBe('no_trusted')
+})
