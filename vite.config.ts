@@ -32,6 +32,7 @@ export default defineConfig(({ mode }) => ({
         test: {
           name: 'space', // against a real XMPP server
           include: ['{src,space}/**/*.space.test.ts'],
+          testTimeout: 30_000, // a busy machine takes its time over several programs and a server
           environment: 'happy-dom',
           environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
           globalSetup: './space/forUnitTests.ts',

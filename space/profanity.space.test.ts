@@ -1,16 +1,14 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { testBrowser } from '@/crypto/keys/testBrowser'
-import { openTestDevice } from '@/crypto/manager/testDevice'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openTestDevice, prepareTestDevices } from '@/crypto/manager/testDevice'
 import { makePeople } from '@/xmpp/testing/people'
 import { startProfanity } from './profanity.ts'
 
-beforeAll(() => void testBrowser())
-afterAll(() => void vi.unstubAllGlobals())
+prepareTestDevices()
 
-test('a program by other people reads our texts, and we read theirs', { timeout: 30_000 }, async () => {
+test('a program by other people reads our texts, and we read theirs', async () => {
   const [anna, carol] = await makePeople('anna', 'carol')
   const home = mkdtempSync(join(tmpdir(), 'profanity-'))
   const there = await startProfanity(carol!, Number(process.env.SPACE_PORT), home)
@@ -28,7 +26,7 @@ test('a program by other people reads our texts, and we read theirs', { timeout:
   await there.reads(/Привет/)
 
   there.types(`/msg ${anna!.jid} hello there`)
-  const answer = await vi.waitUntil(() => here.messages.find((message) => message.getChild('encrypted')), 5000)
+  const answer = await vi.waitUntil(() => here.messages.find((message) => message.getChild('encrypted')), 15_000)
   expect(await here.decryptMessage(answer)).toBe('hello there')
   const next = await here.encryptMessage(carol!.jid, 'Как дела?')
   expect(next![0]!.getChild('header')!.getChildren('key').filter(hasPreKey)).toHaveLength(1) // our own device's

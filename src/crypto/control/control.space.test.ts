@@ -1,13 +1,11 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS, type ControlKind } from '@/core/protocol/controlPayload'
-import { testBrowser } from '@/crypto/keys/testBrowser'
-import { twoTestDevices } from '@/crypto/manager/testDevice'
+import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
-beforeAll(() => void testBrowser())
+prepareTestDevices()
 afterEach(() => void vi.useRealTimers())
-afterAll(() => void vi.unstubAllGlobals())
 
 const reactions = () => xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, xml('reaction', {}, '👍'))
 

@@ -1,11 +1,9 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { testBrowser } from '@/crypto/keys/testBrowser'
+import { expect, test } from 'vitest'
 import { bundleNode, itemContent, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
-import { twoTestDevices } from '@/crypto/manager/testDevice'
+import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
-beforeAll(() => void testBrowser())
-afterAll(() => void vi.unstubAllGlobals())
+prepareTestDevices()
 
 const withAttrs = (message: Element, attrs: Record<string, string>) =>
   xml('message', { ...message.attrs, ...attrs }, ...message.getChildElements())

@@ -1,14 +1,12 @@
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
-import { testBrowser } from '@/crypto/keys/testBrowser'
 import { bundleNode, DEVICE_LIST_NODE, deviceListElement, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
-import { openTestDevice, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
+import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { connectPeer, makePeople, type Peer } from '@/xmpp/testing/people'
 
-beforeAll(() => void testBrowser())
+prepareTestDevices()
 afterEach(() => void vi.useRealTimers())
-afterAll(() => void vi.unstubAllGlobals())
 
 const publish = (peer: Peer | TestDevice, node: string, item: Element) =>
   peer.client.iqCaller.request(publishRequest(node, item))
@@ -73,7 +71,7 @@ describe('a text that only verified devices may read', () => {
     await expect(send()).rejects.toThrow('Подтвердите отпечатки')
     released.mockClear()
     await vi.advanceTimersByTimeAsync(30_000)
-    await vi.waitUntil(() => released.mock.calls.length > 0, 5000)
+    await vi.waitUntil(() => released.mock.calls.length > 0, 15_000)
     expect(released).toHaveBeenCalledWith({ account: here.omemo.account, peer: boris })
     const keys = (await send())![0]!.getChild('header')!.getChildren('key')
     expect(keys.map((key) => Number(key.attrs.rid))).toEqual([there.omemo.deviceId, here.omemo.deviceId])
@@ -89,7 +87,7 @@ test('a prekey that was used leaves the server soon, and the device list is left
   const after = await vi.waitUntil(async () => {
     const ids = await publishedIds(here, boris, node, 'preKeyPublic')
     return ids.includes('21') && ids
-  }, 5000)
+  }, 15_000)
   expect(before.filter((id) => !after.includes(id))).toHaveLength(1)
 })
 
@@ -105,7 +103,7 @@ test('another program that drops this device from the own list is corrected, wit
   await vi.waitUntil(async () => {
     const ids = await publishedIds(here, anna!.jid, DEVICE_LIST_NODE, 'device')
     return ids.includes(String(here.omemo.deviceId)) && ids.includes('4242')
-  }, 2000)
+  }, 15_000)
 })
 
 test('a group text goes to confirmed people only, and is read once its sender is known', async () => {

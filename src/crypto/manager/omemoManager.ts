@@ -67,7 +67,6 @@ export function init(jid: string): Promise<void> {
   const account = bareJid(jid)
   if (account !== omemo.account) {
     pauseAutomaticRepair({ forget: true })
-    clearTimeout(republishTimer)
     dropHeldStanzas()
     omemo.account = account
     omemo.deviceId = null
@@ -152,6 +151,7 @@ export function pauseAutomaticRepair({ forget = false }: { forget?: boolean } = 
   dropRunningRepairs()
   dropVerifiedRosters()
   if (!forget) return autoRepair.pause()
+  clearTimeout(republishTimer)
   omemo.receiveEpoch += 1
   autoRepair.reset()
   forgetHydratedPins()

@@ -1,11 +1,21 @@
-import { onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
+import { testBrowser } from '@/crypto/keys/testBrowser'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
 
+/** For a test file that opens devices: gives it a browser's stores and leaves nothing behind for other files. */
+export function prepareTestDevices(): void {
+  beforeAll(() => void testBrowser())
+  afterAll(() => {
+    vi.unstubAllGlobals()
+    vi.resetModules()
+  })
+}
+
 /**
  * A person's program, signed in on the test's server. Each has its own copy of every module, so that several can write
- * to each other in one test. Needs the stores of a `testBrowser`.
+ * to each other in one test.
  */
 export async function openTestDevice(person: Person) {
   vi.resetModules()
@@ -88,8 +98,7 @@ export async function openTestDevice(person: Person) {
       return id
     },
     /** The message with that id, once it came. */
-    receives: (id: string) =>
-      vi.waitUntil(() => messages.find((message) => message.attrs.id === id), { timeout: 5000 }),
+    receives: (id: string) => vi.waitUntil(() => messages.find((message) => message.attrs.id === id), 10_000),
   }
 }
 

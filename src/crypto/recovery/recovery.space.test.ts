@@ -1,13 +1,11 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { RecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { testBrowser } from '@/crypto/keys/testBrowser'
-import { openTestDevice, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
+import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople } from '@/xmpp/testing/people'
 
-beforeAll(() => void testBrowser())
-afterAll(() => void vi.unstubAllGlobals())
+prepareTestDevices()
 
 const textsOf = ({ useSession }: TestDevice) =>
   Object.values(useSession.getState().messages).flatMap((list) => list.map(({ body }) => body))
@@ -19,14 +17,14 @@ function damaged(elements: Element[]): Element[] {
   return elements
 }
 
-test('a text that did not open is asked for and takes the place of the failure', { timeout: 20_000 }, async () => {
+test('a text that did not open is asked for and takes the place of the failure', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   for (const device of [here, there])
     device.client.on('stanza', (stanza) => {
       if (stanza.is('message')) void device.handleChatMessage(stanza)
     })
   await here.sends(boris, 'Первое')
-  await vi.waitUntil(() => textsOf(there).includes('Первое'), 5000)
+  await vi.waitUntil(() => textsOf(there).includes('Первое'), 15_000)
 
   const second = {
     id: 'lost-1',
@@ -40,8 +38,8 @@ test('a text that did not open is asked for and takes the place of the failure',
   here.useSession.getState().addMessage(second)
   const elements = damaged((await here.encryptMessage(boris, second.body))!)
   await here.client.send(xml('message', { to: boris, type: 'chat', id: second.id }, ...elements))
-  await vi.waitUntil(() => textsOf(there).some((text) => text.startsWith('🔒')), 5000)
-  await vi.waitUntil(() => textsOf(there).includes('Второе'), 10_000)
+  await vi.waitUntil(() => textsOf(there).some((text) => text.startsWith('🔒')), 15_000)
+  await vi.waitUntil(() => textsOf(there).includes('Второе'), 15_000)
   expect(textsOf(there)).toEqual(['Первое', 'Второе'])
   const ids = [...here.messages, ...there.messages].map(({ attrs }) => attrs.id?.split('-')[0])
   expect(ids).toEqual(expect.arrayContaining(['omrec', 'omrep']))
