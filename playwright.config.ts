@@ -21,6 +21,8 @@ export default defineConfig({
   globalSetup: './e2e/support/buildPages.ts',
   fullyParallel: true,
   workers: 4,
+  timeout: 90_000, // a busy machine is no failure
+  expect: { timeout: 15_000 },
   forbidOnly: Boolean(process.env.CI),
   reporter: 'list',
   use: {

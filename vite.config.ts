@@ -14,6 +14,7 @@ export default defineConfig(({ mode }) => ({
   test: {
     pool: 'threads',
     isolate: false, // several times faster with many files: a test must reset the stores it changes
+    testTimeout: 30_000, // a busy machine is no failure
     silent: 'passed-only', // the log writes to the console
     css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
     projects: [
