@@ -1,12 +1,20 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
-import { expect, test } from './support/journey'
+import { expect, test, type Someone } from './support/journey'
 
 const account = 'анна/…@kavinta.test'
 
+/** The shell's page without the program, which would use the bridge too. */
+async function openBridge(person: Someone) {
+  const { page, shell } = await person.opensDesktop()
+  await page.route('**/assets/**', (route) => route.abort())
+  await page.reload()
+  return { page, shell }
+}
+
 test('the desktop shell keeps what the program gives it', async ({ people }) => {
   const [anna] = await people('anna')
-  const { page, shell } = await anna.opensDesktop()
+  const { page, shell } = await openBridge(anna)
 
   const first = await page.evaluate(async (me) => {
     const bridge = window.tremzorchat!
@@ -50,7 +58,7 @@ test('the desktop shell keeps what the program gives it', async ({ people }) => 
 
 test('the desktop shell tells the program what happens, and waits for it before it quits', async ({ people }) => {
   const [anna] = await people('anna')
-  const { page, shell } = await anna.opensDesktop()
+  const { page, shell } = await openBridge(anna)
   const heard = await page.evaluateHandle(() => {
     const modes: string[] = []
     window.tremzorchat!.onWindowMode!((mode) => modes.push(mode))
