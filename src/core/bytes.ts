@@ -24,7 +24,8 @@ export const toBase64 = (bytes: Uint8Array & { toBase64?: () => string }): strin
   bytes.toBase64?.() ?? btoa(toBinaryString(bytes))
 
 /** Ignores white space; throws on anything else outside the standard alphabet. */
-export const fromBase64 = (text: string): Bytes => fromBinaryString(atob(text))
+export const fromBase64 = (text: string): Bytes =>
+  (Uint8Array as { fromBase64?: (text: string) => Bytes }).fromBase64?.(text) ?? fromBinaryString(atob(text))
 
 export function concatBytes(...parts: Uint8Array[]): Bytes {
   const all = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))

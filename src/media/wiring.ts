@@ -1,4 +1,5 @@
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
+import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
@@ -12,4 +13,5 @@ export function wireMedia(): void {
   attachments.sniffStickerType.connect(sniffStickerType)
   historyUploadSlot.connect(uploadViaHttpSlot)
   accountReset.uploadLimit.connect(resetUploadLimit)
+  accountReset.mediaObjectUrls.connect(revokeMediaObjectUrls)
 }

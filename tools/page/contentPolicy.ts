@@ -8,7 +8,7 @@ const SOURCES = {
   'style-src': ["'self'", "'unsafe-inline'"],
   'img-src': ["'self'", 'data:', 'https:', 'blob:'],
   'media-src': ["'self'", 'https:', 'blob:', 'mediastream:'],
-  'connect-src': ["'self'", 'http://127.0.0.1:*', 'http://localhost:*', 'https:', 'wss:', 'ws:'],
+  'connect-src': ["'self'", 'http://127.0.0.1:*', 'http://localhost:*', 'https:', 'wss:', 'ws:', 'blob:', 'data:'],
   'font-src': ["'self'", 'data:'],
   'worker-src': ["'self'", 'blob:'],
 }

@@ -1,4 +1,3 @@
-import { toBase64 } from '@/core/bytes'
 import { isAllowedFetchUrl, MAX_FETCH_BYTES } from '@/core/net/fetchPolicy'
 import { readBodyLimited, type FetchProgress } from '@/core/net/readBody'
 import type { FetchRequest, FetchResult } from '@/core/platform/bridgeTypes'
@@ -39,7 +38,7 @@ export async function browserFetch(
 
   const body = await readBodyLimited(response, onProgress)
   if (!body) return { ok: false, ...head, error: 'response too large' }
-  if (responseType === 'arrayBuffer') return { ok: true, ...head, base64: toBase64(body) }
+  if (responseType === 'arrayBuffer') return { ok: true, ...head, bytes: body }
   const text = new TextDecoder().decode(body)
   return responseType === 'text'
     ? { ok: true, ...head, text }

@@ -27,7 +27,7 @@ afterEach(() => {
 test('a page fetch answers by the asked type', async () => {
   pageAnswers(new Response(new Uint8Array([0, 255, 1]), { headers: { 'content-type': 'image/png' } }))
   const file = await platformNetFetch({ url: ` ${url} `, responseType: 'arrayBuffer' })
-  expect(file).toEqual({ ok: true, status: 200, contentType: 'image/png', base64: 'AP8B' })
+  expect(file).toEqual({ ok: true, status: 200, contentType: 'image/png', bytes: new Uint8Array([0, 255, 1]) })
   pageAnswers(Response.json({ ok: 1 }))
   expect(await platformNetFetch({ url })).toMatchObject({ ok: true, json: { ok: 1 } })
   pageAnswers(Response.json({ why: 'x'.repeat(500) }, { status: 404 }))

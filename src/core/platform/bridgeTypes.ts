@@ -1,3 +1,4 @@
+import type { Bytes } from '@/core/bytes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 /** What every shell call answers: it never raises into its caller. */
@@ -16,8 +17,9 @@ export interface FetchResult {
   ok: boolean
   /** HTTP status, when a response arrived. */
   status?: number
-  /** The body, by the asked response type. */
+  /** The body, by the asked response type: that of an array buffer is base64 from a shell, bytes from the page. */
   base64?: string
+  bytes?: Bytes
   text?: string
   json?: unknown
   contentType?: string

@@ -28,9 +28,13 @@ function copyThroughField(text: string): boolean {
   }
 }
 
+/** For a screen that shows by itself whether it worked. */
+export const copyTextQuietly = async (text: string): Promise<boolean> =>
+  (await writeClipboard(text)) || copyThroughField(text)
+
 /** Copies a text and says in a toast whether it worked. */
 export async function copyText(text: string, message = 'Скопировано'): Promise<boolean> {
-  const copied = (await writeClipboard(text)) || copyThroughField(text)
+  const copied = await copyTextQuietly(text)
   showToast(copied ? message : 'Не вышло скопировать – выделите текст вручную')
   return copied
 }

@@ -11,6 +11,8 @@ type DialogProps = {
    * Without it only an answer ends the dialog.
    */
   onClose?: () => void
+  /** What the cross does, where "close" is too little. */
+  closeLabel?: string
   /** A question that has its own "no" needs no cross, and a stray press beside it answers nothing. */
   question?: boolean
   wide?: boolean
@@ -24,7 +26,16 @@ const firstFocus = (overlay: HTMLElement) =>
   overlay.querySelector<HTMLElement>('[role="dialog"]')
 
 /** A modal dialog, open for as long as it is rendered. An `autoFocus` inside gets the focus, else the first field. */
-export function Dialog({ title, label, onClose, question, wide, actions, children }: DialogProps) {
+export function Dialog({
+  title,
+  label,
+  onClose,
+  closeLabel = 'Закрыть',
+  question,
+  wide,
+  actions,
+  children,
+}: DialogProps) {
   const id = useId()
   const besideIt = useRef(false)
 
@@ -47,7 +58,7 @@ export function Dialog({ title, label, onClose, question, wide, actions, childre
         <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}`}>
           <header className="ui-dialog-head">
             <h2 id={id}>{title}</h2>
-            {onClose && !question && <IconButton icon="close" label="Закрыть" onClick={onClose} />}
+            {onClose && !question && <IconButton icon="close" label={closeLabel} onClick={onClose} />}
           </header>
           <div className="ui-dialog-body">{children}</div>
           {actions && <footer className="ui-dialog-actions">{actions}</footer>}

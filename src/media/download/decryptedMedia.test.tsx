@@ -1,0 +1,86 @@
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { traceGet } from '@/core/traces/processTraces'
+import { hasMediaObjectUrl, mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
+import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
+import { fileService } from '@/media/testFiles'
+
+beforeEach(revokeMediaObjectUrls)
+afterEach(() => void vi.unstubAllGlobals())
+afterAll(() => void vi.restoreAllMocks())
+
+const read = async (url: string) => {
+  const blob = created.get(url)!
+  return { text: await blob.text(), type: blob.type }
+}
+const created = new Map<string, Blob>()
+vi.spyOn(URL, 'createObjectURL').mockImplementation((blob) => {
+  const url = `blob:${created.size}`
+  created.set(url, blob as Blob)
+  return url
+})
+
+const stepsOf = (link: string) => traceGet(mediaTraceId(link))!.steps.map(({ text }) => text)
+
+test('viewers of one link share a download, its progress and its address', async () => {
+  const service = fileService()
+  const answer = service.pause()
+  const link = await service.holds('тайна')
+  const first = mediaObjectUrl(link, 'text/plain')
+  await vi.waitUntil(() => service.asked.length)
+  const onProgress = vi.fn()
+  const onDecrypt = vi.fn()
+  const second = mediaObjectUrl(link, undefined, { onProgress, onDecrypt })
+  await vi.waitFor(() => expect(onProgress).toHaveBeenLastCalledWith(0, null))
+  answer()
+  expect(await second).toBe(await first)
+  expect(await read(await first)).toEqual({ text: 'тайна', type: 'text/plain' })
+  expect(onDecrypt).toHaveBeenCalledOnce()
+  expect(await mediaObjectUrl(link)).toBe(await first)
+  expect(service.asked).toHaveLength(1)
+  expect(traceGet(mediaTraceId(link))).toMatchObject({ ok: true })
+})
+
+test('three downloads run at a time; what is on screen goes before what waits longer', async () => {
+  const service = fileService()
+  const answer = service.pause()
+  const links = await Promise.all(['1', '2', '3', '4', '5', '6'].map((text) => service.holds(text)))
+  const running = links.slice(0, 3).map((link) => mediaObjectUrl(link))
+  const [fourth, fifth, sixth] = links.slice(3)
+  const later = mediaObjectUrl(fourth!)
+  const leaving = new AbortController()
+  const left = mediaObjectUrl(fifth!, undefined, { signal: leaving.signal })
+  const onScreen = mediaObjectUrl(sixth!, undefined, { priority: true })
+  await vi.waitUntil(() => service.asked.length === 3)
+  leaving.abort()
+  await expect(left).rejects.toMatchObject({ name: 'AbortError', message: 'Загрузка отменена' })
+  answer()
+  await Promise.all([...running, later, onScreen])
+  expect(service.asked.slice(3).map((url) => /\d+/.exec(url)![0])).toEqual(['6', '4'])
+  expect(stepsOf(sixth!)).toContain('Место в очереди получено')
+  expect(stepsOf(fifth!).at(-1)).toBe('Отменено')
+})
+
+test('another account finds nothing, and a running download ends', async () => {
+  const service = fileService()
+  const answer = service.pause()
+  const link = await service.holds('тайна')
+  const before = mediaObjectUrl(link)
+  await vi.waitUntil(() => service.asked.length)
+  revokeMediaObjectUrls()
+  answer()
+  await expect(before).rejects.toMatchObject({ name: 'AbortError' })
+  expect(hasMediaObjectUrl(link)).toBe(false)
+  await mediaObjectUrl(link)
+  expect(service.asked).toHaveLength(2)
+})
+
+test('a wrong key, a missing one and a missing file are told apart', async () => {
+  const service = fileService()
+  const link = await service.holds('тайна')
+  const wrong = `${link.slice(0, -64)}${'0'.repeat(64)}`
+  await expect(mediaObjectUrl(wrong)).rejects.toThrow('Ключ вложения не подходит.')
+  expect(stepsOf(wrong).at(-1)).toBe('Не получилось')
+  await expect(mediaObjectUrl(link.split('#', 1)[0]!)).rejects.toThrow('В ссылке нет ключа, файл открыть нельзя.')
+  service.answers.clear()
+  await expect(mediaObjectUrl(link)).rejects.toThrow('Сервер share.test не нашёл файл (HTTP 404).')
+})

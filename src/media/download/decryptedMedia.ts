@@ -1,0 +1,89 @@
+import { type DownloadOptions, downloadAndDecrypt, dropRunningDownloads } from '@/media/download/downloadAndDecrypt'
+import { isAesgcmUrl, mimeFromExtension } from '@/media/transport/encryptedLink'
+
+/** Every shown attachment is downloaded and decrypted once, and then has one address until the account changes. */
+
+type Feedback = { phase: 'download'; received: number; total: number | null } | { phase: 'decrypt' }
+
+interface RunningDownload {
+  result: Promise<string>
+  last?: Feedback
+  observers: Set<DownloadOptions>
+}
+
+const mediaObjectUrls = new Map<string, string>()
+const mediaDownloads = new Map<string, RunningDownload>()
+
+function tell(observer: DownloadOptions, feedback: Feedback): void {
+  if (observer.signal?.aborted) return
+  try {
+    if (feedback.phase === 'decrypt') observer.onDecrypt?.()
+    else observer.onProgress?.(feedback.received, feedback.total)
+  } catch {
+    // A broken viewer must not stop the download for the others.
+  }
+}
+
+function startDownload(link: string, mime: string | undefined, options: DownloadOptions): RunningDownload {
+  const observers = new Set<DownloadOptions>()
+  const report = (last: Feedback) => {
+    running.last = last
+    for (const observer of observers) tell(observer, last)
+  }
+  const keep = (plain: Uint8Array<ArrayBuffer>, httpsUrl: string) => {
+    const type = mime || mimeFromExtension(httpsUrl) || 'application/octet-stream'
+    const url = URL.createObjectURL(new Blob([plain], { type }))
+    mediaObjectUrls.set(link, url)
+    return url
+  }
+  const { signal, priority } = options
+  const running: RunningDownload = {
+    observers,
+    result: downloadAndDecrypt(
+      link,
+      {
+        signal,
+        priority,
+        onProgress: (received, total) => report({ phase: 'download', received, total }),
+        onDecrypt: () => report({ phase: 'decrypt' }),
+      },
+      keep,
+    ).finally(() => {
+      if (mediaDownloads.get(link) === running) mediaDownloads.delete(link)
+      observers.clear()
+    }),
+  }
+  return running
+}
+
+/** The address to show: a plain link is its own, an encrypted one gets that of its decrypted bytes. */
+export async function mediaObjectUrl(link: string, mime?: string, options: DownloadOptions = {}): Promise<string> {
+  if (!isAesgcmUrl(link)) return link
+  const known = mediaObjectUrls.get(link)
+  if (known) return known
+  let running = mediaDownloads.get(link)
+  if (!running) {
+    running = startDownload(link, mime, options)
+    mediaDownloads.set(link, running)
+  }
+  if ((options.onProgress || options.onDecrypt) && !options.signal?.aborted) {
+    running.observers.add(options)
+    if (running.last) tell(options, running.last)
+  }
+  return running.result
+}
+
+export const cachedMediaObjectUrl = (link: string): string | undefined => mediaObjectUrls.get(link)
+
+/** Whether the link can be shown at once. */
+export const hasMediaObjectUrl = (link: string): boolean =>
+  link !== '' && (!isAesgcmUrl(link) || mediaObjectUrls.has(link))
+
+/** Forgets the account's decrypted files. Running downloads stop at their next step. */
+export function revokeMediaObjectUrls(): void {
+  dropRunningDownloads()
+  for (const url of mediaObjectUrls.values()) URL.revokeObjectURL(url)
+  mediaObjectUrls.clear()
+  for (const { observers } of mediaDownloads.values()) observers.clear()
+  mediaDownloads.clear()
+}

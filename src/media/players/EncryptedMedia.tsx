@@ -1,0 +1,84 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { Button } from '@/look/controls/Button'
+import { Progress } from '@/look/controls/Progress'
+import { hasMediaObjectUrl } from '@/media/download/decryptedMedia'
+import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
+import { type DecryptedMedia, useDecryptedMediaUrl } from '@/media/players/useDecryptedMediaUrl'
+import { ProcessTraceDialog } from '@/media/trace/ProcessTraceDialog'
+import './players.css'
+
+interface EncryptedMediaProps {
+  url: string
+  mime?: string
+  /** Downloads only once it is near the visible part of the list. */
+  lazy?: boolean
+  /** Gets an address that the page can show. */
+  children: (src: string) => ReactNode
+}
+
+/** How far outside the view a download begins. */
+const MARGIN = '350px 0px'
+
+/** Stands in for an attachment until its bytes are downloaded and decrypted. */
+export function EncryptedMedia({ url, mime, lazy = true, children }: EncryptedMediaProps) {
+  const gate = useRef<HTMLDivElement>(null)
+  const [seen, setSeen] = useState(() => !lazy || hasMediaObjectUrl(url) || !('IntersectionObserver' in window))
+  const [traceOpen, setTraceOpen] = useState(false)
+  const media = useDecryptedMediaUrl(url, mime, { lazy, visible: seen, priority: seen })
+
+  useEffect(() => {
+    if (seen || !gate.current) return
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (entries.some((entry) => entry.isIntersecting)) setSeen(true)
+      },
+      { rootMargin: MARGIN },
+    )
+    observer.observe(gate.current)
+    return () => observer.disconnect()
+  }, [seen])
+
+  if (media.src) return children(media.src)
+  return (
+    <div ref={gate} className="media-gate" title={media.error}>
+      {!seen ? <span>⏳ Вложение</span> : <GateState media={media} onShowTrace={() => setTraceOpen(true)} />}
+      {traceOpen && <ProcessTraceDialog traceId={mediaTraceId(url)} onClose={() => setTraceOpen(false)} />}
+    </div>
+  )
+}
+
+function GateState({ media, onShowTrace }: { media: DecryptedMedia; onShowTrace: () => void }) {
+  const { loading, progress, error, failureKind, retry } = media
+  const traceButton = (
+    <Button kind="plain" onClick={onShowTrace}>
+      Посмотреть процесс
+    </Button>
+  )
+  if (loading)
+    return (
+      <>
+        <span role="status">🔓 Расшифровка…</span>
+        <Progress label="Расшифровка" hideLabel value={progress} />
+        {traceButton}
+      </>
+    )
+  if (failureKind === 'key')
+    return (
+      <>
+        <span>{error || 'Ключ вложения не подходит'}</span>
+        {traceButton}
+      </>
+    )
+  return (
+    <>
+      <strong>Не удалось расшифровать файл</strong>
+      {error && <span>{error}</span>}
+      <div className="media-gate-actions">
+        <Button icon="refresh" onClick={retry}>
+          Повторить
+        </Button>
+        {traceButton}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react'
+import { errorText } from '@/core/errorText'
+import { cachedMediaObjectUrl, mediaObjectUrl } from '@/media/download/decryptedMedia'
+import { getMediaCacheGeneration } from '@/media/download/downloadAndDecrypt'
+import { isAesgcmUrl } from '@/media/transport/encryptedLink'
+import { classifyMediaError, isAbortError, type MediaFailure, mediaRetryDelay } from '@/media/transport/mediaErrors'
+
+interface MediaUrlOptions {
+  /** Nothing starts before it is visible. */
+  lazy: boolean
+  visible: boolean
+  /** Goes before other downloads. */
+  priority?: boolean
+}
+
+interface Attempt {
+  url?: string
+  /** Automatic retries since the user last asked. */
+  retries: number
+}
+
+/** How the running or ended download of one attempt stands. */
+interface Outcome {
+  attempt: Attempt
+  url: string
+  /** From 0 to 1, where the size is known. */
+  progress?: number
+  error?: string
+  failureKind?: MediaFailure
+  cancelled?: true
+}
+
+export interface DecryptedMedia extends Pick<Outcome, 'progress' | 'error' | 'failureKind'> {
+  /** The address to show. */
+  src?: string
+  loading: boolean
+  retry: () => void
+}
+
+/** Anything else could make the shell contact a place of the sender's choice, as a `file:` address does. */
+const isDirectSource = (url: string) => /^(https?|blob|data):/i.test(url.trim())
+
+/** Downloads and decrypts an attachment for showing. Network failures are tried again, six times by itself. */
+export function useDecryptedMediaUrl(
+  url: string | undefined,
+  mime: string | undefined,
+  { lazy, visible, priority = true }: MediaUrlOptions,
+): DecryptedMedia {
+  const [attempt, setAttempt] = useState<Attempt>({ url, retries: 0 })
+  const [outcome, setOutcome] = useState<Outcome>()
+  const encrypted = Boolean(url) && isAesgcmUrl(url)
+  const src = !url ? undefined : encrypted ? cachedMediaObjectUrl(url) : isDirectSource(url) ? url : undefined
+  const wanted = encrypted && !src && (!lazy || visible)
+
+  useEffect(() => {
+    if (!wanted || !url) return
+    const run = new AbortController()
+    const { signal } = run
+    const retries = attempt.url === url ? attempt.retries : 0
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const tell = (change: Partial<Outcome>) => {
+      if (!signal.aborted) setOutcome({ attempt, url, ...change })
+    }
+    const onProgress = (received: number, total: number | null) => tell(total ? { progress: received / total } : {})
+
+    const load = async (): Promise<void> => {
+      const generation = getMediaCacheGeneration()
+      try {
+        await mediaObjectUrl(url, mime, { priority, signal, onProgress })
+        tell({}) // drawn again, it finds the address
+      } catch (error) {
+        if (signal.aborted) return
+        if (isAbortError(error)) {
+          // Another viewer asked first and left while the download waited for its turn: nothing failed.
+          if (generation === getMediaCacheGeneration()) return load()
+          return tell({ cancelled: true })
+        }
+        const delay = mediaRetryDelay(error, retries)
+        if (delay === undefined) tell({ error: errorText(error), failureKind: classifyMediaError(error) })
+        else timer = setTimeout(() => setAttempt({ url, retries: retries + 1 }), delay)
+      }
+    }
+    void load()
+    return () => {
+      run.abort()
+      clearTimeout(timer)
+    }
+  }, [url, mime, wanted, priority, attempt])
+
+  const now = outcome?.attempt === attempt && outcome.url === url ? outcome : undefined
+  return {
+    src,
+    loading: wanted && now?.error === undefined && !now?.cancelled,
+    progress: now?.progress,
+    error: src ? undefined : now?.error,
+    failureKind: src ? undefined : now?.failureKind,
+    retry: () => setAttempt({ url, retries: 0 }),
+  }
+}

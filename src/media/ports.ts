@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react'
+import { port } from '@/core/ports'
+
+/* Places for what higher folders bring to attachments. `shell/wiring.ts` connects them before anything is drawn. */
+
+export interface DeveloperReport {
+  kind: 'media' | 'omemo'
+  title: string
+  body: string
+  extra: Record<string, string>
+  /** Whether the program's log goes along. */
+  withLog: boolean
+}
+
+/** The button that sends a report to the developers. */
+export const SendToDevelopersButton = port((_report: DeveloperReport): ReactNode => null)
+
+/** Leads an element's sound to the chosen output device. */
+export const applyAudioOutput = port((_element: HTMLMediaElement): void => {})

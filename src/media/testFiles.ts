@@ -1,0 +1,33 @@
+import { vi } from 'vitest'
+import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
+
+/** A file service for one test: what it answers, and how often it was asked. */
+export function fileService() {
+  const answers = new Map<string, () => Response>()
+  let ready: Promise<unknown> = Promise.resolve()
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async (url: string) => {
+    asked.push(url)
+    await ready
+    return answers.get(url)?.() ?? new Response('', { status: 404 })
+  })
+  let served = 0
+  return {
+    asked,
+    answers,
+    /** Nothing is answered until the returned function is called. */
+    pause(): () => void {
+      let resume = () => {}
+      ready = new Promise<void>((resolve) => (resume = resolve))
+      return () => resume()
+    },
+    /** Encrypts and serves a file; the answer is its link. */
+    async holds(content: BlobPart): Promise<string> {
+      const upload = await prepareEncryptedUpload(new Blob([content]))
+      const url = `https://share.test/${++served}.bin`
+      const bytes = await upload.uploadBlob.arrayBuffer()
+      answers.set(url, () => new Response(bytes))
+      return upload.finish(url)
+    },
+  }
+}
