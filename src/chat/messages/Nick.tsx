@@ -1,0 +1,36 @@
+import type { CSSProperties } from 'react'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { nickHue } from '@/xmpp/rooms/nickColors'
+
+/** Under this key the chat preferences keep a colour that the user chose for somebody. */
+export const nickColorKey = (room: string, nick: string): string => `${bareJid(room)}|${nick}`
+
+/** The colour of somebody in a room: chosen here, announced there, or made from the name. */
+export function useNickColor(room: string, nick: string, mine = false): string | undefined {
+  const own = useSettings((settings) => settings.nickColor)
+  const chosen = useChatPrefs((prefs) => prefs.nickColors[nickColorKey(room, nick)])
+  const announced = useSession((session) => findContact(session.contacts, room)?.mucOccupantColors?.[nick])
+  if (mine) return own || undefined
+  return nick ? chosen || announced || nickHue(nick) : undefined
+}
+
+interface NickProps {
+  room: string
+  nick: string
+  mine?: boolean
+  /** What to show in place of the nick. */
+  name?: string
+}
+
+export function Nick({ room, nick, mine, name = nick }: NickProps) {
+  const color = useNickColor(room, nick, mine)
+  return (
+    <span className="nick" style={color ? ({ '--nick': color } as CSSProperties) : undefined}>
+      {name}
+    </span>
+  )
+}

@@ -1,0 +1,65 @@
+import type { MouseEvent } from 'react'
+import type { MessageRowProps, Point } from '@/chat/messages/rowContract'
+import { sameBareJid } from '@/core/jid'
+import { IconButton } from '@/look/controls/IconButton'
+import { QUICK_EMOJIS } from '@/xmpp/sending/emojiTables'
+
+/** Where the full picker opens for a button that asks for it. */
+export function pointBelow(button: Element): Point {
+  const { left, bottom } = button.getBoundingClientRect()
+  return { x: left, y: bottom + 6 }
+}
+
+interface QuickReactionsProps {
+  onPick: (emoji: string) => void
+  onMore: (at: Point) => void
+}
+
+/** A row of the usual emoji, and a button for all others. */
+export function QuickReactions({ onPick, onMore }: QuickReactionsProps) {
+  return (
+    <>
+      {QUICK_EMOJIS.map((emoji) => (
+        <button key={emoji} type="button" className="reaction-choice" title={emoji} onClick={() => onPick(emoji)}>
+          {emoji}
+        </button>
+      ))}
+      <IconButton icon="arrow-down" label="Ещё реакции" onClick={(event) => onMore(pointBelow(event.currentTarget))} />
+    </>
+  )
+}
+
+/** The reactions to a message and, while it is open, the quick picker. */
+export function ReactionsBar({ chat, message, reacting }: Pick<MessageRowProps, 'chat' | 'message' | 'reacting'>) {
+  const { account, actions } = chat
+  const reactions = Object.entries(message.reactions ?? {}).filter(([, people]) => people.length > 0)
+  const keepInside = (event: MouseEvent) => event.stopPropagation()
+  return (
+    <>
+      {reactions.length > 0 && (
+        <div className="reactions" onClick={keepInside}>
+          {reactions.map(([emoji, people]) => (
+            <button
+              key={emoji}
+              type="button"
+              className="reaction"
+              title={people.join(', ')}
+              aria-pressed={people.some((jid) => sameBareJid(jid, account))}
+              onClick={() => actions.react(message, emoji)}
+            >
+              {emoji} <span>{people.length}</span>
+            </button>
+          ))}
+        </div>
+      )}
+      {reacting && (
+        <div className="quick-reactions" role="group" aria-label="Быстрые реакции" onClick={keepInside}>
+          <QuickReactions
+            onPick={(emoji) => actions.react(message, emoji)}
+            onMore={(at) => actions.openReactionPicker(message, at)}
+          />
+        </div>
+      )}
+    </>
+  )
+}

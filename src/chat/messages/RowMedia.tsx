@@ -1,0 +1,166 @@
+import { useState } from 'react'
+import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { downloads, players, sentPreview } from '@/chat/ports'
+import { isSmallTextLink } from '@/chat/text/smallTextLink'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageIdentity } from '@/core/session/messageOrder'
+import { Progress } from '@/look/controls/Progress'
+import { Icon } from '@/look/icons/Icon'
+
+/** Key of the message's download, as long as it has something to download. */
+export const downloadKeyOf = (peer: string, message: ChatMessage): string | undefined =>
+  message.mediaUrl && !message.retracted ? JSON.stringify([peer, messageIdentity(message)]) : undefined
+
+const WEBM = /\.webm$/i
+
+/** The kind by which an attachment is shown. A sticker may come as a plain picture, known by its name only. */
+function shownKind({ mediaKind, mediaUrl = '', fileName = '' }: ChatMessage) {
+  const named = /sticker/i.test(fileName) || /sticker/i.test(mediaUrl)
+  return named && mediaKind !== 'audio' && mediaKind !== 'videonote' ? 'sticker' : mediaKind
+}
+
+function Sticker({ source, message: { mime, fileName } }: { source: string; message: ChatMessage }) {
+  const moving = mime?.startsWith('video/') || WEBM.test(source.split('?', 1)[0]!) || WEBM.test(fileName ?? '')
+  return moving ? (
+    <video className="msg-sticker" src={source} autoPlay loop muted playsInline />
+  ) : (
+    <img className="msg-sticker" src={source} alt="sticker" />
+  )
+}
+
+interface MessageImageProps {
+  source: string
+  name?: string
+  onOpen: () => void
+}
+
+export function MessageImage({ source, name, onOpen }: MessageImageProps) {
+  const [failed, setFailed] = useState<string>()
+  if (failed === source)
+    return (
+      <div className="msg-lost" role="note" aria-label={name ? `Фото недоступно: ${name}` : 'Фото недоступно'}>
+        <Icon name="image" size={24} />
+        <div>
+          <strong>Фото недоступно</strong>
+          {name && <p>{name}</p>}
+          <p>Файла больше нет на сервере. Можно попросить прислать заново.</p>
+        </div>
+      </div>
+    )
+  return (
+    <button type="button" className="msg-image" onClick={onOpen}>
+      <img src={source} alt={name || 'Фото'} onError={() => setFailed(source)} />
+    </button>
+  )
+}
+
+function DownloadStatus({ downloadKey }: { downloadKey: string }) {
+  const running = downloads.useProgress(downloadKey)
+  if (!running) return null
+  const { label, percent } = running
+  return (
+    <Progress
+      label={label}
+      value={percent === undefined ? undefined : percent / 100}
+      detail={percent === undefined ? undefined : `${percent}%`}
+    />
+  )
+}
+
+interface FileAttachmentButtonProps {
+  downloadKey: string
+  message: ChatMessage
+  onDownload: () => void
+}
+
+function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachmentButtonProps) {
+  const running = downloads.useProgress(downloadKey) !== undefined
+  const { fileName, fileSize, encrypted } = message
+  return (
+    <button
+      type="button"
+      className="msg-file"
+      title={running ? 'Вложение скачивается' : 'Скачать вложение'}
+      aria-disabled={running || undefined}
+      onClick={onDownload}
+    >
+      <Icon name="attach" />
+      <span className="msg-file-name">{fileName || 'Файл'}</span>
+      <span className="msg-file-size">
+        {fileSize ? ` · ${Math.round(fileSize / 1024)} КБ` : null}
+        {encrypted && (
+          <>
+            {' · '}
+            <Icon name="lock" size={12} />
+          </>
+        )}
+      </span>
+    </button>
+  )
+}
+
+/** The attachment of a message: a picture, a player or a button to save it. */
+export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {
+  const { mediaUrl, mime, fileName } = message
+  const key = downloadKeyOf(chat.peer, message)
+  if (!key || !mediaUrl) return null
+  const url = sentPreview(message.id) ?? mediaUrl
+  const { EncryptedMedia, VideoNotePlayer, VoicePlayer } = players
+
+  const content = () => {
+    switch (shownKind(message)) {
+      case 'sticker':
+        return (
+          <EncryptedMedia url={url} mime={mime}>
+            {(source) => <Sticker source={source} message={message} />}
+          </EncryptedMedia>
+        )
+      case 'videonote':
+        return (
+          <EncryptedMedia url={url} mime={mime || 'video/webm'}>
+            {(source) => <VideoNotePlayer src={source} />}
+          </EncryptedMedia>
+        )
+      case 'image':
+        return (
+          <EncryptedMedia url={url} mime={mime}>
+            {(source) => (
+              <MessageImage
+                source={source}
+                name={fileName}
+                onOpen={() => chat.actions.openImage(source, fileName)}
+              />
+            )}
+          </EncryptedMedia>
+        )
+      case 'video':
+        return (
+          <EncryptedMedia url={url} mime={mime}>
+            {(source) => <video className="msg-video" src={source} controls playsInline />}
+          </EncryptedMedia>
+        )
+      case 'audio':
+        return (
+          <EncryptedMedia url={url} mime={mime}>
+            {(source) => <VoicePlayer src={source} />}
+          </EncryptedMedia>
+        )
+      case 'file':
+        return isSmallTextLink(message) ? null : (
+          <FileAttachmentButton
+            downloadKey={key}
+            message={message}
+            onDownload={() => chat.actions.download(message)}
+          />
+        )
+      default:
+        return null
+    }
+  }
+  return (
+    <div className="msg-media">
+      {content()}
+      <DownloadStatus downloadKey={key} />
+    </div>
+  )
+}

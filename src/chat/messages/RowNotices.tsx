@@ -1,0 +1,127 @@
+import type { MouseEvent, ReactNode } from 'react'
+import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSettings } from '@/core/settings/settingsStore'
+import { Button } from '@/look/controls/Button'
+import type { IconName } from '@/look/icons/Icon'
+import { recovery } from '@/xmpp/ports'
+
+type NoticeProps = Pick<MessageRowProps, 'chat' | 'message' | 'repair'> & {
+  /** The text waits until its recipient's devices are confirmed. */
+  waitsForTrust: boolean
+  /** Encryption holds the text back, and it may go out without. */
+  maySendPlain: boolean
+}
+
+interface BlockProps {
+  note?: ReactNode
+  icon: IconName
+  onPress: () => void
+  busy?: boolean
+  children: ReactNode
+}
+
+/** An explanation under a bubble, with the way out of it. */
+function Block({ note, icon, onPress, busy, children }: BlockProps) {
+  const press = (event: MouseEvent) => {
+    event.stopPropagation()
+    onPress()
+  }
+  return (
+    <div className="msg-block">
+      {note && <span>{note}</span>}
+      <Button icon={icon} busy={busy} onClick={press}>
+        {children}
+      </Button>
+    </div>
+  )
+}
+
+function openEncryptionSettings(): void {
+  const { setSection, setOpen } = useSettings.getState()
+  setSection('encryption')
+  setOpen(true)
+}
+
+/** How the repair of a received message goes; a button to ask once more when it got stuck. */
+function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 'message' | 'repair'>) {
+  const state = recovery.stateOf(message)
+  const phase = repair?.phase ?? 'idle'
+  const onItsWay = phase === 'ok' && state !== 'failed' && state !== 'expired'
+  if (state === 'waiting' || phase === 'busy' || phase === 'waiting' || onItsWay)
+    return (
+      <p className="msg-block" role="note">
+        {state === 'waiting'
+          ? 'Запрос сохранён. Ждём ответ устройства отправителя.'
+          : phase === 'ok'
+            ? 'Сообщение ещё не восстановлено. Повторим запрос автоматически.'
+            : phase === 'waiting'
+              ? 'Ожидаем подключения или повторной попытки. Ничего нажимать не нужно.'
+              : 'Налаживаем шифрование…'}
+      </p>
+    )
+  const request = repair?.requests[message.id]
+  const busy = request === 'busy'
+  return (
+    <>
+      <Block icon="wrench" busy={busy} onPress={() => chat.actions.requestCopy(message)}>
+        {busy ? 'Чиним…' : 'Наладить шифрование'}
+      </Block>
+      {request && !busy && <p className="msg-block">{request}</p>}
+    </>
+  )
+}
+
+function ContactCardButton({ message }: { message: ChatMessage }) {
+  const card = parseContactCard(message.body)
+  if (!card) return null
+  return (
+    <Block icon="contact" onPress={() => openContactCard(card.jid, card.name)}>
+      {card.name ?? card.jid} · открыть чат
+    </Block>
+  )
+}
+
+/** What stands under a bubble to explain or mend the message. */
+export function RowNotices({ chat, message, repair, waitsForTrust, maySendPlain }: NoticeProps) {
+  const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
+  if (message.retracted) return null
+  if (selecting) return <ContactCardButton message={message} />
+  const { mine, omemoError } = message
+  return (
+    <>
+      {(waitsForTrust || maySendPlain) && onTrustRequired && (
+        <Block
+          note={waitsForTrust ? 'Сообщение ждёт проверки устройств' : 'Шифрование пока недоступно'}
+          icon="lock"
+          onPress={() => onTrustRequired(peer, message)}
+        >
+          Варианты отправки
+        </Block>
+      )}
+      {!mine && !isRoom && message.omemoTrustHelp && onOmemoHelp && (
+        <Block icon="lock" onPress={() => onOmemoHelp(peer)}>
+          Настроить защищённую переписку
+        </Block>
+      )}
+      {maySendPlain && !onTrustRequired && (
+        <Block icon="unlock" onPress={() => actions.sendWithoutEncryption(message)}>
+          Отправить без шифрования
+        </Block>
+      )}
+      {omemoError && !mine && !isRoom && <RecoveryHint chat={chat} message={message} repair={repair} />}
+      {omemoError && (
+        <Block icon="log" onPress={() => actions.showTrace(message)}>
+          Посмотреть процесс
+        </Block>
+      )}
+      {omemoError && mine && !isRoom && (
+        <Block icon="settings" onPress={openEncryptionSettings}>
+          Свои устройства
+        </Block>
+      )}
+      <ContactCardButton message={message} />
+    </>
+  )
+}

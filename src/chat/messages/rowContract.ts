@@ -1,0 +1,75 @@
+import type { MouseEvent, TouchEvent } from 'react'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { RepairPhase } from '@/crypto/manager/autoRepair'
+
+export interface Point {
+  x: number
+  y: number
+}
+
+/** What a row asks of its list. The functions stay the same for the life of the list. */
+export interface RowActions {
+  onContextMenu: (event: MouseEvent, message: ChatMessage) => void
+  onTouchStart: (event: TouchEvent, message: ChatMessage) => void
+  onTouchMove: (event: TouchEvent, message: ChatMessage) => void
+  onTouchEnd: () => void
+  onClick: (event: MouseEvent, message: ChatMessage) => void
+  reply: (message: ChatMessage) => void
+  /** To the message that this one quotes. */
+  showQuoted: (message: ChatMessage) => void
+  openImage: (source: string, name: string | undefined) => void
+  toggleReaders: (message: ChatMessage) => void
+  react: (message: ChatMessage, emoji: string) => void
+  openReactionPicker: (message: ChatMessage, at: Point) => void
+  showTrace: (message: ChatMessage) => void
+  download: (message: ChatMessage) => void
+  resend: (message: ChatMessage) => void
+  sendWithoutEncryption: (message: ChatMessage) => void
+  requestCopy: (message: ChatMessage) => void
+}
+
+/** What the main screen does for messages. A list without them, such as a cabin's, doesn't offer it. */
+export interface MessageHelp {
+  /** Offers the ways to send a text that encryption holds back. */
+  onTrustRequired?: (peer: string, message: ChatMessage) => void
+  /** Helps to set up encryption with somebody. */
+  onOmemoHelp?: (peer: string) => void
+  onJoinCabinInvite?: (message: ChatMessage) => void
+  /** Identity of the message whose invitation is being joined. */
+  joiningCabinInviteKey?: string | null
+}
+
+/** What all rows of a list share. Replaced whole, and every row drawn anew, when any of it changes. */
+export interface RowChat extends MessageHelp {
+  /** Bare JID of the signed-in user. */
+  account: string
+  peer: string
+  peerName: string
+  isRoom: boolean
+  /** What is being searched for, to be marked. */
+  search: string
+  selecting: boolean
+  actions: RowActions
+}
+
+/** How far the repair of messages that didn't open is. */
+export interface RepairView {
+  phase: RepairPhase
+  /** By message id: "busy", or how the user's request for a copy ended. */
+  requests: Readonly<Record<string, string>>
+}
+
+export interface MessageRowProps {
+  chat: RowChat
+  message: ChatMessage
+  /** Joins the bubble above. */
+  followUp: boolean
+  /** The search hit that was jumped to. */
+  found: boolean
+  selected: boolean
+  /** The quick reactions are open. */
+  reacting: boolean
+  readersOpen: boolean
+  /** Only for a message that didn't open. */
+  repair?: RepairView
+}

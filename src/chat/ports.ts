@@ -1,0 +1,104 @@
+import { createElement, type ReactNode } from 'react'
+import { port } from '@/core/ports'
+import type { MediaKind } from '@/core/session/chatMessage'
+
+/*
+ * Places for what other parts bring to the chat screens. `shell/wiring.ts` connects them before anything is drawn;
+ * a place is a component or a hook, so it must not change later.
+ */
+
+const place = <P extends object>() => port((_props: P): ReactNode => null)
+
+// Attachments
+
+interface EncryptedMediaProps {
+  url: string
+  mime?: string
+  /** Gets an address that the page can show or play. */
+  children: (source: string) => ReactNode
+}
+
+/** Anything else has to be fetched and decrypted first. */
+const isDirectSource = (url: string) => /^(https?|blob|data):/i.test(url)
+
+export const players = {
+  EncryptedMedia: port(({ url, children }: EncryptedMediaProps): ReactNode =>
+    isDirectSource(url) ? children(url) : 'Вложение',
+  ),
+  VoicePlayer: port(({ src }: { src: string }): ReactNode => createElement('audio', { src, controls: true })),
+  VideoNotePlayer: port(({ src }: { src: string }): ReactNode => createElement('video', { src, controls: true })),
+  /** The picture over the whole window. */
+  Lightbox: place<{ src: string; alt?: string; onClose: () => void }>(),
+}
+
+export interface SaveResult {
+  ok: boolean
+  canceled?: boolean
+  error?: string
+  traceId?: string
+  path?: string
+  browserHandoff?: boolean
+}
+
+/** One running download. */
+export interface DownloadJob<Progress> {
+  update: (progress: Progress) => void
+  /** False when the job was dropped meanwhile. */
+  finish: () => boolean
+}
+
+interface AttachmentInfo {
+  fileName?: string
+  mime?: string
+}
+
+export const downloads = {
+  /** A hook: how far the download with this key is; nothing while none runs. */
+  useProgress: port((_key: string | undefined): { label: string; percent?: number } | undefined => undefined),
+  /** Nothing when one with this key runs already. */
+  start: port((_key: string, _label: string): DownloadJob<unknown> | undefined => undefined),
+  save: port((_url: string, _info: AttachmentInfo & { onProgress: (progress: unknown) => void }): Promise<SaveResult> =>
+    Promise.resolve({ ok: false }),
+  ),
+  fetchAsFile: port((_url: string, _info: AttachmentInfo): Promise<File> =>
+    Promise.reject(new Error('Вложения пока недоступны')),
+  ),
+  showTrace: port((_traceId: string, _account: string): void => {}),
+}
+
+export interface FileSendOptions {
+  name?: string
+  mime?: string
+  mediaKind?: MediaKind
+}
+
+export const sendFile = port((_to: string, _file: Blob, _options: FileSendOptions): Promise<void> =>
+  Promise.reject(new Error('Отправка файлов пока недоступна')),
+)
+/** The copy of an attachment that this device sent itself. */
+export const sentPreview = port((_messageId: string): string | undefined => undefined)
+export const retryVideoNote = port((_messageId: string, _chat: string): Promise<void> => Promise.resolve())
+
+/** The steps of a process, such as a decryption. */
+export const ProcessTraceDialog = place<{ traceId: string; recovery?: 'waiting' | 'failed' | 'expired'; onClose: () => void }>()
+
+// Around the messages
+
+export const chatPlaces = {
+  /** Chooses the way of encryption, where there is a choice. */
+  SignalModeSlot: place<{ account: string; peer: string }>(),
+  GeoMiniButton: place<{ peer: string }>(),
+  CallButtons: place<{ peer: string }>(),
+  /** Files that go directly from device to device. */
+  TransferTray: place<{ peer: string; onOpenChat: (jid: string) => void }>(),
+  SendStatusBar: place<{ peer: string; onRetry: (messageId?: string) => void }>(),
+  /** Where a call shrinks to. */
+  CallDock: place<object>(),
+  /** Asks to approve the members of a group before they get its messages. */
+  GroupRecipientsGate: place<{ account: string; room: string; groupName: string }>(),
+  /** The same for a channel, at the head of its messages. */
+  RoomEncryptionReview: place<{ room: string }>(),
+}
+
+/** Asks a room who belongs to it. */
+export const fetchMucRoster = port((_room: string): Promise<void> => Promise.resolve())
