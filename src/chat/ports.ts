@@ -77,10 +77,13 @@ export const sendFile = port((_to: string, _file: Blob, _options: FileSendOption
 )
 /** The copy of an attachment that this device sent itself. */
 export const sentPreview = port((_messageId: string): string | undefined => undefined)
-export const retryVideoNote = port((_messageId: string, _chat: string): Promise<void> => Promise.resolve())
 
 /** The steps of a process, such as a decryption. */
-export const ProcessTraceDialog = place<{ traceId: string; recovery?: 'waiting' | 'failed' | 'expired'; onClose: () => void }>()
+export const ProcessTraceDialog = place<{
+  traceId: string
+  recovery?: 'waiting' | 'failed' | 'expired'
+  onClose: () => void
+}>()
 
 // Around the messages
 
@@ -99,6 +102,3 @@ export const chatPlaces = {
   /** The same for a channel, at the head of its messages. */
   RoomEncryptionReview: place<{ room: string }>(),
 }
-
-/** Asks a room who belongs to it. */
-export const fetchMucRoster = port((_room: string): Promise<void> => Promise.resolve())

@@ -1,69 +1,228 @@
-import { Fragment, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import { Fragment, useEffect, useMemo, useState } from 'react'
+import { reactToMessage } from '@/chat/actions/reactToMessage'
+import { downloadAttachment } from '@/chat/actions/downloadAttachment'
+import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { dayLabel } from '@/chat/list/timeLabels'
+import { ArchiveHeader } from '@/chat/messages/ArchiveHeader'
+import { ListOverlays, type ListOverlay } from '@/chat/messages/ListOverlays'
 import { isFollowUp, startsNewDay } from '@/chat/messages/listModel'
-import { MessageRow, type RowChat } from '@/chat/messages/MessageRow'
-import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
+import { MessageRow } from '@/chat/messages/MessageRow'
+import type { MessageHelp, RowActions, RowChat } from '@/chat/messages/rowContract'
+import { SelectionBar } from '@/chat/messages/SelectionBar'
+import { useSteadyFunctions } from '@/chat/messages/steadyFunctions'
+import { useDecryptRepair } from '@/chat/messages/useDecryptRepair'
+import { type SearchTarget, useListScroll } from '@/chat/messages/useListScroll'
+import { useMessageGestures } from '@/chat/messages/useMessageGestures'
+import { useSelection } from '@/chat/messages/useSelection'
+import { chatPlaces } from '@/chat/ports'
+import { bareJid } from '@/core/jid'
 import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { isRoom } from '@/core/session/contact'
+import { isRoom as isRoomContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
+import { addBackHandler } from '@/core/window/backNavigation'
+import { IconButton } from '@/look/controls/IconButton'
+import { QUICK_REACTION } from '@/xmpp/sending/emojiTables'
 import './messages.css'
 
-interface MessageListProps {
-  messages: ChatMessage[]
+interface MessageListProps extends MessageHelp {
+  /** As the session store keeps them, in order. */
+  messages: readonly ChatMessage[]
   peerJid: string
-  /** Offers the ways to send a text that encryption holds back. */
-  onTrustRequired?: (peer: string, message: ChatMessage) => void
+  peerName: string
+  /** What is searched for in this chat. */
+  searchQuery?: string
+  searchTarget?: SearchTarget | null
+  /** Whether a room begins with the review of members who aren't approved yet. */
+  inlineRoomApproval?: boolean
 }
 
-const STICKY_PX = 80
+/** The messages of one conversation. Every chat and account starts afresh. */
+export function MessageList(props: MessageListProps) {
+  const account = useSession((session) => bareJid(session.jid))
+  return <Conversation key={`${account} ${bareJid(props.peerJid)}`} account={account} {...props} />
+}
 
-export function MessageList({ messages, peerJid, onTrustRequired }: MessageListProps) {
+/** What is open in one row: its quick reactions or its readers. */
+interface OpenInRow {
+  part: 'reactions' | 'readers'
+  key: string
+}
+
+function Conversation({
+  account,
+  messages,
+  peerJid: peer,
+  peerName,
+  searchQuery = '',
+  searchTarget = null,
+  inlineRoomApproval = true,
+  onTrustRequired,
+  onOmemoHelp,
+  onJoinCabinInvite,
+  joiningCabinInviteKey = null,
+}: MessageListProps & { account: string }) {
   const visible = useMemo(() => withoutHiddenMessages(messages), [messages])
-  const inRoom = useSession((session) => isRoom(findContact(session.contacts, peerJid)))
+  const isRoom = useSession((session) => isRoomContact(findContact(session.contacts, peer)))
+  const search = searchQuery.trim()
+  const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
+  const selection = useSelection(peer, isRoom, visible)
+  const { repair, requestCopy } = useDecryptRepair(account, peer, isRoom, visible)
+  const [overlay, setOverlay] = useState<ListOverlay>()
+  const [inRow, setInRow] = useState<OpenInRow>()
+
+  const { setReply } = replyDraftStore.getState()
+  const toggleInRow = (part: OpenInRow['part'], message: ChatMessage) => {
+    const key = messageIdentity(message)
+    setInRow((open) => (open?.part === part && open.key === key ? undefined : { part, key }))
+  }
+  const react = (message: ChatMessage, emoji: string) => {
+    setInRow(undefined)
+    reactToMessage(peer, message, emoji)
+  }
+  const gestures = useMessageGestures({
+    selecting: selection.selecting,
+    openMenu: (message, at) => setOverlay({ kind: 'menu', message, at }),
+    reply: setReply,
+    toggleSelected: selection.toggle,
+    doubleTap: (message) => react(message, QUICK_REACTION),
+    tap: (message) => toggleInRow('reactions', message),
+  })
+  const actions = useSteadyFunctions<RowActions>({
+    ...gestures,
+    reply: setReply,
+    showQuoted: scroll.showQuoted,
+    openImage: (source, name) => setOverlay({ kind: 'image', source, name }),
+    toggleReaders: (message) => toggleInRow('readers', message),
+    react,
+    openReactionPicker: (message, at) => {
+      setInRow(undefined)
+      setOverlay({ kind: 'reactions', message, at })
+    },
+    showTrace: (message) => setOverlay({ kind: 'trace', key: messageIdentity(message) }),
+    download: (message) => void downloadAttachment(peer, message),
+    resend: resendMessage,
+    sendWithoutEncryption: (message) => void sendWithoutEncryption(message, () => scroll.area.current !== null),
+    requestCopy: (message) => void requestCopy(message),
+  })
   const chat = useMemo<RowChat>(
-    () => ({ peer: peerJid, isRoom: inRoom, onTrustRequired }),
-    [peerJid, inRoom, onTrustRequired],
+    () => ({
+      account,
+      peer,
+      peerName,
+      isRoom,
+      search,
+      selecting: selection.selecting,
+      actions,
+      onTrustRequired,
+      onOmemoHelp,
+      onJoinCabinInvite,
+      joiningCabinInviteKey,
+    }),
+    [
+      account,
+      peer,
+      peerName,
+      isRoom,
+      search,
+      selection.selecting,
+      actions,
+      onTrustRequired,
+      onOmemoHelp,
+      onJoinCabinInvite,
+      joiningCabinInviteKey,
+    ],
   )
-  const area = useRef<HTMLDivElement>(null)
-  const sticks = useRef(true)
 
-  useLayoutEffect(() => {
-    const element = area.current
-    if (element && sticks.current) element.scrollTop = element.scrollHeight
-  }, [visible])
-
+  // Any press elsewhere closes what is open in a row; presses on messages don't get that far.
   useEffect(() => {
-    const toBottom = () => {
-      sticks.current = true
-      area.current?.scrollTo({ top: area.current.scrollHeight })
+    if (!inRow) return
+    const close = () => setInRow(undefined)
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) close()
     }
-    window.addEventListener(SCROLL_TO_BOTTOM, toBottom)
-    return () => window.removeEventListener(SCROLL_TO_BOTTOM, toBottom)
-  }, [])
+    window.addEventListener('click', close)
+    window.addEventListener('keydown', onKey)
+    return () => {
+      window.removeEventListener('click', close)
+      window.removeEventListener('keydown', onKey)
+    }
+  }, [inRow])
+
+  const back = useSteadyFunctions({
+    step: () => {
+      if (overlay) setOverlay(undefined)
+      else if (inRow) setInRow(undefined)
+      else if (selection.selecting) selection.stop()
+      else return false
+      return true
+    },
+  })
+  useEffect(() => addBackHandler(() => back.step()), [back])
 
   return (
-    <div
-      ref={area}
-      className="msgs"
-      role="log"
-      aria-label="Сообщения"
-      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) =>
-        (sticks.current = scrollHeight - scrollTop - clientHeight < STICKY_PX)
-      }
-    >
-      {visible.length === 0 && <p className="msgs-empty">Нет сообщений – напишите первым</p>}
-      {visible.map((message, index) => {
-        const previous = visible[index - 1]
-        return (
-          <Fragment key={messageIdentity(message)}>
-            {startsNewDay(message, previous) && <div className="msgs-day">{dayLabel(message.ts)}</div>}
-            <MessageRow chat={chat} message={message} followUp={isFollowUp(message, previous)} />
-          </Fragment>
-        )
-      })}
+    <div className="msgs">
+      {selection.selecting && (
+        <SelectionBar
+          count={selection.keys.size}
+          isRoom={isRoom}
+          progress={selection.progress}
+          onAll={selection.selectAll}
+          onDeleteForMe={() => void selection.deleteForMe()}
+          onDeleteForEveryone={() => void selection.deleteForEveryone()}
+          onClose={selection.stop}
+        />
+      )}
+      <div
+        ref={scroll.area}
+        className={`msgs-area${selection.selecting ? ' msgs-selecting' : ''}`}
+        role="log"
+        aria-label="Сообщения"
+        tabIndex={0}
+      >
+        <div ref={scroll.content} className="msgs-content">
+          {isRoom && inlineRoomApproval && <chatPlaces.RoomEncryptionReview room={peer} />}
+          <ArchiveHeader peer={peer} empty={visible.length === 0} onLoad={() => void scroll.loadOlder()} />
+          {visible.slice(scroll.first).map((message, index) => {
+            const previous = visible[scroll.first + index - 1]
+            const key = messageIdentity(message)
+            return (
+              <Fragment key={key}>
+                {startsNewDay(message, previous) && <div className="msgs-day">{dayLabel(message.ts)}</div>}
+                {key === scroll.unreadKey && <div className="msgs-unread">Непрочитанные</div>}
+                <MessageRow
+                  chat={chat}
+                  message={message}
+                  followUp={isFollowUp(message, previous)}
+                  found={key === searchTarget?.messageKey}
+                  selected={selection.keys.has(key)}
+                  reacting={inRow?.part === 'reactions' && inRow.key === key}
+                  readersOpen={inRow?.part === 'readers' && inRow.key === key}
+                  repair={message.omemoError ? repair : undefined}
+                />
+              </Fragment>
+            )
+          })}
+        </div>
+      </div>
+      {scroll.away && (
+        <IconButton className="msgs-to-end" icon="arrow-down" label="В конец диалога" onClick={scroll.toBottom} />
+      )}
+      {overlay && (
+        <ListOverlays
+          chat={chat}
+          messages={visible}
+          overlay={overlay}
+          onChange={setOverlay}
+          onSelect={(message) => {
+            setInRow(undefined)
+            selection.start(message)
+          }}
+        />
+      )}
     </div>
   )
 }

@@ -1,57 +1,189 @@
-import { memo } from 'react'
-import { formatHourMinute } from '@/chat/list/timeLabels'
-import { DeliveryMark } from '@/chat/messages/DeliveryMark'
+import { memo, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
+import { highlightMatches } from '@/chat/list/highlightMatches'
+import { messageMatchesQuery } from '@/chat/list/messageSearch'
 import { deliveryState } from '@/chat/messages/deliveryState'
 import { senderOf } from '@/chat/messages/listModel'
+import { isUnproven } from '@/chat/messages/messageEncryption'
+import { Nick } from '@/chat/messages/Nick'
+import { ReactionsBar } from '@/chat/messages/ReactionsBar'
+import { findQuoted, replyAuthorLabel } from '@/chat/messages/replyAuthor'
+import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { RowMedia } from '@/chat/messages/RowMedia'
+import { RowNotices } from '@/chat/messages/RowNotices'
+import { Readers, RowStamp } from '@/chat/messages/RowStamp'
 import { linkifyText } from '@/chat/text/linkify'
+import { isSmallTextLink } from '@/chat/text/smallTextLink'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { conversationKey, jidResource, localPart } from '@/core/jid'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { findContact } from '@/core/session/contactList'
 import { messageDomId, messageIdentity } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
+import { Icon } from '@/look/icons/Icon'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 
-/** What all rows of a list share. Replaced whole when any of it changes, so it must not change often. */
-export interface RowChat {
-  peer: string
-  isRoom: boolean
-  onTrustRequired?: (peer: string, message: ChatMessage) => void
+type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
+
+const QUOTE_LENGTH = 120
+
+/** The name of who wrote in a room: the one given here, else the nick there. */
+function Author({ chat, message }: PartProps) {
+  const nick = message.mucNick ?? ''
+  const address = useSession((session) => findContact(session.contacts, chat.peer)?.mucOccupantJids?.[nick])
+  const given = useChatPrefs((prefs) => address && prefs.get(address).nickname)
+  const name = given || nick || chat.peerName || localPart(message.from)
+  return (
+    <div className="msg-author">
+      <Nick room={chat.peer} nick={nick || name} name={name} />
+    </div>
+  )
 }
 
-interface MessageRowProps {
-  chat: RowChat
-  message: ChatMessage
-  /** Joins the bubble above. */
-  followUp: boolean
+function Quote({ chat, message }: PartProps) {
+  const { replyToId = '', replyToFrom = '' } = message
+  // In a room the address may name no more than the room: the quoted message itself knows its author.
+  const nick = useSession((session) => {
+    if (!chat.isRoom || jidResource(replyToFrom)) return ''
+    const quoted = findQuoted(session.messages[conversationKey(chat.account, chat.peer)] ?? [], replyToId, replyToFrom)
+    return quoted?.mine ? 'Вы' : (quoted?.mucNick ?? '')
+  })
+  const show = (event: MouseEvent | KeyboardEvent) => {
+    event.stopPropagation()
+    event.preventDefault()
+    chat.actions.showQuoted(message)
+  }
+  return (
+    <div
+      className="msg-quote"
+      role="button"
+      tabIndex={0}
+      title="Перейти к сообщению"
+      onClick={show}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' || event.key === ' ') show(event)
+      }}
+    >
+      <strong>{nick || replyAuthorLabel(replyToFrom, chat)}</strong>
+      <span>{message.replyToBody?.slice(0, QUOTE_LENGTH) || '…'}</span>
+    </div>
+  )
 }
 
-export const MessageRow = memo(function MessageRow({ chat, message, followUp }: MessageRowProps) {
-  const { id, mine } = message
+/** What the message says in words: its text, or the caption of its attachment. */
+function wordsOf(message: ChatMessage, search: string): ReactNode {
+  const { body, mediaKind, mediaUrl } = message
+  if (!mediaKind || mediaKind === 'text' || isSmallTextLink(message)) {
+    const text = body || mediaUrl || ''
+    return search ? highlightMatches(text, search) : linkifyText(text)
+  }
+  if (mediaKind === 'sticker' || mediaKind === 'videonote' || /^(http|aesgcm:)/.test(body)) return null
+  return highlightMatches(body, search)
+}
+
+/** A few emoji and nothing else show large. */
+const FEW_EMOJI = /^(?:\p{Extended_Pictographic}[\p{Emoji_Modifier}\u{FE0F}\u{200D}]*){1,3}$/u
+
+function InviteButton({ chat, message }: PartProps) {
+  const joining = chat.joiningCabinInviteKey === messageIdentity(message)
+  return (
+    <span
+      onDoubleClick={(event) => event.stopPropagation()}
+      onTouchStart={(event) => event.stopPropagation()}
+      onClick={(event) => event.stopPropagation()}
+    >
+      <Button
+        icon="room"
+        kind="filled"
+        disabled={Boolean(chat.joiningCabinInviteKey)}
+        busy={joining}
+        onClick={() => chat.onJoinCabinInvite?.(message)}
+      >
+        {joining ? 'Подключаемся…' : 'Войти в каюту'}
+      </Button>
+    </span>
+  )
+}
+
+function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
+  if (message.retracted) return <em className="msg-text">{words}</em>
+  const invited = !chat.selecting && !chat.isRoom && !message.mine && message.encrypted && !message.omemoError
+  return (
+    <>
+      {isUnproven(message, chat.isRoom) && (
+        <div className="msg-unproven" title="Проверьте отправителя">
+          <Icon name="unlock" size={12} /> Без шифрования · возможна подмена
+        </div>
+      )}
+      {message.replyToId && <Quote chat={chat} message={message} />}
+      <RowMedia chat={chat} message={message} />
+      {words && <span className={`msg-text${FEW_EMOJI.test(message.body) ? ' msg-emoji' : ''}`}>{words}</span>}
+      {invited && message.cabinInvite && chat.onJoinCabinInvite && <InviteButton chat={chat} message={message} />}
+    </>
+  )
+}
+
+/** One message, with everything that explains it or acts on it. */
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { chat, message, followUp, found, selected, reacting, readersOpen, repair } = props
+  const { id, mine, retracted } = message
+  const { isRoom, actions } = chat
   const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined))
-  const waitsForTrust = useTextOutbox((outbox) => mine && Boolean(outbox.trustPending[id]))
-  const state = deliveryState(message, { isGroup: chat.isRoom, phase })
+  const held = useTextOutbox((outbox) => {
+    if (!mine || isRoom || retracted || isSignalModeMessage(message)) return undefined
+    if (outbox.trustPending[id] && chat.onTrustRequired) return 'trust'
+    return outbox.plaintextCandidates[id] ? 'plain' : undefined
+  })
+  const state = held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, phase })
+  const words = retracted ? 'Сообщение удалено' : wordsOf(message, chat.search)
+  const classes = [
+    'msg',
+    message.callEvent && 'msg-call',
+    mine && 'msg-own',
+    isRoom && 'msg-in-room',
+    followUp && 'msg-follow',
+    chat.search && messageMatchesQuery(message, chat.search) && 'msg-match',
+    found && 'msg-found',
+    selected && 'msg-selected',
+  ]
   return (
     <div
       id={messageDomId(message)}
-      className={`msg${mine ? ' msg-own' : ''}${followUp ? ' msg-follow' : ''}`}
+      className={classes.filter(Boolean).join(' ')}
       data-msg-id={id}
+      data-crypto-protocol={message.cryptoProtocol}
       data-msg-key={messageIdentity(message)}
       data-msg-from={senderOf(message)}
       data-msg-jid={message.from}
+      onContextMenu={(event) => actions.onContextMenu(event, message)}
+      onTouchStart={(event) => actions.onTouchStart(event, message)}
+      onTouchMove={(event) => actions.onTouchMove(event, message)}
+      onTouchEnd={actions.onTouchEnd}
+      onTouchCancel={actions.onTouchEnd}
+      onClick={(event) => actions.onClick(event, message)}
     >
-      <div className="msg-bubble">
-        <span className="msg-text">{linkifyText(message.body)}</span>
-        <span className="msg-stamp">
-          {formatHourMinute(message.ts)}
-          {state && <DeliveryMark state={state} error={message.sendError} />}
-        </span>
+      <div
+        className={`msg-bubble${words ? '' : ' msg-wordless'}`}
+        onDoubleClick={() => {
+          if (!retracted && !isSignalModeMessage(message)) actions.reply(message)
+        }}
+      >
+        {isRoom && !mine && !followUp && <Author chat={chat} message={message} />}
+        <Content chat={chat} message={message} words={words} />
+        <RowStamp chat={chat} message={message} state={state} readersOpen={readersOpen} />
       </div>
-      {waitsForTrust && chat.onTrustRequired && (
-        <div className="msg-block">
-          <span>Сообщение ждёт проверки устройств</span>
-          <Button icon="lock" onClick={() => chat.onTrustRequired?.(chat.peer, message)}>
-            Варианты отправки
-          </Button>
-        </div>
-      )}
+      {readersOpen && <Readers chat={chat} message={message} />}
+      <div className="msg-notices">
+        <RowNotices
+          chat={chat}
+          message={message}
+          repair={repair}
+          waitsForTrust={held === 'trust'}
+          maySendPlain={held === 'plain'}
+        />
+      </div>
+      {!retracted && <ReactionsBar chat={chat} message={message} reacting={reacting} />}
     </div>
   )
 })

@@ -4,7 +4,7 @@ import { bareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import { nickHue } from '@/xmpp/rooms/nickColors'
+import { nickHue } from '@/xmpp/rooms/nickColor'
 
 /** Under this key the chat preferences keep a colour that the user chose for somebody. */
 export const nickColorKey = (room: string, nick: string): string => `${bareJid(room)}|${nick}`

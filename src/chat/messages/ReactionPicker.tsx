@@ -1,7 +1,6 @@
-import { createPortal } from 'react-dom'
 import type { Point } from '@/chat/messages/rowContract'
 import { keepInWindow, WINDOW_MARGIN } from '@/look/menu/placement'
-import { useOverlay } from '@/look/overlay/useOverlay'
+import { Overlay } from '@/look/overlay/Overlay'
 import { EMOJI_PICKER_GROUPS } from '@/xmpp/sending/emojiTables'
 
 /** Where the picker stands, and how large it may get. */
@@ -18,30 +17,29 @@ interface ReactionPickerProps extends Point {
 
 /** All emoji to react with. */
 export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
-  const panel = useOverlay({ onDismiss: onClose, firstFocus: (element) => element.querySelector('button') })
   const pick = (emoji: string) => {
     onPick(emoji)
     onClose()
   }
-  return createPortal(
-    <div
-      ref={panel}
-      className="ui-overlay ui-popover reaction-picker"
-      role="dialog"
-      aria-label="Выбрать реакцию"
-      style={reactionPickerBox({ x, y }, { width: innerWidth, height: innerHeight })}
-    >
-      {EMOJI_PICKER_GROUPS.map(({ title, emojis }) => (
-        <section key={title} aria-label={title}>
-          <h3>{title}</h3>
-          {emojis.map((emoji) => (
-            <button key={emoji} type="button" className="reaction-choice" title={emoji} onClick={() => pick(emoji)}>
-              {emoji}
-            </button>
-          ))}
-        </section>
-      ))}
-    </div>,
-    document.body,
+  return (
+    <Overlay onDismiss={onClose} firstFocus={(overlay) => overlay.querySelector('button')}>
+      <div
+        className="ui-popover reaction-picker"
+        role="dialog"
+        aria-label="Выбрать реакцию"
+        style={reactionPickerBox({ x, y }, { width: innerWidth, height: innerHeight })}
+      >
+        {EMOJI_PICKER_GROUPS.map(({ title, emojis }) => (
+          <section key={title} aria-label={title}>
+            <h3>{title}</h3>
+            {emojis.map((emoji) => (
+              <button key={emoji} type="button" className="reaction-choice" title={emoji} onClick={() => pick(emoji)}>
+                {emoji}
+              </button>
+            ))}
+          </section>
+        ))}
+      </div>
+    </Overlay>
   )
 }

@@ -53,11 +53,13 @@ export function ReactionsBar({ chat, message, reacting }: Pick<MessageRowProps, 
         </div>
       )}
       {reacting && (
-        <div className="quick-reactions" role="group" aria-label="Быстрые реакции" onClick={keepInside}>
-          <QuickReactions
-            onPick={(emoji) => actions.react(message, emoji)}
-            onMore={(at) => actions.openReactionPicker(message, at)}
-          />
+        <div className="quick-reactions">
+          <div role="group" aria-label="Быстрые реакции" onClick={keepInside}>
+            <QuickReactions
+              onPick={(emoji) => actions.react(message, emoji)}
+              onMore={(at) => actions.openReactionPicker(message, at)}
+            />
+          </div>
         </div>
       )}
     </>

@@ -84,16 +84,21 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
       aria-disabled={running || undefined}
       onClick={onDownload}
     >
-      <Icon name="attach" />
-      <span className="msg-file-name">{fileName || 'Файл'}</span>
-      <span className="msg-file-size">
-        {fileSize ? ` · ${Math.round(fileSize / 1024)} КБ` : null}
-        {encrypted && (
-          <>
-            {' · '}
-            <Icon name="lock" size={12} />
-          </>
-        )}
+      <span className="msg-file-icon">
+        <Icon name="attach" />
+      </span>
+      <span>
+        <span className="msg-file-name">{fileName || 'Файл'}</span>
+        <span className="msg-file-size">
+          <span className="ui-unseen"> · </span>
+          {fileSize ? `${Math.round(fileSize / 1024)} КБ` : null}
+          {encrypted && (
+            <>
+              {fileSize ? ' · ' : null}
+              <Icon name="lock" size={12} />
+            </>
+          )}
+        </span>
       </span>
     </button>
   )
@@ -125,11 +130,7 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
         return (
           <EncryptedMedia url={url} mime={mime}>
             {(source) => (
-              <MessageImage
-                source={source}
-                name={fileName}
-                onOpen={() => chat.actions.openImage(source, fileName)}
-              />
+              <MessageImage source={source} name={fileName} onOpen={() => chat.actions.openImage(source, fileName)} />
             )}
           </EncryptedMedia>
         )
@@ -147,11 +148,7 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
         )
       case 'file':
         return isSmallTextLink(message) ? null : (
-          <FileAttachmentButton
-            downloadKey={key}
-            message={message}
-            onDownload={() => chat.actions.download(message)}
-          />
+          <FileAttachmentButton downloadKey={key} message={message} onDownload={() => chat.actions.download(message)} />
         )
       default:
         return null

@@ -29,12 +29,12 @@ function Block({ note, icon, onPress, busy, children }: BlockProps) {
     onPress()
   }
   return (
-    <div className="msg-block">
-      {note && <span>{note}</span>}
+    <>
+      {note && <p>{note}</p>}
       <Button icon={icon} busy={busy} onClick={press}>
         {children}
       </Button>
-    </div>
+    </>
   )
 }
 
@@ -51,7 +51,7 @@ function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 
   const onItsWay = phase === 'ok' && state !== 'failed' && state !== 'expired'
   if (state === 'waiting' || phase === 'busy' || phase === 'waiting' || onItsWay)
     return (
-      <p className="msg-block" role="note">
+      <p role="note">
         {state === 'waiting'
           ? 'Запрос сохранён. Ждём ответ устройства отправителя.'
           : phase === 'ok'
@@ -68,7 +68,7 @@ function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 
       <Block icon="wrench" busy={busy} onPress={() => chat.actions.requestCopy(message)}>
         {busy ? 'Чиним…' : 'Наладить шифрование'}
       </Block>
-      {request && !busy && <p className="msg-block">{request}</p>}
+      {request && !busy && <p>{request}</p>}
     </>
   )
 }
@@ -87,8 +87,8 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
 export function RowNotices({ chat, message, repair, waitsForTrust, maySendPlain }: NoticeProps) {
   const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
   if (message.retracted) return null
-  if (selecting) return <ContactCardButton message={message} />
   const { mine, omemoError } = message
+  if (selecting) return <ContactCardButton message={message} />
   return (
     <>
       {(waitsForTrust || maySendPlain) && onTrustRequired && (

@@ -17,3 +17,14 @@ export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefin
   message.mine === previous.mine &&
   senderOf(message) === senderOf(previous) &&
   !startsNewDay(message, previous)
+
+/** The first of so many unread messages; the oldest received one when fewer are there. */
+export function firstUnread(messages: readonly ChatMessage[], unread: number): ChatMessage | undefined {
+  let first: ChatMessage | undefined
+  for (let i = messages.length - 1, left = unread; i >= 0 && left > 0; i--)
+    if (!messages[i]!.mine) {
+      first = messages[i]
+      left -= 1
+    }
+  return first
+}

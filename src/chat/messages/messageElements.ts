@@ -3,17 +3,18 @@ import { bareJid, jidResource } from '@/core/jid'
 const FLASH = 'msg-flash'
 const FLASH_MS = 1600
 
-/** The row of a quoted or named message. Ids are the senders' choice, so two people's messages may share one. */
-export function findMessageElement(id: string, author?: string): HTMLElement | undefined {
-  const rows = [...document.querySelectorAll<HTMLElement>('[data-msg-id]')].filter((row) => row.dataset.msgId === id)
-  if (!author) return rows[0]
+/** Whether an address, as a quote names it, means who sent a message: `from` as rows carry it, and the bare JID. */
+export function isAuthor(author: string, from: string | undefined, jid: string | undefined): boolean {
   const bare = bareJid(author)
   const nick = jidResource(author)
-  const byAuthor = rows.find(({ dataset: { msgFrom, msgJid } }) => {
-    if (msgFrom === author || msgFrom === bare || (nick && msgFrom === nick)) return true
-    return msgFrom === 'me' && bareJid(msgJid) === bare
-  })
-  return byAuthor ?? rows[0]
+  return from === author || from === bare || (nick !== '' && from === nick) || (from === 'me' && bareJid(jid) === bare)
+}
+
+/** The row of a message. Ids are the senders' choice, so two people's messages may share one. */
+export function findMessageElement(id: string, author?: string): HTMLElement | undefined {
+  const rows = [...document.querySelectorAll<HTMLElement>('[data-msg-id]')].filter((row) => row.dataset.msgId === id)
+  const byAuthor = author && rows.find(({ dataset }) => isAuthor(author, dataset.msgFrom, dataset.msgJid))
+  return byAuthor || rows[0]
 }
 
 /** Brings a message to the middle of the view and lights it up. Nothing happens when it isn't drawn. */

@@ -1,4 +1,8 @@
+import { isAuthor } from '@/chat/messages/messageElements'
+import { senderOf } from '@/chat/messages/listModel'
 import { bareJid, jidResource, sameBareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { findByAnyId } from '@/core/session/messageIndex'
 
 interface QuoteContext {
   account: string
@@ -19,4 +23,10 @@ export function replyAuthorLabel(author: string, { account, peer, peerName, isRo
   if (nick) return nick
   if (peerName && sameBareJid(bare, peer)) return peerName
   return bare.split('@', 1)[0] || UNKNOWN
+}
+
+/** The message that a quote means, as long as it is loaded. */
+export function findQuoted(messages: readonly ChatMessage[], id: string, author = ''): ChatMessage | undefined {
+  const found = findByAnyId(messages, id)
+  return found.find((message) => isAuthor(author, senderOf(message), message.from)) ?? found[0]
 }

@@ -57,6 +57,8 @@ export interface RepairView {
   phase: RepairPhase
   /** By message id: "busy", or how the user's request for a copy ended. */
   requests: Readonly<Record<string, string>>
+  /** Moves every minute, since requests expire. */
+  minute: number
 }
 
 export interface MessageRowProps {

@@ -26,7 +26,7 @@ export function OpenChatView({ account, contact, onTrustRequired }: OpenChatView
       <header className="open-chat-header">
         <h2>{name}</h2>
       </header>
-      <MessageList key={peer} messages={messages} peerJid={peer} onTrustRequired={onTrustRequired} />
+      <MessageList messages={messages} peerJid={peer} peerName={name} onTrustRequired={onTrustRequired} />
       <Composer to={peer} onTrustRequired={onTrustRequired} />
     </section>
   )

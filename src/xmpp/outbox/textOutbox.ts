@@ -282,10 +282,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
         }
       }
     },
+    /** "queued" only for a text that surely never went out. */
     drop(id: string): 'inflight' | 'queued' | 'none' {
       syncAccount()
-      if (!find(id)) return 'none'
-      const answer = inflight.has(id) ? 'inflight' : 'queued'
+      const item = find(id)
+      if (!item) return 'none'
+      const answer = inflight.has(id) || item.wireAttempted !== false ? 'inflight' : 'queued'
       store(items.filter((item) => item.id !== id))
       return answer
     },

@@ -1,0 +1,33 @@
+import { forwardMessage } from '@/chat/actions/forwardMessage'
+import type { Point } from '@/chat/messages/rowContract'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid, sameBareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { ContextMenu } from '@/look/menu/ContextMenu'
+
+const MAX_CHATS = 12
+
+interface ForwardMenuProps {
+  peer: string
+  peerName: string
+  message: ChatMessage
+  at: Point
+  onClose: () => void
+}
+
+/** The chats that a message can go on to. */
+export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMenuProps) {
+  const { jid, contacts } = useSession.getState()
+  const { sortContacts, displayName } = useChatPrefs.getState()
+  const account = bareJid(jid)
+  const items = sortContacts(contacts, account)
+    .filter((contact) => !sameBareJid(contact.jid, peer))
+    .slice(0, MAX_CHATS)
+    .map((contact) => ({
+      id: `fwd-${contact.jid}`,
+      label: `↪ ${displayName(contact, account)}`,
+      onClick: () => void forwardMessage(contact.jid, message, peerName),
+    }))
+  return <ContextMenu {...at} items={items} onClose={onClose} />
+}

@@ -1,0 +1,92 @@
+import { copyMessageText, copyQuietly } from '@/chat/actions/copyMessage'
+import { askToDeleteForEveryone, askToDeleteForMe } from '@/chat/actions/deleteMessages'
+import { downloadAttachment } from '@/chat/actions/downloadAttachment'
+import { editMessage } from '@/chat/actions/editMessage'
+import { reactToMessage } from '@/chat/actions/reactToMessage'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { QuickReactions } from '@/chat/messages/ReactionsBar'
+import type { Point } from '@/chat/messages/rowContract'
+import { downloadKeyOf } from '@/chat/messages/RowMedia'
+import { downloads } from '@/chat/ports'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
+
+interface MessageMenuProps {
+  peer: string
+  isRoom: boolean
+  message: ChatMessage
+  at: Point
+  onSelect: () => void
+  onForward: () => void
+  onMoreReactions: (at: Point) => void
+  onClose: () => void
+}
+
+/** Everything that can be done with one message. */
+export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuProps) {
+  const { mine, mediaKind, mediaUrl } = message
+  const downloading = downloads.useProgress(downloadKeyOf(peer, message)) !== undefined
+  const copy: ContextMenuItem = {
+    id: 'copy',
+    label: 'Копировать',
+    icon: 'copy',
+    onClick: () => void copyMessageText(message),
+  }
+  if (message.retracted) return <ContextMenu {...at} items={[copy]} onClose={then.onClose} />
+
+  const items: (ContextMenuItem | false)[] = [
+    { id: 'select', label: 'Выбрать', icon: 'check', onClick: then.onSelect },
+    { id: 'reply', label: 'Ответить', icon: 'reply', onClick: () => replyDraftStore.getState().setReply(message) },
+    copy,
+    mediaUrl !== undefined && {
+      id: 'copy-link',
+      label: 'Копировать ссылку',
+      icon: 'globe',
+      onClick: () => void copyQuietly(mediaUrl),
+    },
+    mediaUrl !== undefined && {
+      id: 'download',
+      label: downloading ? 'Скачивается' : 'Скачать',
+      icon: 'attach',
+      disabled: downloading,
+      onClick: () => void downloadAttachment(peer, message),
+    },
+    { id: 'forward', label: 'Переслать', icon: 'forward', onClick: then.onForward },
+    { id: 'react', label: 'Реакция', icon: 'emoji', onClick: () => reactToMessage(peer, message, '👍') },
+    mine &&
+      (!mediaKind || mediaKind === 'text') && {
+        id: 'edit',
+        label: 'Редактировать',
+        icon: 'edit',
+        onClick: () => editMessage(peer, message),
+      },
+    {
+      id: 'delete-me',
+      label: 'Удалить у меня',
+      icon: 'trash',
+      onClick: () => void askToDeleteForMe(peer, message),
+    },
+    (isRoom || mine) && {
+      id: isRoom ? 'moderate' : 'retract',
+      label: isRoom ? 'Удалить у всех в группе' : 'Удалить у всех',
+      icon: 'trash',
+      danger: true,
+      onClick: () => void askToDeleteForEveryone(peer, message, isRoom),
+    },
+  ]
+  const header = (
+    <div className="menu-reactions">
+      <QuickReactions
+        onPick={(emoji) => {
+          then.onClose()
+          reactToMessage(peer, message, emoji)
+        }}
+        onMore={(point) => {
+          then.onClose()
+          then.onMoreReactions(point)
+        }}
+      />
+    </div>
+  )
+  return <ContextMenu {...at} items={items.filter((item) => item !== false)} header={header} onClose={then.onClose} />
+}

@@ -1,0 +1,134 @@
+import { requestComposerFocus } from '@/chat/text/chatEvents'
+import { confirmAction } from '@/core/ask/confirm'
+import { errorText } from '@/core/errorText'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { deleteMessageForMe, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
+
+/** Takes an own text back that never went out; true when nobody else has to delete it. */
+export function withdrawQueuedMessage(peer: string, { id, mine }: ChatMessage): boolean {
+  if (!mine || dropQueuedText(id) !== 'queued') return false
+  deleteMessageForMe(peer, id)
+  return true
+}
+
+function moderationError(error: unknown): string {
+  const text = errorText(error)
+  if (/forbidden|not-allowed|auth/i.test(text))
+    return 'Не хватает прав: удалять в группе может только модератор или владелец.'
+  if (/feature-not-implemented|service-unavailable/i.test(text))
+    return 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
+  return text
+}
+
+/** Throws with a text for the user. */
+async function deleteForEveryone(peer: string, message: ChatMessage, isRoom: boolean): Promise<void> {
+  const wasQueued = message.mine && message.id in useTextOutbox.getState().phase
+  if (withdrawQueuedMessage(peer, message)) return
+  try {
+    await (isRoom ? moderateMessage(peer, message.id) : retractMessage(peer, message.id))
+  } catch (error) {
+    const text = isRoom ? moderationError(error) : errorText(error)
+    // The queue has let go of it, so nothing would ever change this bubble again.
+    if (wasQueued) useSession.getState().patchOwnMessage(message.id, { receipt: 'failed', sendError: text })
+    throw new Error(text, { cause: error })
+  }
+}
+
+const lines = (...parts: readonly string[]) => parts.join('\n')
+
+const MODERATION_QUESTION = lines(
+  'Удалить сообщение у всех участников группы?',
+  '',
+  'Это модерация: нужны права модератора или владельца.',
+  'Сообщение исчезнет и из истории группы на сервере.',
+)
+const RETRACTION_QUESTION = lines(
+  'Удалить сообщение у всех?',
+  '',
+  '• В Tremzor – исчезнет.',
+  '• Другие приложения на Android и iOS отзыв в личке могут не',
+  '  применить: у них он работает только в группах. Там сообщение останется.',
+  '• Гарантии нет: сеть XMPP децентрализована.',
+)
+
+export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
+  if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить'))
+    deleteMessageForMe(peer, message.id)
+}
+
+/** In a room this is moderation, elsewhere the message is taken back. */
+export async function askToDeleteForEveryone(peer: string, message: ChatMessage, isRoom: boolean): Promise<void> {
+  if (!(await confirmAction(isRoom ? MODERATION_QUESTION : RETRACTION_QUESTION, 'Удалить'))) return
+  try {
+    await deleteForEveryone(peer, message, isRoom)
+  } catch (error) {
+    showToast(errorText(error))
+    requestComposerFocus()
+  }
+}
+
+interface BulkDeletion {
+  peer: string
+  isRoom: boolean
+  /** In the order of the list. */
+  selected: readonly ChatMessage[]
+  /** Told "3 из 12" before each message. */
+  onProgress: (text: string) => void
+}
+
+/** Deletes on this device; false when the user thought better of it. */
+export async function deleteSelectedForMe({
+  peer,
+  selected,
+}: Pick<BulkDeletion, 'peer' | 'selected'>): Promise<boolean> {
+  const question = `Удалить ${selected.length} сообщений на этом устройстве?`
+  if (!selected.length || !(await confirmAction(question, 'Удалить'))) return false
+  for (const { id } of selected) deleteMessageForMe(peer, id)
+  return true
+}
+
+/** Deletes for everybody, one after the other; false when nothing was begun. */
+export async function deleteSelectedForEveryone({
+  peer,
+  isRoom,
+  selected,
+  onProgress,
+}: BulkDeletion): Promise<boolean> {
+  const targets = isRoom ? selected : selected.filter((message) => message.mine)
+  const count = targets.length
+  if (!count) {
+    if (selected.length) showToast('В личке удалить у всех можно только свои сообщения.')
+    return false
+  }
+  const others = selected.length - count
+  const question = isRoom
+    ? lines(`Удалить ${count} сообщений у всех в группе?`, '', 'Нужны права модератора или владельца.')
+    : lines(
+        `Удалить ${count} своих сообщений у всех?`,
+        '',
+        'Другие приложения на Android и iOS могут не применить отзыв в личке – у них сообщения останутся.',
+        ...(others ? ['', `Чужих пропущено: ${others}.`] : []),
+      )
+  if (!(await confirmAction(question, 'Удалить'))) return false
+
+  const failures = new Set<string>()
+  let done = 0
+  for (const [index, message] of targets.entries()) {
+    onProgress(`${index + 1} из ${count}`)
+    try {
+      await deleteForEveryone(peer, message, isRoom)
+      done += 1
+    } catch (error) {
+      failures.add(errorText(error))
+    }
+  }
+  log.info('msg', 'bulk delete done', { peer, requested: count, done, failed: count - done })
+  if (failures.size)
+    showToast(lines(`Удалено ${done} из ${count}.`, '', 'Не получилось:', ...[...failures].slice(0, 3)))
+  return true
+}

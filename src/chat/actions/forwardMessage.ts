@@ -1,0 +1,38 @@
+import { downloads, sendFile } from '@/chat/ports'
+import { errorText } from '@/core/errorText'
+import { localPart } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
+
+/** Kinds that the file itself doesn't tell. */
+const KEPT_KINDS: ReadonlySet<MediaKind | undefined> = new Set(['sticker', 'videonote', 'file'])
+
+async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
+  const { fileName, mime, mediaKind } = message
+  const file = await downloads.fetchAsFile(url, { fileName, mime })
+  await sendFile(target, file, {
+    name: file.name,
+    mime: file.type || mime,
+    ...(KEPT_KINDS.has(mediaKind) && { mediaKind }),
+  })
+}
+
+async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {
+  const author = message.mucNick || localPart(message.from) || peerName || 'контакт'
+  const text = message.body.trim() ? `↪ Переслано от ${author}:\n${message.body}` : `↪ Переслано от ${author}`
+  const result = await sendChatMessage(target, text)
+  if (result === 'queued') showToast('Переслано – уйдёт, когда будет связь')
+  if (result === 'failed') showToast('Не переслалось – повтор по значку у сообщения')
+}
+
+/** Sends a copy to another chat. */
+export async function forwardMessage(target: string, message: ChatMessage, peerName: string): Promise<void> {
+  const { mediaUrl, mediaKind } = message
+  try {
+    if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
+    else await forwardText(target, message, peerName)
+  } catch (error) {
+    showToast(errorText(error))
+  }
+}

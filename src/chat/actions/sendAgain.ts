@@ -1,0 +1,30 @@
+import { confirmAction } from '@/core/ask/confirm'
+import { errorText } from '@/core/errorText'
+import { sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { sendTextWithoutOmemo } from '@/xmpp/sending/plainText'
+import { retryChatMessage } from '@/xmpp/sending/retryMessage'
+
+/** Tries a message that failed once more. */
+export function resendMessage({ id, to, sendError }: ChatMessage): void {
+  showToast(sendError ? `Отправляем снова. Было: ${sendError}` : 'Отправляем снова')
+  retryChatMessage(id, to).catch((error: unknown) => log.warn('msg', 'resend failed', error)) // the bubble says why
+}
+
+/** Lets the server read this one text. `isCurrent`: the list still shows the same chat. */
+export async function sendWithoutEncryption(message: ChatMessage, isCurrent: () => boolean): Promise<void> {
+  const account = useSession.getState().jid
+  const agreed = await confirmAction(
+    'Сервер сможет прочитать текст этого сообщения. Отправить его без сквозного шифрования?',
+    'Отправить без шифрования',
+  )
+  if (!agreed || !isCurrent() || !sameBareJid(useSession.getState().jid, account)) return
+  try {
+    await sendTextWithoutOmemo(message)
+  } catch (error) {
+    showToast(errorText(error) || 'Не удалось отправить сообщение', { sticky: true })
+  }
+}

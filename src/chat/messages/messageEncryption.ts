@@ -1,0 +1,27 @@
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+/** Nothing proves who wrote a text that came without encryption. In rooms the server vouches for the nick. */
+export const isUnproven = (message: ChatMessage, isRoom: boolean): boolean =>
+  !isRoom &&
+  !message.mine &&
+  !message.encrypted &&
+  !message.omemoError &&
+  !message.callEvent &&
+  !message.retracted &&
+  !message.mucNick &&
+  !isSignalModeMessage(message)
+
+/** An own text counts as encrypted only once it went out, so before that there is nothing to say. */
+const isUndecided = ({ mine, encrypted, receipt }: ChatMessage) =>
+  mine && !encrypted && (receipt === 'sending' || receipt === 'failed')
+
+export function encryptionLabel(message: ChatMessage): string | undefined {
+  if (message.omemoError) return 'Не удалось расшифровать'
+  if (isUndecided(message)) return undefined
+  return message.encrypted ? 'Зашифровано' : 'Без шифрования'
+}
+
+/** Whether the stamp carries an open lock. */
+export const showsOpenLock = (message: ChatMessage, isRoom: boolean): boolean =>
+  !message.encrypted && !isRoom && !message.callEvent && !isUnproven(message, isRoom) && !isUndecided(message)

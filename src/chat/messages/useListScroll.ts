@@ -1,0 +1,202 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { firstUnread, senderOf } from '@/chat/messages/listModel'
+import { jumpToMessage } from '@/chat/messages/messageElements'
+import { findQuoted } from '@/chat/messages/replyAuthor'
+import { useDrawnRows } from '@/chat/messages/useDrawnRows'
+import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
+import { takeUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { findContact } from '@/core/session/contactList'
+import { messageIdentity } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
+import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+
+/** A message to go to. The request's number changes each time the user asks for it. */
+export interface SearchTarget {
+  messageKey: string
+  requestId: number
+}
+
+interface ScrollOptions {
+  peer: string
+  messages: readonly ChatMessage[]
+  /** While something is searched for, new messages leave the view alone. */
+  searching: boolean
+  target: SearchTarget | null
+}
+
+/** This near to the end, the view stays there when messages come. */
+const STICKY_PX = 80
+/** This far from it, a button leads back. */
+const AWAY_PX = 400
+const ARCHIVE_PX = 80
+/** More rows are drawn before the view reaches the first one. */
+const DRAW_AHEAD_PX = 1600
+const GAP_PX = 8
+
+/** The element of a row or, above it, the line that announces the unread. Keys are others' choice: no selectors. */
+function rowTop(area: HTMLElement, key: string): number | undefined {
+  const rows = area.querySelectorAll<HTMLElement>('[data-msg-key]')
+  const row = [...rows].find((element) => element.dataset.msgKey === key)
+  const line = row?.previousElementSibling
+  return (line?.classList.contains('msgs-unread') ? line : row)?.getBoundingClientRect().top
+}
+
+const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
+  scrollHeight - scrollTop - clientHeight
+
+/** Which rows of one chat are drawn, and where the view stands among them. */
+export function useListScroll({ peer, messages, searching, target }: ScrollOptions) {
+  const { first, drawMore, drawBackTo } = useDrawnRows(messages)
+  const [unreadKey, setUnreadKey] = useState<string>()
+  const [away, setAway] = useState(false)
+  const area = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  /** Whether new content keeps the view at the end; not known before the first layout. */
+  const sticks = useRef<boolean>(undefined)
+  const unread = useRef(0)
+  const handled = useRef<SearchTarget>(null)
+  const lastTop = useRef(0)
+  const seen = useRef<{ count: number; newest?: string }>(undefined)
+
+  const toBottom = () => {
+    const element = area.current
+    sticks.current = true
+    setAway(false)
+    if (!element) return
+    element.scrollTop = element.scrollHeight
+    lastTop.current = element.scrollTop
+  }
+
+  /** Brings a message to the top of the view; false while its row isn't drawn yet. */
+  const place = (message: ChatMessage): boolean => {
+    const element = area.current
+    const index = messages.indexOf(message)
+    if (!element || index < 0) return false
+    if (index < first) {
+      drawBackTo(index)
+      return false
+    }
+    const top = rowTop(element, messageIdentity(message))
+    if (top === undefined) return false
+    element.scrollTop += top - element.getBoundingClientRect().top - GAP_PX
+    return true
+  }
+
+  const showTarget = (wanted: SearchTarget) => {
+    sticks.current = false
+    unread.current = 0
+    const message = messages.find((each) => messageIdentity(each) === wanted.messageKey)
+    if (message && place(message)) handled.current = wanted
+  }
+
+  const showUnread = () => {
+    const message = firstUnread(messages, unread.current)
+    if (!message) return
+    const key = messageIdentity(message)
+    if (unreadKey !== key) return setUnreadKey(key) // the line first: it comes into view with its row
+    if (!place(message)) return
+    unread.current = 0
+    sticks.current = false // pictures below may still grow
+  }
+
+  /** Whether the end was in view before the newest message came, though the view doesn't stick to it. */
+  const sawEnd = () => {
+    const newestRow = content.current?.lastElementChild
+    return distanceToEnd(area.current!) - (newestRow?.getBoundingClientRect().height ?? 0) < STICKY_PX
+  }
+
+  const settle = useEffectEvent(() => {
+    if (sticks.current === undefined) {
+      const count = takeUnreadAnchor(peer) // answers only once, and an effect may run twice
+      unread.current = target ? 0 : count
+      sticks.current = !target && count <= 0
+    }
+    const last = messages.at(-1)
+    const newest = last && messageIdentity(last)
+    // An older page makes the list longer too, but its newest message stays.
+    const grew = seen.current !== undefined && messages.length > seen.current.count && newest !== seen.current.newest
+    seen.current = { count: messages.length, newest }
+
+    if (!target) handled.current = null
+    else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
+      return showTarget(target)
+    if (searching || (target && !sticks.current)) return
+    if (unread.current > 0) showUnread()
+    else if (sticks.current || (grew && (last?.mine || sawEnd()))) toBottom()
+  })
+  useLayoutEffect(() => settle(), [messages, first, unreadKey, searching, target])
+
+  const loadOlder = async () => {
+    const { contacts, mamLoading } = useSession.getState()
+    if (mamLoading[bareJid(peer)] || findContact(contacts, peer)?.mamComplete) return
+    const more = await loadOlderChatHistory(peer)
+    log.debug('mam', 'scroll load older', { peer, more })
+  }
+
+  /** Draws more rows above the view before it gets there, and asks the archive only when all are drawn. */
+  const fillAbove = useEffectEvent(() => {
+    const element = area.current
+    if (!element) return
+    const { scrollTop, scrollHeight } = element
+    if (first > 0 && scrollTop < DRAW_AHEAD_PX) {
+      flushSync(drawMore)
+      element.scrollTop = scrollTop + element.scrollHeight - scrollHeight
+    }
+    return first === 0 && scrollTop < ARCHIVE_PX
+  })
+
+  const afterScroll = useEffectEvent(() => {
+    const element = area.current
+    if (!element) return
+    const distance = distanceToEnd(element)
+    // A picture may have loaded since the scroll: only who moves up leaves the end.
+    sticks.current = distance < STICKY_PX || (sticks.current === true && element.scrollTop >= lastTop.current)
+    lastTop.current = element.scrollTop
+    setAway(!sticks.current && distance > AWAY_PX)
+    if (fillAbove()) void loadOlder()
+  })
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => void fillAbove())
+    return () => cancelAnimationFrame(frame)
+  }, [messages, first])
+
+  useEffect(() => {
+    const element = area.current!
+    let frame = 0
+    const onScroll = () => {
+      frame ||= requestAnimationFrame(() => {
+        frame = 0
+        afterScroll()
+      })
+    }
+    // Pictures come late, and the keyboard takes room.
+    const observer = new ResizeObserver(() => {
+      if (sticks.current) toBottom()
+    })
+    observer.observe(element)
+    observer.observe(content.current!)
+    const onRequest = () => toBottom()
+    element.addEventListener('scroll', onScroll, { passive: true })
+    window.addEventListener(SCROLL_TO_BOTTOM, onRequest)
+    return () => {
+      cancelAnimationFrame(frame)
+      observer.disconnect()
+      element.removeEventListener('scroll', onScroll)
+      window.removeEventListener(SCROLL_TO_BOTTOM, onRequest)
+    }
+  }, [])
+
+  /** To the message that another one quotes. */
+  const showQuoted = ({ replyToId = '', replyToFrom }: ChatMessage) => {
+    const quoted = findQuoted(messages, replyToId, replyToFrom)
+    if (quoted && messages.indexOf(quoted) < first) flushSync(() => drawBackTo(messages.indexOf(quoted)))
+    jumpToMessage(quoted?.id ?? replyToId, quoted ? senderOf(quoted) : replyToFrom)
+  }
+
+  return { area, content, first, unreadKey, away, toBottom, loadOlder, showQuoted }
+}

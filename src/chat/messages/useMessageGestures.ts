@@ -1,0 +1,108 @@
+import { type MouseEvent, type TouchEvent, useEffect, useRef } from 'react'
+import type { Point } from '@/chat/messages/rowContract'
+import { hapticLight } from '@/core/mobile/haptics'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageIdentity } from '@/core/session/messageOrder'
+
+const LONG_PRESS_MS = 450
+const LONG_PRESS_SLIP_PX = 10
+const SWIPE_PX = 70
+const SWIPE_SLOPE = 1.8
+const DOUBLE_TAP_MS = 300
+/** Presses on these mean the thing itself and not the message. */
+const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
+
+interface GestureTargets {
+  selecting: boolean
+  openMenu: (message: ChatMessage, at: Point) => void
+  reply: (message: ChatMessage) => void
+  toggleSelected: (message: ChatMessage) => void
+  doubleTap: (message: ChatMessage) => void
+  tap: (message: ChatMessage) => void
+}
+
+const touchPoint = ({ touches }: TouchEvent): Point | undefined =>
+  touches[0] && { x: touches[0].clientX, y: touches[0].clientY }
+
+/** What presses, swipes and taps on a message do. Messages of the Signal mode take none. */
+export function useMessageGestures(targets: GestureTargets) {
+  const press = useRef<{ timer?: ReturnType<typeof setTimeout>; start?: Point; fired: boolean }>({ fired: false })
+  const swipeStart = useRef<Point>(undefined)
+  const lastTap = useRef<{ key: string; at: number }>(undefined)
+
+  const stopPress = () => clearTimeout(press.current.timer)
+  useEffect(() => stopPress, [])
+
+  return {
+    onContextMenu(event: MouseEvent, message: ChatMessage) {
+      event.preventDefault()
+      // Android reports a long press this way too, right after our own timer and with the finger still down.
+      if ((press.current.fired && press.current.start) || isSignalModeMessage(message)) return
+      stopPress()
+      targets.openMenu(message, { x: event.clientX, y: event.clientY })
+    },
+
+    onTouchStart(event: TouchEvent, message: ChatMessage) {
+      const start = touchPoint(event)
+      stopPress()
+      press.current.fired = false
+      if (!start || isSignalModeMessage(message)) return
+      if (!message.retracted) swipeStart.current = start
+      press.current.start = start
+      press.current.timer = setTimeout(() => {
+        press.current.fired = true
+        getSelection()?.removeAllRanges()
+        hapticLight()
+        targets.openMenu(message, start)
+      }, LONG_PRESS_MS)
+    },
+
+    onTouchMove(event: TouchEvent, message: ChatMessage) {
+      const now = touchPoint(event)
+      const { start, fired } = press.current
+      if (!now) return
+      if (start && Math.hypot(now.x - start.x, now.y - start.y) > LONG_PRESS_SLIP_PX) stopPress()
+      const from = swipeStart.current
+      if (!from || fired) return
+      const right = now.x - from.x
+      if (right <= SWIPE_PX || right <= SWIPE_SLOPE * Math.abs(now.y - from.y)) return
+      swipeStart.current = undefined
+      hapticLight()
+      targets.reply(message)
+    },
+
+    onTouchEnd() {
+      stopPress()
+      press.current.start = undefined
+      swipeStart.current = undefined
+    },
+
+    onClick(event: MouseEvent, message: ChatMessage) {
+      if (press.current.fired) {
+        press.current.fired = false
+        event.stopPropagation()
+        return
+      }
+      if (isSignalModeMessage(message)) return
+      if (targets.selecting) {
+        event.stopPropagation()
+        targets.toggleSelected(message)
+        return
+      }
+      if (message.retracted || getSelection()?.toString()) return
+      if (event.target instanceof Element && event.target.closest(OWN_PRESS)) return
+      event.stopPropagation()
+      const key = messageIdentity(message)
+      const now = Date.now()
+      if (lastTap.current?.key === key && now - lastTap.current.at < DOUBLE_TAP_MS) {
+        lastTap.current = undefined
+        hapticLight()
+        targets.doubleTap(message)
+      } else {
+        lastTap.current = { key, at: now }
+        targets.tap(message)
+      }
+    },
+  }
+}
