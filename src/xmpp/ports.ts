@@ -213,15 +213,6 @@ export const archive = {
   catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
 }
 
-export const localHistory = {
-  /** Whether the account's stored chats are loaded; waits at most that long. */
-  waitUntilReady: port((_ms: number): Promise<boolean> => Promise.resolve(false)),
-  /** Calls the listener each time an account's stored chats have been loaded. */
-  onReady: port((_listener: () => void): (() => void) => () => {}),
-  /** Writes everything pending; must be done before the session store is reset. */
-  flushNow: settled(),
-}
-
 export const displayedMarkers = {
   applyPendingWhenHistoryReady: nothing(),
   readAtLogin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),

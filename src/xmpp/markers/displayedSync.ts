@@ -5,8 +5,8 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { localHistory } from '@/xmpp/ports'
 
 /*
  * The node that tells the user's other devices how far each chat was read.
@@ -112,11 +112,12 @@ export function applyPendingMds(): void {
   for (const [chat, stanzaId] of pendingMarks) applyMdsDisplayed(chat, stanzaId)
 }
 
-/** Bound once per run. */
+/** At each sign-in, once the account's stored chats are there. */
 export function applyPendingMdsWhenHistoryReady(): void {
   if (boundToHistory) return
   boundToHistory = true
-  localHistory.onReady(() => {
+  onLocalHistoryReady(() => {
+    boundToHistory = false
     log.info('mam', 'локальная история готова – применяем отложенный MDS', { count: pendingMarks.size })
     applyPendingMds()
   })

@@ -2,7 +2,7 @@ import { log } from '@/core/log/logger'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
-import { accountReset, hangUpSilently, leaveCabinCall, localHistory, stopCabinScreenShare } from '@/xmpp/ports'
+import { accountReset, hangUpSilently, leaveCabinCall, stopCabinScreenShare } from '@/xmpp/ports'
 
 let accountResetGeneration = 0
 /** Whose contacts and messages the session store holds, also while no one is signed in. */
@@ -31,11 +31,6 @@ export function resetAccountState(): void {
 export async function leaveAllCalls(): Promise<void> {
   hangUpSilently()
   await Promise.allSettled([stopCabinScreenShare(), leaveCabinCall()])
-}
-
-/** Messages are marked right up to the end: without this their last state would never reach the history. */
-export async function flushLocalHistory(): Promise<void> {
-  await localHistory.flushNow().catch((error: unknown) => log.warn('history', 'flush before reset failed', error))
 }
 
 /** The next account must find nothing of this one. */

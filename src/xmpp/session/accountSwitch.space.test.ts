@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { shouldSkipAutoLogin, setSkipAutoLogin } from '@/core/account/autoLoginFlag'
 import { loadProfile } from '@/core/account/savedAccount'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -6,7 +6,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getLastLogin, getLocalJid } from '@/xmpp/client/sessionRuntime'
-import { accountReset, hangUpSilently, leaveCabinCall, localHistory } from '@/xmpp/ports'
+import { initLocalHistory, isLocalHistoryReady } from '@/xmpp/history/localHistory'
+import { accountReset, hangUpSilently, leaveCabinCall } from '@/xmpp/ports'
 import { disconnectXmpp, logoutXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
@@ -38,16 +39,27 @@ async function changePassword(person: Person, password: string): Promise<void> {
 
 test('the next account finds nothing of the one before, whose history is complete', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
-  await connectXmpp(loginOf(anna!))
-  session().addMessage(textFrom('masha@kavinta.test', anna!.jid))
   const steps: string[] = []
+  window.tremzorchat = {
+    historyGetAll: () => Promise.resolve({ ok: true, chats: {} }),
+    historyPut: (owner, _chat, messages) => {
+      steps.push(`save ${messages.length} of ${owner}`)
+      return Promise.resolve({ ok: true })
+    },
+  }
+  onTestFinished(() => {
+    delete window.tremzorchat
+  })
+  initLocalHistory()
+  await connectXmpp(loginOf(anna!))
+  await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true))
+  session().addMessage(textFrom('masha@kavinta.test', anna!.jid))
   plug(accountReset.chatDrafts, () => void steps.push('reset'))
   plug(hangUpSilently, () => void steps.push('hang up'))
   plug(leaveCabinCall, () => Promise.resolve(void steps.push('leave')))
-  plug(localHistory.flushNow, () => Promise.resolve(void steps.push(`save ${Object.keys(session().messages).length}`)))
 
   await connectXmpp(loginOf(boris!))
-  expect(steps).toEqual(['reset', 'hang up', 'leave', 'save 1'])
+  expect(steps).toEqual(['reset', 'hang up', 'leave', `save 1 of ${anna!.jid}`])
   expect(session().messages).toEqual({})
   expect(getLocalJid()).toContain(boris!.jid)
 })

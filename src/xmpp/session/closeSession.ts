@@ -3,9 +3,10 @@ import { loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { setIntentionalStop, setLastLogin } from '@/xmpp/client/sessionRuntime'
+import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { clearQueuedText } from '@/xmpp/outbox/textOutbox'
 import { accountReset, encryption, forgetPassport, forgetTelegram, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
-import { flushLocalHistory, leaveAllCalls, resetAccountState, resetSessionStore } from '@/xmpp/session/accountReset'
+import { leaveAllCalls, resetAccountState, resetSessionStore } from '@/xmpp/session/accountReset'
 import { endpointSelector } from '@/xmpp/session/endpointSelector'
 import { stopXmppPing } from '@/xmpp/session/keepalive'
 import { isLatestGeneration, nextSessionGeneration } from '@/xmpp/session/liveSession'
@@ -31,7 +32,7 @@ export async function disconnectXmpp(): Promise<void> {
   resetAccountState()
   await leaveAllCalls()
   await stopXmppClient()
-  await flushLocalHistory()
+  await flushLocalHistoryNow() // the last states of the messages would stay unsaved
   if (isLatestGeneration(generation)) resetSessionStore() // else it belongs to the next session already
 }
 

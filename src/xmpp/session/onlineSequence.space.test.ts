@@ -1,15 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import {
-  archive,
-  displayedMarkers,
-  encryption,
-  flushFileOutbox,
-  localHistory,
-  recordSessionBind,
-  rooms,
-} from '@/xmpp/ports'
+import { initLocalHistory } from '@/xmpp/history/localHistory'
+import { archive, displayedMarkers, encryption, flushFileOutbox, recordSessionBind, rooms } from '@/xmpp/ports'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { makePeople, serviceUrl } from '@/xmpp/testing/people'
@@ -21,12 +14,16 @@ const note = (step: string) => Promise.resolve(void steps.push(step))
 beforeEach(() => {
   useSettings.getState().patch({ xmppWsUrl: serviceUrl })
   steps.length = 0
-  window.tremzorchat = { historyGetAll: () => Promise.resolve({ ok: true, chats: {} }) }
+  let keysOpened = () => {}
+  const keys = new Promise<void>((resolve) => (keysOpened = resolve))
+  window.tremzorchat = {
+    historyGetAll: () => keys.then(() => note('history')).then(() => ({ ok: true, chats: {} })),
+  }
+  initLocalHistory()
   plug(recordSessionBind, ({ enabled }) => void steps.push(`stream management ${enabled}`))
   plug(flushFileOutbox, () => note('files'))
   plug(encryption.isReady, () => true)
-  plug(encryption.init, () => note('keys'))
-  plug(localHistory.waitUntilReady, () => note('history').then(() => true))
+  plug(encryption.init, () => note('keys').then(keysOpened))
   plug(archive.createStartupBuffer, () => ({
     defer: () => false,
     finish: (ready) => note(`buffer ${ready}`).then(() => ({ overflowed: false })),

@@ -2,7 +2,6 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { platformBridge } from '@/core/platform/bridgeTypes'
 import { useSession } from '@/core/session/sessionStore'
 import { refreshReferenceClock } from '@/core/window/referenceClock'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -13,12 +12,12 @@ import {
   setLastLogin,
   setLocalJid,
 } from '@/xmpp/client/sessionRuntime'
+import { waitForLocalHistory } from '@/xmpp/history/localHistory'
 import {
   archive,
   displayedMarkers,
   encryption,
   flushFileOutbox,
-  localHistory,
   recordSessionBind,
   retryFailedVideoNotes,
   rooms,
@@ -146,8 +145,7 @@ async function openKeys(session: LiveSession, account: string): Promise<boolean>
 
 /** Encrypted messages came in while the keys opened. They are merged into the stored history, so that loads first. */
 async function handleBufferedMessages(session: LiveSession, ready: boolean): Promise<void> {
-  if (ready && platformBridge()?.historyGetAll && !isStaleEvent(session, 'history-load'))
-    await localHistory.waitUntilReady(HISTORY_WAIT_MS).catch(() => false)
+  if (ready && !isStaleEvent(session, 'history-load')) await waitForLocalHistory(HISTORY_WAIT_MS)
   const { overflowed } = await session.startupBuffer.finish(ready)
   if (overflowed && !isStaleEvent(session, 'omemo-startup-overflow'))
     log.warn('omemo', 'startup encrypted buffer reached its bound; archive catch-up required')

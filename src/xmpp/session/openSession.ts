@@ -28,9 +28,9 @@ import {
   setXmpp,
 } from '@/xmpp/client/sessionRuntime'
 import { type PendingCheck, withTimeout } from '@/xmpp/client/withTimeout'
+import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { archive, encryption, rooms, spaceHead } from '@/xmpp/ports'
 import {
-  flushLocalHistory,
   getStoreAccount,
   leaveAllCalls,
   noteStoreAccount,
@@ -142,7 +142,7 @@ async function leavePreviousAccount(account: string, generation: number): Promis
   encryption.pauseAutomaticRepair({ forget: true })
   resetAccountState()
   await leaveAllCalls()
-  await flushLocalHistory()
+  await flushLocalHistoryNow()
   if (!isGenerationCurrent(generation)) return false
   resetSessionStore()
   return true
@@ -243,6 +243,7 @@ async function failStart(
   session.refused ||= isAuthFailure(error) || isStreamLevelError(error)
   noteTransportFailure(session, 'pre-stream-transport')
   await stopXmppClient()
+  if (isAuthFailure(error)) await flushLocalHistoryNow() // without an account nothing more is saved
   if (!isGenerationCurrent(session.generation)) return false
 
   if (isAuthFailure(error)) {
