@@ -2,6 +2,14 @@
 export interface AppEvents {
   /** A screen of the main window is to be shown, by its id. */
   'tremzor-open-screen': string
+  'tremzor-open-rooms': void
+  /** Leaves the cabins for the chats; other screens stay. */
+  'tremzor-hide-rooms': void
+  /** The cabins show the cabin that the user is in. */
+  'tremzor-open-cabin': void
+  'tremzor-close-cabin-chat': void
+  'tremzor-toggle-rail': void
+  'tremzor-toggle-chats': void
   /** The user confirmed further members of a room for encryption. */
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }
@@ -23,7 +31,10 @@ export interface AssistantDraftRequest {
 
 const bus: EventTarget = typeof window === 'undefined' ? new EventTarget() : window
 
-export function announce<K extends keyof AppEvents>(name: K, detail: AppEvents[K]): void {
+export function announce<K extends keyof AppEvents>(
+  name: K,
+  ...[detail]: AppEvents[K] extends void ? [] : [AppEvents[K]]
+): void {
   bus.dispatchEvent(new CustomEvent(name, { detail }))
 }
 

@@ -34,9 +34,15 @@ export function isCompactDesktopWindow(): boolean {
   return detectPlatform() === 'desktop' && matches('(max-width: 680px)')
 }
 
+/** The chat list and the open chat take turns: on phones and in small desktop windows. */
+export function hasOnePane(): boolean {
+  return isMobileShell() ? !matches('(min-width: 1024px) and (min-height: 640px)') : isCompactDesktopWindow()
+}
+
 /** Marks the root element for the style sheets; to be repeated on every resize. */
 export function applyShellDataset(): void {
   const { dataset } = document.documentElement
+  dataset.panes = hasOnePane() ? 'one' : 'two'
   dataset.platform = detectPlatform()
   if (isMobileShell()) dataset.mobile = '1'
   else delete dataset.mobile

@@ -21,6 +21,8 @@ interface ContextMenuProps {
   items: readonly ContextMenuItem[]
   /** Controls of its own above the items: a row of emoji, a volume slider. */
   header?: ReactNode
+  /** The button that opened it; it goes on toggling by itself. */
+  opener?: Element | null
   /** The caller then stops rendering the menu. */
   onClose: () => void
 }
@@ -30,7 +32,7 @@ const DRAG_TO_CLOSE = 72
 const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
 
 /** A menu at the pointer or, on a touch phone, a sheet at the bottom. */
-export function ContextMenu({ x, y, items, header, onClose }: ContextMenuProps) {
+export function ContextMenu({ x, y, items, header, opener, onClose }: ContextMenuProps) {
   const [sheet] = useState(
     () => document.documentElement.dataset.mobile === '1' && matchMedia('(pointer: coarse)').matches,
   )
@@ -100,10 +102,11 @@ export function ContextMenu({ x, y, items, header, onClose }: ContextMenuProps) 
       </Overlay>
     )
 
+  const keeps = (pressed: Node) => opener?.contains(pressed) ?? false
   const size = { width: innerWidth, height: innerHeight }
   const height = menuHeight({ items: items.length, header: Boolean(header), separator }, size)
   return (
-    <Overlay onDismiss={onClose} firstFocus={(element) => itemButtons(element).find(isEnabled)}>
+    <Overlay onDismiss={onClose} keeps={keeps} firstFocus={(element) => itemButtons(element).find(isEnabled)}>
       <div
         className="ui-menu"
         role="menu"

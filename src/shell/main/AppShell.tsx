@@ -1,28 +1,29 @@
 import { useEffect } from 'react'
-import { ChatListPane } from '@/chat/list/ChatListPane'
-import { OpenChatView } from '@/chat/open/OpenChatView'
-import { openChat } from '@/chat/openChat'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
-import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { unlockAudioOnGestures } from '@/shell/duties/unlockAudio'
 import { LoginScreen } from '@/shell/login/LoginScreen'
-import { ContactDevices, openOmemoDevices } from '@/shell/main/ContactDevices'
+import { takeBackSteps } from '@/shell/main/backSteps'
+import { MainLayout } from '@/shell/main/MainLayout'
+import { Overlays } from '@/shell/main/Overlays'
+import { listenToShellEvents } from '@/shell/main/shellEvents'
+import { useShell } from '@/shell/main/shellStore'
 
+/** The login screen, or the program of whoever is signed in. */
 export function AppShell() {
-  const account = useSession((session) => session.jid)
-  const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
+  const account = useSession((session) => bareJid(session.jid))
   const online = useSession((session) => session.conn === 'online')
+  useEffect(listenToShellEvents, [])
+  useEffect(takeBackSteps, [])
+  useEffect(() => {
+    if (!account) useShell.setState({ screen: 'chats' })
+  }, [account])
   useEffect(() => (online ? unlockAudioOnGestures() : undefined), [online])
   if (!account) return <LoginScreen />
   return (
-    <main>
-      <NoKeyPrompt />
-      <ChatListPane account={bareJid(account)} onOpenChat={openChat} />
-      {active && <OpenChatView account={account} contact={active} onTrustRequired={openOmemoDevices} />}
-      <ContactDevices />
-      <OpenPromptDialog />
-    </main>
+    <>
+      <MainLayout account={account} />
+      <Overlays />
+    </>
   )
 }

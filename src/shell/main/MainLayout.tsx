@@ -1,0 +1,59 @@
+import { useChatScreen } from '@/chat/chatScreenStore'
+import { ChatListPane } from '@/chat/list/ChatListPane'
+import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { openChat, showChats } from '@/shell/main/chatNavigation'
+import { ScreenBody } from '@/shell/main/ScreenBody'
+import { bottomBarTab, type ScreenId } from '@/shell/main/screens'
+import { goTo, useShell } from '@/shell/main/shellStore'
+import { DesktopNavigationPortal } from '@/shell/navigation/DesktopRail'
+import { MobileBottomBar } from '@/shell/navigation/MobileBottomBar'
+import { useMobileShell } from '@/shell/navigation/useMobileShell'
+import './layout.css'
+
+const totalUnread = (contacts: readonly Contact[]) => contacts.reduce((sum, { unread = 0 }) => sum + unread, 0)
+
+/** The parts of the main window; `layout.css` decides which of them show, by these class names. */
+function useLayoutClasses(): string {
+  const screen = useShell((shell) => shell.screen)
+  const railHidden = useShell((shell) => shell.railHidden)
+  const chatsHidden = useShell((shell) => (shell.screen === 'rooms' ? shell.roomsChatsHidden : shell.chatsHidden))
+  const listAuto = useChatScreen((chats) => chats.listAuto)
+  const hasActive = useSession((session) => session.activeJid !== null)
+  const hasContact = useSession(({ activeJid, contacts }) => contacts.some(({ jid }) => jid === activeJid))
+  const states = {
+    'has-active-chat': hasActive,
+    'tremzor-chat-open': screen === 'chats' && hasContact,
+    'tremzor-chat-list': screen === 'chats' && !hasContact,
+    'tremzor-home': screen !== 'chats' && screen !== 'rooms',
+    'tremzor-music': screen === 'rooms',
+    'tremzor-hide-rail': railHidden,
+    'tremzor-hide-chats': chatsHidden,
+    'tremzor-list-auto': listAuto,
+  }
+  const present = Object.entries(states).flatMap(([name, on]) => (on ? [name] : []))
+  return ['app-shell', 'space-desk', ...present].join(' ')
+}
+
+function Navigation() {
+  const mobile = useMobileShell()
+  const screen = useShell((shell) => shell.screen)
+  const unread = useSession((session) => totalUnread(session.contacts))
+  const open = (to: ScreenId) => (to === 'chats' ? showChats() : goTo(to))
+  return mobile ? (
+    <MobileBottomBar on={bottomBarTab(screen)} unread={unread} onOpen={open} />
+  ) : (
+    <DesktopNavigationPortal screen={screen} unread={unread} onOpen={open} />
+  )
+}
+
+/** @param props.account bare JID */
+export function MainLayout({ account }: { account: string }) {
+  return (
+    <main className={useLayoutClasses()}>
+      <ChatListPane account={account} onOpenChat={openChat} />
+      <ScreenBody account={account} />
+      <Navigation />
+    </main>
+  )
+}

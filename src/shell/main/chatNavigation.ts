@@ -1,0 +1,25 @@
+import { type MessageHit, openChat as openInChats } from '@/chat/openChat'
+import { isCompactDesktopWindow } from '@/core/platform/detect'
+import { useSession } from '@/core/session/sessionStore'
+import { useShell } from '@/shell/main/shellStore'
+
+/** Opens a chat, at a found message or where reading stopped. */
+export function openChat(jid: string, hit?: MessageHit): void {
+  if (openInChats(jid, hit)) useShell.setState({ screen: 'chats' })
+}
+
+/** Back to the list. In a small window the list comes in place of the chat, ready to search. */
+export function closeChat(): void {
+  useSession.getState().setActive(null)
+  if (!isCompactDesktopWindow()) return
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>('.chat-list input[type="search"]')?.focus({ preventScroll: true }),
+  )
+}
+
+/** The chats button: shows the list, which may be hidden or behind a chat. */
+export function showChats(): void {
+  useShell.setState({ screen: 'chats' })
+  if (isCompactDesktopWindow()) closeChat()
+  else useShell.setState({ chatsHidden: false })
+}

@@ -1,0 +1,70 @@
+import { insertAssistantDraft } from '@/chat/drafts/assistantHandoff'
+import { onAnnounced } from '@/core/appBus'
+import { usePromptDialog } from '@/core/ask/prompt'
+import { bareJid } from '@/core/jid'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { openChat } from '@/shell/main/chatNavigation'
+import { isServiceId } from '@/shell/main/screens'
+import { goTo, openRooms, showScreen, toggleChats, toggleRail, useShell } from '@/shell/main/shellStore'
+
+/** The user is asked for a text: nobody may take the screen away. */
+const isBlocked = () => usePromptDialog.getState() !== null
+
+const PLAIN_SCREENS = ['chats', 'passport', 'services', 'rooms'] as const
+
+function openNamedScreen(name: string): void {
+  const screen = isServiceId(name) ? name : PLAIN_SCREENS.find((known) => known === name)
+  if (screen && !isBlocked()) showScreen(screen)
+}
+
+function hideRooms(): void {
+  if (useShell.getState().screen === 'rooms') showScreen('chats')
+}
+
+/** Ctrl or Cmd with K, on a Russian keyboard too. */
+export function isServicesShortcut(event: KeyboardEvent): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey, key, code } = event
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && (/^[kл]$/i.test(key) || code === 'KeyK')
+}
+
+function canOpenServices(): boolean {
+  if (!useSession.getState().jid || isBlocked() || useSettings.getState().open) return false
+  return !document.querySelector('[aria-modal="true"], dialog[open]')
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !isServicesShortcut(event) || !canOpenServices()) return
+  event.preventDefault()
+  goTo('services')
+}
+
+/** Lets the rest of the program steer the main window. The answer ends that. */
+export function listenToShellEvents(): () => void {
+  const undo = [
+    onAnnounced('tremzor-open-screen', openNamedScreen),
+    onAnnounced('tremzor-open-rooms', openRooms),
+    onAnnounced('tremzor-hide-rooms', hideRooms),
+    onAnnounced('tremzor-toggle-rail', toggleRail),
+    onAnnounced('tremzor-toggle-chats', toggleChats),
+    onAnnounced('tremzor-tre-open-chat', (request) => {
+      const { jid: account, contacts } = useSession.getState()
+      const { jid, owner } = request
+      if (isBlocked() || !jid || !owner || owner !== account) return
+      const known = 'text' in request ? insertAssistantDraft(request) : contacts.some((contact) => contact.jid === jid)
+      if (known || (!('text' in request) && jid === bareJid(owner))) openChat(jid)
+    }),
+  ]
+  window.addEventListener('keydown', onKeyDown)
+  return () => {
+    for (const stop of undo) stop()
+    window.removeEventListener('keydown', onKeyDown)
+  }
+}
+
+/** A click on a notification opens its chat, whatever is on screen. */
+export const openNotifiedChats = (): (() => void) | undefined =>
+  platformBridge()?.onNotifyClick?.(({ peerJid }) => {
+    if (peerJid) openChat(peerJid)
+  })

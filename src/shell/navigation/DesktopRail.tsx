@@ -1,0 +1,111 @@
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { APP_VERSION } from '@/core/config'
+import { isCompactDesktopWindow } from '@/core/platform/detect'
+import { serviceTitles } from '@/core/serviceTitles'
+import { EmblemIcon, Icon } from '@/look/icons/Icon'
+import { ContextMenu } from '@/look/menu/ContextMenu'
+import type { ScreenId } from '@/shell/main/screens'
+import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
+import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
+import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
+import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
+import { LISTED_SERVICES, servicesCatalog } from '@/shell/services/catalog'
+import { useNavigationSlot } from '@/shell/titlebar/navigationSlot'
+import './navigation.css'
+
+interface DesktopRailProps {
+  screen: ScreenId
+  unread: number
+  onOpen: (screen: ScreenId) => void
+}
+
+/** The rail, in its place in the window's title bar. */
+export function DesktopNavigationPortal(props: DesktopRailProps) {
+  const slot = useNavigationSlot()
+  return slot && createPortal(<DesktopRail {...props} />, slot)
+}
+
+function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
+  const status = useConnectionStatus()
+  const button = (id: ScreenId, label: string, title = label) => ({
+    type: 'button' as const,
+    className: 'rail-button',
+    title,
+    'aria-label': label,
+    'aria-current': screen === id ? ('page' as const) : undefined,
+    onClick: () => onOpen(id),
+  })
+  return (
+    <nav className="rail" aria-label="Разделы">
+      <button
+        {...button('passport', `${status.title}, паспорт`, `${status.title}. Паспорт · Версия ${APP_VERSION}`)}
+        aria-description={`Версия ${APP_VERSION}`}
+      >
+        <LiquidPassportIcon state={status.state} />
+      </button>
+      <button {...button('chats', chatsLabel(unread))}>
+        <ChatsIcon unread={unread} size={23} />
+      </button>
+      <button {...button('rooms', serviceTitles.shuttle.title)}>
+        <EmblemIcon name="room" size={23} />
+      </button>
+      {LISTED_SERVICES.map((id) => {
+        const { icon, iconSize } = servicesCatalog[id]
+        const shown = button(id, serviceTitles[id].title)
+        return (
+          <button key={id} {...shown} className="rail-button rail-service">
+            <Icon name={icon} size={iconSize} />
+          </button>
+        )
+      })}
+      <MoreServices lit={LISTED_SERVICES.some((id) => id === screen)} onOpen={onOpen} />
+      <StatusAnnouncement status={status} />
+    </nav>
+  )
+}
+
+/** The services of a window that has no room for their buttons. */
+function MoreServices({ lit, onOpen }: { lit: boolean; onOpen: DesktopRailProps['onOpen'] }) {
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const open = anchor !== null
+  const at = anchor?.getBoundingClientRect()
+  useEffect(() => {
+    if (!open) return undefined
+    const close = () => {
+      if (!isCompactDesktopWindow()) setAnchor(null)
+    }
+    window.addEventListener('resize', close)
+    return () => window.removeEventListener('resize', close)
+  }, [open])
+  return (
+    <>
+      <button
+        type="button"
+        className="rail-button rail-more"
+        title="Другие разделы"
+        aria-label="Другие разделы"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        aria-current={lit ? 'page' : undefined}
+        onClick={({ currentTarget }) => setAnchor(open ? null : currentTarget)}
+      >
+        <Icon name="more" size={19} />
+      </button>
+      {at && (
+        <ContextMenu
+          x={at.left}
+          y={at.bottom + 4}
+          opener={anchor}
+          items={LISTED_SERVICES.map((id) => ({
+            id,
+            label: serviceTitles[id].title,
+            icon: servicesCatalog[id].icon,
+            onClick: () => onOpen(id),
+          }))}
+          onClose={() => setAnchor(null)}
+        />
+      )}
+    </>
+  )
+}

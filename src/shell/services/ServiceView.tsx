@@ -1,0 +1,23 @@
+import { serviceTitles } from '@/core/serviceTitles'
+import { EmptyState } from '@/look/controls/EmptyState'
+import { IconButton } from '@/look/controls/IconButton'
+import { type ServiceId, servicesCatalog } from '@/shell/services/catalog'
+import './services.css'
+
+/** The page of a service or of the cabins. */
+export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: () => void }) {
+  const rooms = id === 'rooms'
+  return (
+    <div className="service" data-service={id}>
+      <header className="service-head">
+        <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
+        <h1>{serviceTitles[rooms ? 'shuttle' : id].title}</h1>
+      </header>
+      <EmptyState
+        icon={rooms ? 'room' : servicesCatalog[id].icon}
+        title="Раздел ещё строится"
+        text="Он откроется здесь в одном из следующих обновлений."
+      />
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import { useEffect, useRef } from 'react'
+import { isMobileShell } from '@/core/platform/detect'
+import { HelpPopover } from '@/look/controls/HelpPopover'
+import { Button } from '@/look/controls/Button'
+import { Row } from '@/look/controls/Row'
+import { Icon } from '@/look/icons/Icon'
+import { openDomvaraMap } from '@/media/map/peopleMap'
+import { goTo } from '@/shell/main/shellStore'
+import { servicesList } from '@/shell/services/catalog'
+import { ServicesHeaderArt } from '@/shell/services/HeaderArt'
+import './services.css'
+
+const PARTNER_OFFER = 'Условия: ВПН 50\u00A0%, Шоп 3\u00A0%, СОС 10\u00A0%. Доступность начислений – в кабинете'
+
+const shortcut = () => (/mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K')
+
+/** Everything that the space offers besides chats and the passport. */
+export function ServicesScreen() {
+  const title = useRef<HTMLHeadingElement>(null)
+  useEffect(() => title.current?.focus({ preventScroll: true }), []) // screen readers start here
+  return (
+    <div className="services">
+      <header className="services-head">
+        <h1 ref={title} tabIndex={-1}>
+          Сервисы
+        </h1>
+        <HelpPopover title="Что здесь">
+          <p>Всё, кроме Паспорта и Чатов. Паспорт – планета слева внизу, Чаты – справа.</p>
+          {!isMobileShell() && <p>С клавиатуры этот экран открывает {shortcut()}.</p>}
+        </HelpPopover>
+      </header>
+      <section className="services-partner" aria-label="Партнёр">
+        <ServicesHeaderArt />
+        <p className="services-kicker">Партнёрская программа</p>
+        <Button icon="ingot" onClick={() => goTo('partner')}>
+          Партнёр
+        </Button>
+        <p>{PARTNER_OFFER}</p>
+      </section>
+      <ul className="services-list" aria-label="Все сервисы">
+        {servicesList().map(({ id, title: name, icon, lead }) => (
+          <li key={id}>
+            <Row
+              leading={<Icon name={icon} size={20} />}
+              title={<b>{name}</b>}
+              detail={lead}
+              onClick={() => (id === 'map' ? openDomvaraMap() : goTo(id))}
+            />
+          </li>
+        ))}
+      </ul>
+    </div>
+  )
+}

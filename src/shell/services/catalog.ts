@@ -1,0 +1,62 @@
+import { serviceTitles } from '@/core/serviceTitles'
+import type { IconName } from '@/look/icons/Icon'
+
+/** In the order in which people are offered them. */
+export const SERVICE_IDS = ['partner', 'vpn', 'link', 'zozazud', 'shop', 'sos'] as const
+export type ServiceId = (typeof SERVICE_IDS)[number]
+
+export interface ServiceEntry {
+  icon: IconName
+  /** On the desktop rail, in pixels. */
+  iconSize: number
+  /** Says in one line what it is for. */
+  lead: string
+  /** Says it once the passport relay is set up. */
+  relayLead?: string
+}
+
+export const servicesCatalog: Record<ServiceId, ServiceEntry> = {
+  partner: {
+    icon: 'ingot',
+    iconSize: 20,
+    lead: 'Условия программы, ваш доход и статистика после привязки Паспорта.',
+  },
+  vpn: {
+    icon: 'shield',
+    iconSize: 19,
+    lead: 'Линии, сроки и цены.',
+    relayLead: 'Подписка, сроки и линии – ваш VPN из бота.',
+  },
+  link: { icon: 'link', iconSize: 20, lead: 'Показ экрана, передача файлов и помощь с компьютером на расстоянии.' },
+  zozazud: { icon: 'notes', iconSize: 20, lead: 'Заметки и связи между ними.' },
+  shop: { icon: 'bag', iconSize: 20, lead: 'Подписки и цифровые услуги.' },
+  sos: { icon: 'warning', iconSize: 20, lead: 'Выберите задачу – поможем компании или человеку.' },
+}
+
+/** The services with a place of their own on the desktop rail and in the list of services. */
+export const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')
+
+export interface ServiceRow {
+  id: ServiceId | 'rooms' | 'map'
+  title: string
+  icon: IconName
+  lead: string
+}
+
+/** The rows of the services screen; the partner programme has a card above them. */
+export function servicesList(relayConfigured = false): ServiceRow[] {
+  const services = LISTED_SERVICES.map((id) => {
+    const { icon, lead, relayLead } = servicesCatalog[id]
+    return { id, title: serviceTitles[id].title, icon, lead: (relayConfigured && relayLead) || lead }
+  })
+  return [
+    ...services,
+    {
+      id: 'rooms',
+      title: serviceTitles.shuttle.title,
+      icon: 'room',
+      lead: 'Голосовые каюты семьи: тап – и вы в разговоре.',
+    },
+    { id: 'map', title: 'Карта', icon: 'globe', lead: 'Где сейчас семья – на одной карте.' },
+  ]
+}

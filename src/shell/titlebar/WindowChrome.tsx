@@ -1,0 +1,115 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { useChatScreen } from '@/chat/chatScreenStore'
+import { announce } from '@/core/appBus'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { detectPlatform } from '@/core/platform/detect'
+import { useSession } from '@/core/session/sessionStore'
+import { useShell } from '@/shell/main/shellStore'
+import { useMobileShell } from '@/shell/navigation/useMobileShell'
+import { setNavigationSlot } from '@/shell/titlebar/navigationSlot'
+import { SpaceLabel } from '@/shell/titlebar/SpaceLabel'
+import './titlebar.css'
+
+/** The bar along the top: the window's own on the desktop, an application bar on a wide web page. */
+export function WindowChrome() {
+  const platform = detectPlatform()
+  const signedIn = useSession((session) => session.jid !== null)
+  const mobile = useMobileShell()
+  if (platform === 'desktop') return <TitleBar label="Окно" controls={<WindowButtons />} />
+  return !mobile && signedIn && <TitleBar label="Панель приложения" />
+}
+
+function TitleBar({ label, controls }: { label: string; controls?: ReactNode }) {
+  const signedIn = useSession((session) => session.jid !== null)
+  const railHidden = useShell((shell) => signedIn && shell.railHidden)
+  const listAuto = useChatScreen((screen) => screen.listAuto)
+  const chatsHidden = useShell((shell) => {
+    const hidden = shell.screen === 'rooms' ? shell.roomsChatsHidden : shell.chatsHidden
+    return signedIn && (hidden || listAuto)
+  })
+  return (
+    <header className={`window-bar${controls ? '' : ' browser'}`} aria-label={label}>
+      <SpaceLabel />
+      <div id="desktop-navigation-slot" ref={setNavigationSlot} hidden={railHidden} />
+      <div className="window-gap" />
+      <LayoutToggle
+        hidden={railHidden}
+        label={railHidden ? 'Показать разделы' : 'Скрыть разделы'}
+        line="M1 4.5h10"
+        onClick={() => announce('tremzor-toggle-rail')}
+      />
+      <LayoutToggle
+        hidden={chatsHidden}
+        label={chatsHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
+        line="M6 1v10"
+        onClick={() => announce('tremzor-toggle-chats')}
+      />
+      {controls}
+    </header>
+  )
+}
+
+interface LayoutToggleProps {
+  hidden: boolean
+  label: string
+  /** The part of the window's outline that it stands for. */
+  line: string
+  onClick: () => void
+}
+
+const LayoutToggle = ({ hidden, label, line, onClick }: LayoutToggleProps) => (
+  <button
+    type="button"
+    className="window-button layout-toggle"
+    title={label}
+    aria-label={label}
+    aria-pressed={hidden}
+    onClick={onClick}
+  >
+    <Glyph d={`M1 1h10v10H1z${line}`} />
+  </button>
+)
+
+const Glyph = ({ d }: { d: string }) => (
+  <svg width="12" height="12" viewBox="0 0 12 12" fill="none" stroke="currentColor" aria-hidden>
+    <path d={d} />
+  </svg>
+)
+
+function WindowButtons() {
+  const maximized = useMaximized()
+  const button = (label: string, glyph: string, press: () => unknown, name = '') => (
+    <button
+      type="button"
+      className={`window-button ${name}`.trimEnd()}
+      title={label}
+      aria-label={label}
+      onClick={() => void press()}
+    >
+      <Glyph d={glyph} />
+    </button>
+  )
+  const bridge = platformBridge()
+  return (
+    <div className="window-buttons">
+      {button('В трей', 'M1 6.5h10', () => bridge?.windowMinimize?.())}
+      {maximized
+        ? button('Окно', 'M1.5 3.5h7v7h-7zM3.5 3.5v-2h7v7h-2', () => bridge?.windowToggleMaximize?.())
+        : button('На весь экран', 'M1.5 1.5h9v9h-9z', () => bridge?.windowToggleMaximize?.())}
+      {button('В трей', 'M1.5 1.5l9 9M10.5 1.5l-9 9', () => bridge?.windowClose?.(), 'window-close')}
+    </div>
+  )
+}
+
+function useMaximized(): boolean {
+  const [maximized, setMaximized] = useState(false)
+  useEffect(() => {
+    const bridge = platformBridge()
+    const stop = bridge?.onWindowMaximized?.((now) => setMaximized(Boolean(now)))
+    void Promise.resolve(bridge?.windowIsMaximized?.()).then((now) => {
+      if (typeof now === 'boolean') setMaximized(now)
+    })
+    return stop
+  }, [])
+  return maximized
+}
