@@ -1,15 +1,6 @@
-import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
-
-/** The user's word that the shown fingerprints are those that the other person sees. */
-async function confirmDevices(page: Page): Promise<void> {
-  const devices = page.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })
-  await devices.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
-  await page.getByRole('button', { name: 'Доверять устройству' }).click()
-  await expect(page.getByText('🛡 Проверено')).toBeVisible()
-  await page.getByRole('button', { name: 'Готово' }).click()
-}
 
 test('two people write to each other, and only they can read it', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')

@@ -1,0 +1,112 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from '@playwright/test'
+import { startProfanity } from '../space/profanity'
+import { confirmDevices } from './support/devices'
+import { expect, test } from './support/journey'
+import type { RawClient } from './support/rawClient'
+import { signIn } from './support/signIn'
+
+const OMEMO = 'eu.siacs.conversations.axolotl'
+
+/** What the account's node on the server holds. */
+const published = (client: RawClient, node: string) =>
+  client.iq('get', `<pubsub xmlns="http://jabber.org/protocol/pubsub"><items node="${OMEMO}.${node}"/></pubsub>`)
+
+const idsIn = (xml: string, name: string) =>
+  [...xml.matchAll(new RegExp(`<${name} [^>]*[iI]d=['"](\\d+)`, 'g'))].map((match) => match[1]!)
+
+async function ownDevice(client: RawClient): Promise<string> {
+  await expect.poll(async () => idsIn(await published(client, 'devicelist').catch(() => ''), 'device').length).toBe(1)
+  return idsIn(await published(client, 'devicelist'), 'device')[0]!
+}
+
+const logged = (page: Page, text: string) => page.waitForEvent('console', (line) => line.text().includes(text))
+
+async function send(page: Page, to: string, text: string): Promise<void> {
+  await page.getByRole('button', { name: to }).click()
+  await page.getByLabel('Сообщение').fill(text)
+  await page.getByRole('button', { name: 'Отправить' }).click()
+}
+
+test('a new device publishes its keys, and nobody finds the private ones in the browser', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const observer = await anna.connects()
+  const device = await ownDevice(observer)
+  expect(idsIn(await published(observer, `bundles:${device}`), 'preKeyPublic')).toHaveLength(20)
+
+  const stored = await page.evaluate(async () => {
+    const found = Object.entries(localStorage).map((entry) => entry.join(' '))
+    for (const { name = '' } of await indexedDB.databases()) {
+      const database = await new Promise<IDBDatabase>((resolve) => {
+        const opening = indexedDB.open(name)
+        opening.onsuccess = () => resolve(opening.result)
+      })
+      for (const store of database.objectStoreNames) {
+        const reading = database.transaction(store).objectStore(store).getAll()
+        await new Promise((resolve) => (reading.onsuccess = resolve))
+        found.push(JSON.stringify(reading.result))
+      }
+      database.close()
+    }
+    return found.join('\n')
+  })
+  expect(stored).toContain(`tremzorchat-omemo:${anna.jid}`)
+  expect(stored).not.toContain('privKey')
+})
+
+test('keys that cannot be read are not replaced by new ones', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const observer = await anna.connects()
+  const device = await ownDevice(observer)
+  const keys = await published(observer, `bundles:${device}`)
+  await page.evaluate(async (account) => {
+    localStorage.setItem(`tremzorchat-omemo:${account}`, 'x')
+    await new Promise((resolve) => (indexedDB.deleteDatabase('tremzorchat-omemo').onsuccess = resolve))
+  }, anna.jid)
+  const refused = logged(page, 'OMEMO store is unreadable')
+  await page.reload()
+  await refused
+  expect(await ownDevice(observer)).toBe(device)
+  expect(idsIn(await published(observer, `bundles:${device}`), 'preKeyPublic')).toEqual(idsIn(keys, 'preKeyPublic'))
+})
+
+test('a second tab leaves the keys to the first', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await ownDevice(await anna.connects())
+  const second = await page.context().newPage()
+  const refused = logged(second, 'OMEMO_BROWSER_ACCOUNT_IN_USE')
+  await second.goto(page.url())
+  await refused
+})
+
+test('writes with a program by other people, and still reads it all after a reload', async ({ people, space }) => {
+  const [anna, carol] = await people('anna', 'carol')
+  const home = mkdtempSync(join(tmpdir(), 'profanity-'))
+  const there = await startProfanity(carol, space.port, home)
+  try {
+    const page = await anna.opens()
+    await signIn(page, anna)
+    await send(page, carol.name, 'Привет, Кэрол')
+    await confirmDevices(page)
+    await there.reads(/Привет, Кэрол/)
+    there.types(`/msg ${anna.jid} hello Anna`)
+    const chat = page.getByRole('region', { name: carol.name })
+    await expect(chat.getByText('hello Anna')).toBeVisible()
+
+    await page.reload()
+    await page.getByRole('button', { name: carol.name }).click()
+    await expect(chat.getByText('hello Anna')).toBeVisible()
+    await expect(chat.getByText('Привет, Кэрол')).toBeVisible()
+  } finally {
+    await there.stop()
+    rmSync(home, { recursive: true, force: true })
+  }
+})
