@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client'
+import { installWindowsInputFocus } from '@/chat/text/windowInputFocus'
 import { log } from '@/core/log/logger'
 import { initScreenInsets } from '@/core/mobile/insets'
 import { initKeyboardHandling } from '@/core/mobile/keyboard'
@@ -36,6 +37,7 @@ export function bootApplication(): void {
   getTextOutbox()
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()
+  installWindowsInputFocus()
 
   applyShellDataset()
   window.addEventListener('resize', applyShellDataset)

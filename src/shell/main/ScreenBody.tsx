@@ -2,6 +2,7 @@ import { OpenChatView } from '@/chat/open/OpenChatView'
 import { useSession } from '@/core/session/sessionStore'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { AccountScreen } from '@/shell/main/AccountScreen'
+import { closeChat } from '@/shell/main/chatNavigation'
 import { openOmemoDevices } from '@/shell/main/ContactDevices'
 import { backTarget, isServiceId } from '@/shell/main/screens'
 import { showScreen, useShell } from '@/shell/main/shellStore'
@@ -28,6 +29,7 @@ export function ScreenBody({ account }: { account: string }) {
 
 function OpenChat({ account }: { account: string }) {
   const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
-  if (active) return <OpenChatView account={account} contact={active} onTrustRequired={openOmemoDevices} />
+  if (active)
+    return <OpenChatView account={account} contact={active} onBack={closeChat} onTrustRequired={openOmemoDevices} />
   return <EmptyState icon="satellite" title="Tremzor" text="Выберите диалог слева" />
 }

@@ -54,7 +54,7 @@ async function isAppCovered(): Promise<boolean> {
 }
 
 /** Whether the user has the chat before his eyes; undefined when the account changed meanwhile. */
-async function isViewing(peer: string): Promise<boolean | undefined> {
+export async function isViewing(peer: string): Promise<boolean | undefined> {
   const owner = account()
   const focused = await isWindowFocused()
   if (account() !== owner) return undefined

@@ -1,0 +1,73 @@
+import { bareJid, conversationKey } from '@/core/jid'
+import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { useShell } from '@/shell/main/shellStore'
+import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
+import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
+import { markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
+import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
+import { isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
+
+/** Whoever only passes by a chat hasn't read it. */
+const READING_MS = 600
+
+/** Tells the others and the user's own devices how far the open chat is read. */
+function tellHowFarRead(chat: string): void {
+  const { jid, conn, contacts, messages } = useSession.getState()
+  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine }) => !mine)
+  if (conn !== 'online' || !newest) return
+  const group = isRoom(findContact(contacts, chat))
+  const archivedBy = group ? bareJid(chat) : bareJid(jid)
+  const stanzaId = newest.stanzaIds?.find(({ by }) => bareJid(by) === archivedBy)?.id
+  void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })
+  if (stanzaId) void publishDisplayedMds(chat, stanzaId, { group })
+}
+
+/** Marks the open chat as read for as long as the user really looks at it. */
+export function markReadWhileLooking(): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let hideView = () => {}
+  const openChat = () => useSession.getState().activeJid
+
+  const look = async () => {
+    const chat = openChat()
+    clearTimeout(timer)
+    if (!chat || !(await isViewing(bareJid(chat))) || openChat() !== chat) return
+    onChatOpened(chat)
+    clearTimeout(timer)
+    timer = setTimeout(async () => {
+      if (openChat() === chat && (await isViewing(bareJid(chat)))) tellHowFarRead(chat)
+    }, READING_MS)
+  }
+  const comeBack = () => {
+    if (document.visibilityState === 'visible') void look()
+  }
+  const openOnline = () => {
+    const { jid, activeJid, conn } = useSession.getState()
+    hideView()
+    hideView = registerChatVisibility(jid, activeJid, () => useShell.getState().screen === 'chats')
+    clearTimeout(timer)
+    if (!activeJid || conn !== 'online') return
+    void ensureChatHistoryLoaded(activeJid)
+    void look()
+  }
+
+  const undo = [
+    useSession.subscribe((now, before) => {
+      if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
+    }),
+    useShell.subscribe((now, before) => {
+      if (now.screen !== before.screen) void look()
+    }),
+  ]
+  window.addEventListener('focus', comeBack)
+  document.addEventListener('visibilitychange', comeBack)
+  return () => {
+    for (const stop of undo) stop()
+    window.removeEventListener('focus', comeBack)
+    document.removeEventListener('visibilitychange', comeBack)
+    clearTimeout(timer)
+    hideView()
+  }
+}

@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react'
+import { BootSplash } from '@/look/splash/BootSplash'
+import { waitForLocalHistory } from '@/xmpp/history/localHistory'
+
+const SHORTEST_MS = 3000
+const LONGEST_MS = 8000
+
+/** Hides the main window until the stored chats are there, so that nobody watches it fill. */
+export function BootCover() {
+  const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
+  useEffect(() => {
+    const shortest = new Promise((resolve) => setTimeout(resolve, SHORTEST_MS))
+    void Promise.all([shortest, waitForLocalHistory(LONGEST_MS)]).then(() => setPhase('leaving'))
+  }, [])
+  if (phase === 'gone') return null
+  return (
+    <div className={`boot-cover ${phase}`} aria-hidden onTransitionEnd={() => setPhase('gone')}>
+      <BootSplash status="Загрузка…" />
+    </div>
+  )
+}
