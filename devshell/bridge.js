@@ -58,5 +58,9 @@
     onWindowMaximized: on('windowMaximized'),
     onNotifyClick: on('notifyClick'),
     onAppFlush: on('appFlush'),
+    onTreVoicePause: on('treVoicePause'),
+    onTreDesktopOpen: on('treDesktopOpen'),
+    onTreDesktopEnabled: on('treDesktopEnabled'),
+    bay: { journal: () => call('bayJournal', []) },
   })
 })()

@@ -17,7 +17,10 @@ import { netFetch, type ShellNetwork } from './netFetch'
 import { fileNameFor, readJson, secretBox, writeWhole } from './shellFolder'
 
 /** Tells the page of an event of the shell. */
-export type Tell = (event: 'windowMode' | 'windowMaximized' | 'notifyClick', value: unknown) => void
+export type Tell = (
+  event: 'windowMode' | 'windowMaximized' | 'notifyClick' | 'treVoicePause' | 'treDesktopOpen' | 'treDesktopEnabled',
+  value?: unknown,
+) => void
 
 export type ShellMembers = ReturnType<typeof shellMembers>
 
@@ -194,10 +197,17 @@ function windowMembers(tell: Tell) {
     takeInstallerPrefs: () => null,
     notifyShow: () => ok,
     listDisplaySources: () => [],
+    bayJournal: () => [],
     ...Object.fromEntries(
-      ['logOpenFolder', 'profileOpenFolder', 'windowFlash', 'windowFocusInput', 'windowTitleBar', 'setOpenAtLogin'].map(
-        (name) => [name, () => undefined],
-      ),
+      [
+        'logOpenFolder',
+        'profileOpenFolder',
+        'windowFlash',
+        'windowFocusInput',
+        'windowTitleBar',
+        'setOpenAtLogin',
+        'treDesktopSet',
+      ].map((name) => [name, () => undefined]),
     ),
   }
 }

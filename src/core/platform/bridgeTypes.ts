@@ -80,7 +80,7 @@ export interface FileToolFailure {
 }
 
 export interface FileTool {
-  journal?(): Promise<FileToolFailure[]>
+  journal?: () => Promise<FileToolFailure[]>
 }
 
 /**

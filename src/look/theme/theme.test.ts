@@ -10,6 +10,7 @@ it('starts with the gold look that the palettes know', () => {
 /** Files with colours of their own, and why the palette must not change them. */
 const OWN_COLOURS = [
   '/src/look/theme/tokens.css', // where the variables come from
+  '/src/shell/errors/crash.css', // must be readable when the look itself fails
 ]
 
 it('takes every other colour from a variable', () => {

@@ -1,4 +1,6 @@
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
+import { ErrorBoundary } from '@/shell/errors/ErrorBoundary'
+import { LocalErrorsDialogHost } from '@/shell/errors/LocalErrorsDialog'
 import { AppShell } from '@/shell/main/AppShell'
 import { WindowChrome } from '@/shell/titlebar/WindowChrome'
 
@@ -6,9 +8,13 @@ import { WindowChrome } from '@/shell/titlebar/WindowChrome'
 export function RootFrame() {
   return (
     <>
-      <WindowChrome />
-      <AppShell />
-      <ConfirmationDialog />
+      <ErrorBoundary>
+        <WindowChrome />
+        <AppShell />
+        <ConfirmationDialog />
+      </ErrorBoundary>
+      {/* Outside, so that it opens over the restart screen too. */}
+      <LocalErrorsDialogHost />
     </>
   )
 }
