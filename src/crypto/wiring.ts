@@ -1,3 +1,4 @@
+import { onAnnounced } from '@/core/appBus'
 import {
   forgetMessageRecoveryAuthorization as forgetAuthorizationSlot,
   retryPendingMucDecrypt as retrySlot,
@@ -23,7 +24,7 @@ import {
 } from '@/crypto/recovery/messageRecovery'
 import { getMessageRecoveryState, hasMessageRecoveryAuthorization } from '@/crypto/recovery/recoveryState'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { accountReset, control, encryption, eventTakers, recovery, roomRecipients } from '@/xmpp/ports'
+import { accountReset, archive, control, encryption, eventTakers, recovery, roomRecipients } from '@/xmpp/ports'
 
 /** Plugs encryption into the session. */
 export function wireEncryption(): void {
@@ -45,6 +46,9 @@ export function wireEncryption(): void {
   control.seal.connect(sealControl)
   control.open.connect(openControl)
   control.isAuthenticated.connect(isAuthenticatedControl)
+
+  // Texts of a device that waited for the user's word may be readable now.
+  onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUp().catch(() => {}))
 
   recovery.getGeneration.connect(getMessageRecoveryGeneration)
   recovery.request.connect(requestMessageRecovery)

@@ -31,6 +31,12 @@ export function isDeadDevice(jid: string, deviceId: number): boolean {
   return missed !== undefined && missed.count >= 2 && missed.lastAt - missed.firstAt >= DEAD_AFTER_MS
 }
 
+/** A dead device is looked at now and then, not for every text. */
+export function isSurelyDead(jid: string, deviceId: number): boolean {
+  const missed = misses.get(deviceKey(jid, deviceId))
+  return isDeadDevice(jid, deviceId) && Date.now() - missed!.lastAt < DEAD_AFTER_MS
+}
+
 /**
  * The published keys of a device; null when they can't be used. With a fingerprint, only those of a device that is
  * still verified by it.

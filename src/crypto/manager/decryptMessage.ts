@@ -14,7 +14,7 @@ import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '
 import { expectNewPins, hydratePeerIdentityPins, noteSenderDevice } from '@/crypto/manager/deviceLists'
 import { holdMucStanza, mucRealSenderJid } from '@/crypto/manager/heldGroupStanzas'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
-import { wasOpenedNow } from '@/crypto/manager/openTogether'
+import { takeOpened } from '@/crypto/manager/openTogether'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
 import { isReady } from '@/crypto/manager/readiness'
 import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
@@ -115,23 +115,19 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
     )
   }
 
+  const opening: Reading = { message, capture, element, sender, conversation, historyReplay, trace, finish }
+  const openedWithPage = takeOpened(message)
+  if (openedWithPage !== undefined) {
+    noteOpened(opening, 'Расшифровано', 'вместе с соседними сообщениями архива')
+    return openedWithPage
+  }
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
   const cacheAddress = payloadB64 ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
-  const reading: Reading = {
-    message,
-    capture,
-    element,
-    sender,
-    conversation,
-    cacheAddress,
-    historyReplay,
-    trace,
-    finish,
-  }
+  const reading: Reading = { ...opening, cacheAddress }
   const known = await openWithCachedKey(reading)
   if (known !== null) {
-    if (!wasOpenedNow(message)) options.onOpenedBefore?.()
+    options.onOpenedBefore?.()
     return known
   }
 
@@ -144,8 +140,15 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   return openWithOurKeys(reading, stamp)
 }
 
+function noteOpened({ conversation, trace, finish }: Reading, step: string, detail: string): void {
+  noKeyStreak = 0
+  hints.delete(conversation)
+  trace('ok', step, detail)
+  finish(true)
+}
+
 async function openWithCachedKey(reading: Reading): Promise<string | null> {
-  const { capture, element, cacheAddress, conversation, trace, finish } = reading
+  const { capture, element, cacheAddress } = reading
   if (!cacheAddress) return null
   let text: string
   try {
@@ -158,10 +161,8 @@ async function openWithCachedKey(reading: Reading): Promise<string | null> {
   } finally {
     capture.check()
   }
-  noKeyStreak = 0
-  hints.delete(conversation)
-  trace('ok', 'Открыто сохранённым ключом', 'сеанс трогать не пришлось – так читается история после перезапуска')
-  finish(true)
+  const detail = 'сеанс трогать не пришлось – так читается история после перезапуска'
+  noteOpened(reading, 'Открыто сохранённым ключом', detail)
   log.info('omemo', 'decrypt OK (cached payload key)', { sid: element.senderDevice, len: text.length })
   return text
 }
@@ -245,7 +246,7 @@ async function retryOnFreshSession(reading: Reading, key: KeyForUs, firstError: 
 }
 
 async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: boolean): Promise<string> {
-  const { capture, element, sender, conversation, cacheAddress, trace, finish } = reading
+  const { capture, element, sender, conversation, cacheAddress } = reading
   const { account } = capture
   const { senderDevice, ivB64, payloadB64 } = element
   const about = { from: conversation, sid: senderDevice }
@@ -262,14 +263,13 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
   if (prekey) notePreKeyUsed()
   capture.check()
   expectNewPins(sender)
-  noKeyStreak = 0
   if (payloadB64 === undefined) {
+    noKeyStreak = 0
+    reading.finish(true)
     log.info('omemo', 'key-transport OK', about)
     return ''
   }
-  hints.delete(conversation)
-  trace('ok', 'Расшифровано', prekey ? 'первое сообщение (prekey)' : 'текущий ключ')
-  finish(true)
+  noteOpened(reading, 'Расшифровано', prekey ? 'первое сообщение (prekey)' : 'текущий ключ')
   log.info('omemo', 'decrypt OK', { ...about, len: text.length, prekey })
   return text
 }

@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import { expectNewPins, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { mucRealSenderJid } from '@/crypto/manager/heldGroupStanzas'
-import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
+import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
 import { isReady } from '@/crypto/manager/readiness'
 import { readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
@@ -11,11 +11,15 @@ import { payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
-/** Messages whose keys are in the cache only because they were opened here. */
-const openedNow = new WeakSet<Element>()
+/** Texts that wait for their turn in `decryptMessage`. */
+const opened = new WeakMap<Element, string>()
 
-/** Whether the message hadn't been opened before its page was. Answers once. */
-export const wasOpenedNow = (message: Element): boolean => openedNow.delete(message)
+/** The text of a message that was opened with its page. Answers once. */
+export function takeOpened(message: Element): string | undefined {
+  const text = opened.get(message)
+  opened.delete(message)
+  return text
+}
 
 interface Closed {
   message: Element
@@ -25,8 +29,8 @@ interface Closed {
 }
 
 /**
- * Opens the keys of archived messages, oldest first, and saves the sessions once for all of them. `decryptMessage`
- * then finds each key in the payload-key cache. Whatever doesn't open here is left to it.
+ * Opens archived messages, oldest first, and saves the sessions once for all of them. `decryptMessage` then has their
+ * texts at once. Whatever doesn't open here is left to it.
  */
 export async function openTogether(messages: readonly Element[]): Promise<void> {
   const { deviceId } = omemo
@@ -50,17 +54,16 @@ async function openAll(messages: readonly Element[], deviceId: number): Promise<
   )
   if (readable.length < 2) return // one alone saves nothing
 
-  const opened = await workerBatch(capture.account, async (keys) => {
-    let count = 0
-    for (const closedMessage of readable) {
-      capture.check()
-      if (!(await openOne(closedMessage, keys))) continue
-      openedNow.add(closedMessage.message)
-      count += 1
-    }
-    return count
+  // All at once: the worker takes them in this order, and never waits for the next.
+  const texts = await workerBatch(capture.account, (keys) =>
+    Promise.all(readable.map((one) => openOne(one, keys, capture))),
+  )
+  capture.check()
+  for (const [place, text] of texts.entries()) if (text !== null) opened.set(readable[place]!.message, text)
+  log.info('omemo', 'archived messages opened together', {
+    of: messages.length,
+    opened: texts.filter((text) => text !== null).length,
   })
-  log.info('omemo', 'archived messages opened together', { of: messages.length, opened })
 }
 
 async function readClosed(message: Element, account: string, thisDevice: number): Promise<Closed | null> {
@@ -80,19 +83,24 @@ async function readClosed(message: Element, account: string, thisDevice: number)
   }
 }
 
-async function openOne({ element, sender, cacheAddress }: Closed, keys: KeyBatch): Promise<boolean> {
+async function openOne(
+  { element, sender, cacheAddress }: Closed,
+  keys: KeyBatch,
+  capture: ReceiveCapture,
+): Promise<string | null> {
   const { senderDevice, ivB64, payloadB64 } = element
-  if (await keys.getCachedPayloadKey(cacheAddress)) return false
+  if (await keys.getCachedPayloadKey(cacheAddress)) return null
   const payload = { ivB64, payloadB64: payloadB64!, hash: cacheAddress }
   for (const { bodyB64, prekey } of element.keys)
     try {
-      await keys.decryptPayload(sender, senderDevice, bodyB64, prekey, payload)
+      capture.check()
+      const { text } = await keys.decryptPayload(sender, senderDevice, bodyB64, prekey, payload)
       resolveDeviceTrust(sender, senderDevice)
       expectNewPins(sender)
       if (prekey) notePreKeyUsed()
-      return true
+      return text
     } catch {
       // `decryptMessage` finds out why
     }
-  return false
+  return null
 }

@@ -1,7 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { workerHasSession, workerProcessPreKey } from '@/crypto/keys/workerOperations'
-import { fetchBundle } from '@/crypto/manager/bundles'
+import { fetchBundle, isSurelyDead } from '@/crypto/manager/bundles'
 import { errorText } from '@/core/errorText'
 import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
@@ -50,7 +50,7 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
     const exists = await workerHasSession(account, bareJid(jid), deviceId)
     if (omemo.account !== account) return false
     if (!exists) {
-      bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
+      if (!isSurelyDead(jid, deviceId)) bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
       if (omemo.account !== account) return false
       if (!bundle) return refuse('bundle не получен с сервера')
       await workerProcessPreKey(account, bareJid(jid), deviceId, bundle)
