@@ -1,0 +1,55 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+const storedAccount = (page: Page) => page.evaluate(() => localStorage.getItem('tremzorchat-account'))
+
+test('signing in, staying signed in, and leaving', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  const enter = page.getByRole('button', { name: 'Войти', exact: true })
+  await expect(enter).toBeDisabled()
+  await page.getByLabel('Логин').fill(anna.name)
+  await page.getByLabel('Пароль', { exact: true }).fill('не тот')
+  await enter.click()
+  await expect(page.getByText('Неверный логин или пароль')).toBeVisible()
+  expect(await storedAccount(page)).toBeNull()
+
+  await signIn(page, anna)
+  const chats = page.getByRole('button', { name: 'Чаты', exact: true })
+  await expect(chats).toBeVisible()
+  await expect.poll(() => storedAccount(page)).toContain('"autoLogin":true')
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain(anna.password)
+
+  await page.reload()
+  await expect(chats).toBeVisible()
+  await expect(page.getByLabel('Логин')).toBeHidden()
+
+  await page.getByRole('button', { name: /паспорт/i }).click()
+  await page.getByRole('button', { name: 'Выйти' }).click()
+  await page.getByRole('dialog', { name: 'Подтверждение' }).getByRole('button', { name: 'Выйти' }).click()
+  await expect(page.getByLabel('Логин')).toHaveValue(anna.name)
+
+  const sockets: string[] = []
+  page.on('websocket', (socket) => sockets.push(socket.url()))
+  await page.reload()
+  await expect(page.getByLabel('Логин')).toHaveValue(anna.name)
+  await expect(enter).toBeEnabled()
+  expect(sockets).toEqual([])
+})
+
+test('the password goes to the domain that it was typed for, and to no other', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await page.getByRole('button', { name: /паспорт/i }).click()
+  await page.getByRole('button', { name: 'Выйти' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click()
+
+  const sockets: string[] = []
+  page.on('websocket', (socket) => sockets.push(socket.url()))
+  await page.getByLabel('Домен сервера').fill('another.test')
+  await page.getByRole('button', { name: 'Войти', exact: true }).click()
+  await expect.poll(() => sockets.length).toBeGreaterThan(0)
+  for (const url of sockets) expect(url).toBe('wss://another.test/xmpp-websocket')
+})
