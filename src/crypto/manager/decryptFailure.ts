@@ -1,6 +1,6 @@
-import type { DeviceTrust } from '@/crypto/trust/deviceTrust'
 import { errorText } from '@/core/errorText'
 import { isNoSessionError } from '@/crypto/manager/wrapKeys'
+import type { DeviceTrust } from '@/crypto/trust/deviceTrust'
 
 export interface KeyFailure {
   noSession: boolean

@@ -1,6 +1,6 @@
 import { fromBase64 } from '@/core/bytes'
+import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
-import type { Element } from '@/xmpp/client/createXmppClient'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { isWorkerDead } from '@/crypto/keys/workerClient'
 import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
@@ -22,7 +22,6 @@ import {
   demandReached,
   type EncryptOptions,
 } from '@/crypto/manager/recipients'
-import { errorText } from '@/core/errorText'
 import { ensureSession } from '@/crypto/manager/sessions'
 import {
   demandStillVerified,
@@ -36,6 +35,7 @@ import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { Element } from '@/xmpp/client/createXmppClient'
 
 /**
  * The elements for the outgoing stanza; null when refused, and `getLastEncryptError` tells the user why. Throws

@@ -47,8 +47,10 @@ export async function openTestDevice(person: Person) {
     resource: 'test',
   })
   const messages: Element[] = []
+  const presences: Element[] = []
   client.on('error', () => {})
   client.on('stanza', (stanza) => {
+    if (stanza.is('presence')) presences.push(stanza)
     if (stanza.is('message') && !manager.handlePubsubEvent(stanza)) messages.push(stanza)
   })
   wireEncryption()
@@ -82,6 +84,7 @@ export async function openTestDevice(person: Person) {
     client,
     jid,
     messages,
+    presences,
     /** Opens the keys; a person without any gets new ones. */
     async start() {
       const stop = gate.onBackupGate(

@@ -1,8 +1,8 @@
+import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import type { DeviceKey } from '@/crypto/manager/encryptedElement'
 import { sessionError } from '@/crypto/manager/sessionErrors'
-import { errorText } from '@/core/errorText'
 import { ensureSession } from '@/crypto/manager/sessions'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 
