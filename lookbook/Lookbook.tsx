@@ -19,6 +19,7 @@ import { Icon } from '@/look/icons/Icon'
 import { IconSheet } from './IconSheet'
 import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
+import { PassportStates } from './PassportStates'
 
 export function Lookbook() {
   return (
@@ -32,6 +33,7 @@ export function Lookbook() {
         <Choices />
         <Lists />
         <States />
+        <PassportStates />
         <Type />
       </div>
       <IconSheet />

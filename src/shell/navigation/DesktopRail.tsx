@@ -42,7 +42,7 @@ function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
         {...button('passport', `${status.title}, паспорт`, `${status.title}. Паспорт · Версия ${APP_VERSION}`)}
         aria-description={`Версия ${APP_VERSION}`}
       >
-        <LiquidPassportIcon state={status.state} />
+        <LiquidPassportIcon status={status} />
       </button>
       <button {...button('chats', chatsLabel(unread))}>
         <ChatsIcon unread={unread} size={23} />

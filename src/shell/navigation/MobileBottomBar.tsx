@@ -49,7 +49,7 @@ export function MobileBottomBar({ on, unread, onOpen }: MobileBottomBarProps) {
   return (
     <nav className="bottom-bar" aria-label="Разделы">
       <TabButton {...tab('passport')} name="Паспорт" label={passport} hint={`${passport} · Версия ${APP_VERSION}`}>
-        <LiquidPassportIcon state={status.state} />
+        <LiquidPassportIcon status={status} />
       </TabButton>
       <TabButton {...tab('services')} name="Сервисы">
         <EmblemIcon name="services" size={25} />

@@ -1,8 +1,8 @@
 import type { ConnectionStatus } from '@/shell/navigation/connectionStatus'
 
-/** Tells a screen reader when the connection is lost; the passport's icon tells everyone else. */
+/** Tells a screen reader what needs attention; the passport's icon tells everyone else. */
 export const StatusAnnouncement = ({ status }: { status: ConnectionStatus }) => (
   <span className="ui-unseen" aria-live="polite">
-    {status.state === 'offline' && status.title}
+    {(status.state === 'offline' || status.state === 'human') && status.title}
   </span>
 )

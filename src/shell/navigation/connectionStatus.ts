@@ -2,10 +2,19 @@ import { useSyncExternalStore } from 'react'
 import type { ConnectionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 
-/** What people are told about the connection. */
+/** An update of the program, as people see it. */
+export interface UpdateView {
+  phase: 'available' | 'downloading' | 'ready'
+  /** Of the download. */
+  percent: number
+}
+
+/** What people are told about the connection and about updates. */
 export interface ConnectionStatus {
-  state: 'ok' | 'connecting' | 'offline'
+  /** "human": only the user can put it right. */
+  state: 'ok' | 'update' | 'connecting' | 'offline' | 'human'
   title: string
+  update?: UpdateView
 }
 
 const STATUSES = {
