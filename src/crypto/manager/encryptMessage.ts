@@ -34,7 +34,7 @@ import { payloadCacheAddress, payloadTexts, sealOmemoPayload } from '@/crypto/pa
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
-import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { DeviceRef, PeerBundle } from '@/crypto/worker/protocol'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /**
@@ -76,21 +76,14 @@ async function encryptFor(to: string, text: string, options: EncryptOptions): Pr
   const lists = await readLists(audience, verified)
   capture.check()
   const bundles = verified && (await verifiedBundles(verified))
-  const unreadable = group && people.some(isDeviceListUnreadable)
-  if (unreadable)
+  if (group && people.some(isDeviceListUnreadable))
     throw new EncryptRefused('no_devices', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
 
   const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
 
-  const withSession = new Set<DeviceRef>()
-  await Promise.all(
-    recipients.map(async (device) => {
-      const bundle = device.jid === peer ? bundles?.get(device.deviceId) : undefined
-      if (await ensureSession(device.jid, device.deviceId, bundle)) withSession.add(device)
-    }),
-  )
+  const withSession = await openSessions(recipients, peer, bundles)
   check()
   demandReached(audience, recipients, withSession, {
     person: 'Не удалось подготовить шифрование для каждого участника. Сообщение осталось на устройстве.',
@@ -108,38 +101,55 @@ async function encryptFor(to: string, text: string, options: EncryptOptions): Pr
       'Избранное: не удалось подготовить OMEMO для своих устройств. Параметры → Шифрование → Опубликовать ключи, затем попробуйте снова.',
     )
 
-  const sealed = payloadTexts(await sealOmemoPayload(text))
+  const sealed = await sealOmemoPayload(text)
+  const { keyB64, ivB64, payloadB64 } = payloadTexts(sealed)
   const context = { sender: account, senderDevice: thisDevice, destination: peer, group }
-  const cacheAddress = await payloadCacheAddress(context, sealed.ivB64, sealed.payloadB64)
+  const cacheAddress = await payloadCacheAddress(context, ivB64, payloadB64)
   const targets = recipients.filter((device) => withSession.has(device))
-  const keys = await wrapKeys(targets, { account, keyB64: sealed.keyB64, cacheAddress, group }, check)
+  const keys = await wrapKeys(targets, { account, keyB64, cacheAddress, group }, check)
   demandReached(audience, targets, new Set(keys.keys()), {
     person: 'Не удалось защитить сообщение для каждого участника. Повторим после восстановления связи.',
     device:
       'Не удалось защитить сообщение для одного из устройств. Сообщение осталось на устройстве. Проверьте связь и устройства OMEMO.',
   })
-  const dropped = targets.filter((device) => !keys.has(device)).map(({ jid, deviceId }) => deviceKey(jid, deviceId))
-  if (dropped.length > 0) log.marker('OMEMO_ENCRYPT_PARTIAL', { peer, dropped })
   if (keys.size === 0) throw new EncryptRefused('error', 'OMEMO: не удалось зашифровать ни для одного устройства.')
 
-  const rids = (own: boolean) => [...keys.keys()].filter(({ jid }) => (jid === account) === own).map((d) => d.deviceId)
+  const dropped = targets.filter((device) => !keys.has(device)).map(({ jid, deviceId }) => deviceKey(jid, deviceId))
+  if (dropped.length > 0) log.marker('OMEMO_ENCRYPT_PARTIAL', { peer, dropped })
+  const idsOf = (devices: Iterable<DeviceRef>, own: boolean) =>
+    [...devices].filter(({ jid }) => (jid === account) === own).map(({ deviceId }) => deviceId)
   log.marker('OMEMO_ENCRYPT_OK', {
     peer,
     group,
     keys: keys.size,
-    peerRids: rids(false),
+    peerRids: idsOf(keys.keys(), false),
     droppedPeerRids: dropped,
     members: people.length,
     ownDevs: lists.get(account)?.length ?? 0,
-    ownRids: rids(true),
-    skippedOwnRids: skipped.filter(({ jid }) => jid === account).map((device) => device.deviceId),
+    ownRids: idsOf(keys.keys(), true),
+    skippedOwnRids: idsOf(skipped, true),
     skippedTrust: skipped.length,
-    keyMaterialBytes: fromBase64(sealed.keyB64).length,
-    ivBytes: fromBase64(sealed.ivB64).length,
-    payloadBytes: fromBase64(sealed.payloadB64).length,
+    keyMaterialBytes: sealed.keyAndTag.length,
+    ivBytes: sealed.iv.length,
+    payloadBytes: sealed.payload.length,
   })
-  const encrypted = encryptedElement(thisDevice, [...keys.values()], sealed.ivB64, sealed.payloadB64)
-  return [encrypted, ...companionElements()]
+  return [encryptedElement(thisDevice, [...keys.values()], ivB64, payloadB64), ...companionElements()]
+}
+
+/** The devices that have a session, or got one now. */
+async function openSessions(
+  devices: readonly DeviceRef[],
+  peer: string,
+  bundles: ReadonlyMap<number, PeerBundle> | undefined,
+): Promise<Set<DeviceRef>> {
+  const open = new Set<DeviceRef>()
+  await Promise.all(
+    devices.map(async (device) => {
+      const { jid, deviceId } = device
+      if (await ensureSession(jid, deviceId, jid === peer ? bundles?.get(deviceId) : undefined)) open.add(device)
+    }),
+  )
+  return open
 }
 
 function demandConfirmedPeople({ account, peer, group, people, away }: Audience, refusal: string): void {

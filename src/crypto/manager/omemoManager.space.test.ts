@@ -1,7 +1,16 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
-import { bundleNode, DEVICE_LIST_NODE, deviceListElement, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
+import {
+  bundleElement,
+  bundleNode,
+  DEVICE_LIST_NODE,
+  deviceListElement,
+  publishRequest,
+  readRequest,
+} from '@/crypto/manager/pepNodes'
 import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
+import { getPublicBundle } from '@/crypto/worker/identity'
+import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { connectPeer, makePeople, type Peer } from '@/xmpp/testing/people'
 
@@ -40,6 +49,19 @@ test('after a new start the keys are the same, and texts that were read or sent 
   expect(await after.decryptMessage(received, { historyReplay: true })).toBe('Чужое')
   const copy = xml('message', { from: anna!.jid, to: boris!.jid, type: 'chat' }, ...own)
   expect(await after.decryptMessage(copy, { historyReplay: true })).toBe('Моё')
+})
+
+test('a further device reads its own texts, although the list was first seen without it', async () => {
+  const [anna] = await makePeople('anna')
+  const first = await connectPeer(anna!)
+  const keys = await getPublicBundle(new SnapshotKeyStore())
+  await publish(first, bundleNode(keys.deviceId), bundleElement(keys))
+  await publish(first, DEVICE_LIST_NODE, deviceListElement([keys.deviceId]))
+  const here = await openTestDevice(anna!)
+  await here.start()
+  const elements = (await here.encryptMessage(anna!.jid, 'Себе'))!
+  const copy = xml('message', { from: here.jid, to: anna!.jid, type: 'chat' }, ...elements)
+  expect(await here.decryptMessage(copy)).toBe('Себе')
 })
 
 describe('a text that only verified devices may read', () => {
