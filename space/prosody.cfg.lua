@@ -77,10 +77,6 @@ VirtualHost (domain)
 	people = ENV_SPACE_PEOPLE          -- "anna:secret boris:secret"
 	modules_enabled = tested and { "test_control"; "old_clients" } or {}
 
--- the second address of the same service, for when the first can't be reached
-VirtualHost ("update." .. domain)
-	modules_disabled = { "people" }
-
 Component ("groups." .. domain) "muc"
 	name = "Groups"
 	modules_enabled = { "muc_mam"; "message_moderation" }

@@ -1,14 +1,19 @@
-import { useCallback } from 'react'
-import { type MenuAnchor, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
-import { ChatRow } from '@/chat/list/ChatRow'
+import { type KeyboardEvent, useEffect, useId } from 'react'
+import { patchChatScreen, showListForm, useChatScreen } from '@/chat/chatScreenStore'
+import { AddContactPopover } from '@/chat/list/AddContactPopover'
+import { ChatRows } from '@/chat/list/ChatRows'
+import { CreateRoomPopover } from '@/chat/list/CreateRoomPopover'
+import { FolderTabs } from '@/chat/list/FolderTabs'
+import { FoundMessages } from '@/chat/list/FoundMessages'
+import { ListTools } from '@/chat/list/ListTools'
+import { ensureSavedMessagesContact } from '@/chat/list/savedMessages'
+import { SubscriptionRequests } from '@/chat/list/SubscriptionRequests'
+import { usePullToRefresh } from '@/chat/list/usePullToRefresh'
 import type { MessageHit } from '@/chat/openChat'
-import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { isCabinRoom, sameBareJid } from '@/core/jid'
-import type { Contact } from '@/core/session/contact'
 import type { ConnectionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
-import { SearchField } from '@/look/controls/SearchField'
+import { Button } from '@/look/controls/Button'
 import './list.css'
 
 interface ChatListPaneProps {
@@ -26,68 +31,63 @@ const CONNECTION_HINTS: Partial<Record<ConnectionState, string>> = {
 /** Everyone and every room that one can write to, with the ways to find and sort them. */
 export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   const conn = useSession((session) => session.conn)
-  const activeJid = useSession((session) => session.activeJid)
-  const query = useChatScreen((screen) => screen.listQuery)
-  const prefs = useChatPrefs()
-  const chats = useVisibleChats(account)
-  const openRow = useCallback((jid: string) => onOpenChat(jid), [onOpenChat])
+  const archive = useChatScreen((screen) => screen.archiveView)
+  const addingContact = useChatScreen((screen) => screen.addContactOpen)
+  const creatingRoom = useChatScreen((screen) => screen.createRoomOpen)
+  const folders = useChatPrefs((prefs) => prefs.folders)
+  const { armed, handlers } = usePullToRefresh()
+  const rowsId = useId()
+  useSavedMessages(account)
   return (
-    <aside className="chat-list" aria-label="Чаты">
-      <div className="chat-list-tools">
-        <SearchField
-          label="Поиск чатов, сообщений и людей"
-          placeholder="чаты, сообщения, люди"
-          value={query}
-          onChange={(listQuery) => patchChatScreen({ listQuery })}
-        />
-      </div>
-      <div className="chat-list-rows">
-        {chats.length === 0 && <p className="chat-list-empty">{emptyText(query)}</p>}
-        {chats.map((contact) => (
-          <ChatRow
-            key={contact.jid}
-            contact={contact}
-            name={prefs.displayName(contact, account)}
-            active={contact.jid === activeJid}
-            saved={sameBareJid(contact.jid, account)}
-            pinned={prefs.isPinned(contact.jid, contact.kind)}
-            muted={prefs.isMuted(contact.jid)}
-            onOpen={openRow}
-            onMenu={openRowMenu}
-          />
-        ))}
-      </div>
+    <aside className="chat-list" aria-label="Чаты" onKeyDown={moveBetweenRows}>
       {conn !== 'online' && (
-        <p className="chat-list-connection" role="status">
+        <header className="chat-list-hint" role="status">
           {CONNECTION_HINTS[conn] ?? 'Соединение…'}
-        </p>
+        </header>
       )}
+      <ListTools />
+      {archive && (
+        <div className="chat-list-archive">
+          <h2>Архив</h2>
+          <Button onClick={() => patchChatScreen({ archiveView: false })}>Выход</Button>
+        </div>
+      )}
+      {!archive && folders.length > 0 && <FolderTabs folders={folders} controls={rowsId} />}
+      {addingContact && <AddContactPopover onDone={() => showListForm(null)} />}
+      {creatingRoom && (
+        <CreateRoomPopover
+          onDone={(room) => {
+            showListForm(null)
+            if (room) onOpenChat(room)
+          }}
+        />
+      )}
+      <div id={rowsId} className="chat-list-rows" {...handlers}>
+        {armed && <p className="chat-list-hint">Обновление…</p>}
+        <SubscriptionRequests />
+        <ChatRows account={account} onOpenChat={onOpenChat} />
+        <FoundMessages account={account} onOpenChat={onOpenChat} />
+      </div>
     </aside>
   )
 }
 
-const openRowMenu = (jid: string, at: MenuAnchor) => patchChatScreen({ rowMenu: { jid, ...at } })
-
-function emptyText(query: string): string {
-  if (!query.trim()) return 'Нет чатов. + контакт или # группа.'
-  return query.includes('@')
-    ? 'Нет в вашем круге. Людей ищем по XMPP, если вы в одном пространстве.'
-    : 'Ничего не нашлось'
+function useSavedMessages(account: string) {
+  const online = useSession((session) => session.conn === 'online')
+  const count = useSession((session) => session.contacts.length)
+  useEffect(() => {
+    if (online) ensureSavedMessagesContact(account)
+  }, [online, count, account])
 }
 
-/** The chats of the chosen view that the search leaves, in the list's order. */
-function useVisibleChats(account: string): Contact[] {
-  const contacts = useSession((session) => session.contacts)
-  const query = useChatScreen((screen) => screen.listQuery)
-  const archive = useChatScreen((screen) => screen.archiveView)
-  const folderId = useChatScreen((screen) => screen.folderId)
-  const { folders, filterContacts } = useChatPrefs()
-  const folder = folders.find(({ id }) => id === folderId)
-  const view: ChatFilter = archive
-    ? { type: 'archive' }
-    : folder
-      ? { type: 'folder', folderId: folder.id }
-      : { type: 'all' }
-  const chats = contacts.filter(({ jid }) => !isCabinRoom(jid))
-  return filterContacts(chats, view, { q: query, meBare: account })
+/** From the search field on, the arrows walk through what was found. */
+function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const from = event.target as HTMLElement
+  if (!step || !from.matches('.chat-row, .message-hit, input[type="search"]')) return
+  const stops = [
+    ...event.currentTarget.querySelectorAll<HTMLElement>('input[type="search"], button.chat-row, .message-hit'),
+  ]
+  event.preventDefault()
+  stops[stops.indexOf(from) + step]?.focus()
 }

@@ -1,10 +1,11 @@
 import { memo } from 'react'
 import type { MenuAnchor } from '@/chat/chatScreenStore'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
+import { ChatMark, KindMark } from '@/chat/list/ChatMark'
 import { parsePreviewText } from '@/chat/list/previewText'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
 import type { Contact } from '@/core/session/contact'
-import { Icon, type IconName } from '@/look/icons/Icon'
+import { Icon } from '@/look/icons/Icon'
 
 interface ChatRowProps {
   contact: Contact
@@ -43,10 +44,9 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       <ChatAvatar name={name} jid={jid} saved={saved} />
       <span className="chat-row-main">
         <span className="chat-row-name">
-          {kind === 'group' && <Mark className="group-mark" icon="members" title="Группа" />}
-          {kind === 'channel' && <Mark className="group-mark" icon="channel" title="Канал" />}
+          <KindMark kind={kind} />
           <span className="chat-row-title">{name}</span>
-          {muted && <Mark className="mute-mark" icon="mute" title="Без звука" />}
+          {muted && <ChatMark className="mute-mark" icon="mute" title="Без звука" />}
         </span>
         <span className="chat-row-line">
           <span className={`chat-row-preview${typing ? ' typing' : ''}`}>
@@ -58,21 +58,13 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
               {unreadBadgeText(unread)}
             </span>
           ) : (
-            pinned && <Mark className="pin-mark" icon="pin" title="Закреплён" />
+            pinned && <ChatMark className="pin-mark" icon="pin" title="Закреплён" />
           )}
         </span>
       </span>
     </button>
   )
 })
-
-function Mark({ className, icon, title }: { className: string; icon: IconName; title: string }) {
-  return (
-    <span className={className} role="img" title={title} aria-label={title}>
-      <Icon name={icon} size={14} />
-    </span>
-  )
-}
 
 function Preview({ text: preview }: { text: string }) {
   const { author, icon, text } = parsePreviewText(preview)

@@ -48,8 +48,12 @@ function lowerCasedTexts(message: ChatMessage): string[] {
   return texts
 }
 
+/** Which of a message's searchable texts holds a normalized query; −1 for none. */
+export const findSearchableText = (message: ChatMessage, wanted: string): number =>
+  lowerCasedTexts(message).findIndex((text) => text.includes(wanted))
+
 /** `query` may be as typed. */
 export function messageMatchesQuery(message: ChatMessage, query: string): boolean {
   const wanted = normalizeSearchQuery(query)
-  return wanted !== '' && lowerCasedTexts(message).some((text) => text.includes(wanted))
+  return wanted !== '' && findSearchableText(message, wanted) >= 0
 }

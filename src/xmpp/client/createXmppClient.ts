@@ -17,13 +17,6 @@ const NS_SESSION = 'urn:ietf:params:xml:ns:xmpp-session'
 /** The library also limits single steps with this, far too short for a slow line unless it is raised. */
 const STEP_TIMEOUT_MS = 30_000
 
-/** On a slow line the server's last words come after the library stopped waiting for them. */
-class PatientClient extends Client {
-  override _onData(data: unknown): void {
-    if (this.parser) super._onData(data)
-  }
-}
-
 export interface XmppClient extends Client {
   iqCaller: IqCaller
   iqCallee: IqCallee
@@ -42,7 +35,7 @@ export interface XmppLogin {
 
 /** A client that is neither started nor the session's current one. It never reconnects by itself. */
 export function createXmppClient({ service, domain, username, password, resource }: XmppLogin): XmppClient {
-  const entity = new PatientClient({ service, domain, timeout: STEP_TIMEOUT_MS })
+  const entity = new Client({ service, domain, timeout: STEP_TIMEOUT_MS })
   websocket({ entity })
   const stanzas = middleware({ entity })
   const features = streamFeatures({ middleware: stanzas })

@@ -85,8 +85,6 @@ declare module '@xmpp/client-core' {
     /** Library internals that a feature of the stream needs. */
     _jid(address: string): JID
     _ready(resumed: boolean): void
-    _onData(data: unknown): void
-    readonly parser: object | null
   }
 }
 

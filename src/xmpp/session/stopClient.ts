@@ -1,20 +1,11 @@
 import { log } from '@/core/log/logger'
-import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 import { encryption } from '@/xmpp/ports'
 
 const XMPP_STOP_TIMEOUT_MS = 5000
-/** For each step of taking leave: a dead line must not use up the whole limit. */
+/** For each step of closing: a dead line must not use up the whole limit. */
 const CLOSE_STEP_MS = 2000
-
-function endSocket(client: XmppClient): void {
-  try {
-    client.socket?.end()
-  } catch {
-    // closed already
-  }
-}
 
 /** Stops the current client. Never rejects. */
 export async function stopXmppClient(): Promise<void> {
@@ -22,12 +13,15 @@ export async function stopXmppClient(): Promise<void> {
   const client = getXmpp()
   if (!client) return
   setXmpp(null) // first, so that its last events are stale and start no second reconnect
-  if (client.status !== 'online') return endSocket(client) // no session, no farewell
   client.timeout = CLOSE_STEP_MS
   try {
     await withTimeout(client.stop(), XMPP_STOP_TIMEOUT_MS, 'XMPP_STOP_TIMEOUT')
   } catch (error) {
-    endSocket(client)
+    try {
+      client.socket?.end()
+    } catch {
+      // closed already
+    }
     log.warn('xmpp', 'stop error', error)
   }
 }

@@ -1,0 +1,67 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { errorText } from '@/core/errorText'
+import { showToast } from '@/core/notify/toast'
+import { Field } from '@/look/controls/Field'
+import { IconButton } from '@/look/controls/IconButton'
+
+interface ListFormProps {
+  placeholder: string
+  submitLabel: string
+  /** Gets the trimmed text, which is never empty. A failure is shown, and the text stays. */
+  onSubmit: (text: string) => Promise<void>
+  onCancel: () => void
+  children?: ReactNode
+}
+
+/** One text to send off, at the head of the chat list. */
+export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, children }: ListFormProps) {
+  const [text, setText] = useState('')
+  const [busy, setBusy] = useState(false)
+  const input = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (!busy) input.current?.focus()
+  }, [busy])
+
+  async function submit(): Promise<void> {
+    if (busy || !text.trim()) return
+    setBusy(true)
+    try {
+      await onSubmit(text.trim())
+      setText('')
+    } catch (error) {
+      showToast(errorText(error))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <form
+      className="list-form"
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault()
+        void submit()
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') onCancel()
+      }}
+    >
+      {children}
+      <Field
+        ref={input}
+        hideLabel
+        label={placeholder}
+        placeholder={placeholder}
+        value={text}
+        disabled={busy}
+        autoComplete="off"
+        autoCapitalize="off"
+        onChange={(event) => setText(event.target.value)}
+      >
+        <IconButton type="submit" icon="check" label={submitLabel} disabled={busy || !text.trim()} />
+      </Field>
+      <IconButton icon="close" label="Закрыть" onClick={onCancel} />
+    </form>
+  )
+}

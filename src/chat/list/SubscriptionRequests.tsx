@@ -1,0 +1,39 @@
+import { useState } from 'react'
+import { localPart } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
+import { Button } from '@/look/controls/Button'
+import { acceptSubRequest, declineSubRequest } from '@/xmpp/roster/subscriptions'
+
+/** People who want to be contacts. */
+export function SubscriptionRequests() {
+  const requests = useSession((session) => session.subRequests)
+  return requests.map((jid) => <SubscriptionRequest key={jid} jid={jid} />)
+}
+
+function SubscriptionRequest({ jid }: { jid: string }) {
+  const [busy, setBusy] = useState(false)
+  const answer = async (send: (jid: string) => Promise<void>, failure: string) => {
+    setBusy(true)
+    try {
+      await send(jid)
+    } catch (error) {
+      log.warn('roster', failure, { jid, error })
+    }
+    setBusy(false)
+  }
+  return (
+    <div className="contact-request">
+      <p>
+        <strong>{localPart(jid)}</strong> хочет добавить вас в контакты
+      </p>
+      <p className="contact-request-jid">{jid}</p>
+      <Button disabled={busy} onClick={() => void answer(acceptSubRequest, 'accept failed')}>
+        Принять
+      </Button>
+      <Button kind="plain" disabled={busy} onClick={() => void answer(declineSubRequest, 'decline failed')}>
+        Отклонить
+      </Button>
+    </div>
+  )
+}
