@@ -186,7 +186,7 @@ function Conversation({
         <div ref={scroll.content} className="msgs-content">
           {isRoom && inlineRoomApproval && <chatPlaces.RoomEncryptionReview room={peer} />}
           <ArchiveHeader peer={peer} empty={visible.length === 0} onLoad={() => void scroll.loadOlder()} />
-          {visible.slice(scroll.first).map((message, index) => {
+          {visible.slice(scroll.first, scroll.end).map((message, index) => {
             const previous = visible[scroll.first + index - 1]
             const key = messageIdentity(message)
             return (

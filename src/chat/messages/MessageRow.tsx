@@ -146,6 +146,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     chat.search && messageMatchesQuery(message, chat.search) && 'msg-match',
     found && 'msg-found',
     selected && 'msg-selected',
+    reacting && 'msg-reacting',
   ]
   return (
     <div
@@ -163,6 +164,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onTouchCancel={actions.onTouchEnd}
       onClick={(event) => actions.onClick(event, message)}
     >
+      {chat.selecting && (
+        <span className="msg-pick" role="checkbox" aria-checked={selected} aria-label="Выбрано">
+          {selected && <Icon name="check" size={14} />}
+        </span>
+      )}
       <div
         className={`msg-bubble${words ? '' : ' msg-wordless'}`}
         onDoubleClick={() => {

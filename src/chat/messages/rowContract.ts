@@ -11,8 +11,8 @@ export interface Point {
 export interface RowActions {
   onContextMenu: (event: MouseEvent, message: ChatMessage) => void
   onTouchStart: (event: TouchEvent, message: ChatMessage) => void
-  onTouchMove: (event: TouchEvent, message: ChatMessage) => void
-  onTouchEnd: () => void
+  onTouchMove: (event: TouchEvent<HTMLElement>, message: ChatMessage) => void
+  onTouchEnd: (event: TouchEvent<HTMLElement>) => void
   onClick: (event: MouseEvent, message: ChatMessage) => void
   reply: (message: ChatMessage) => void
   /** To the message that this one quotes. */

@@ -3,29 +3,52 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages } from '@/core/session/messageOrder'
 import { sortedPlace } from '@/core/sortedPlace'
 
-const FIRST_ROWS = 150
-const MORE_ROWS = 60
-/** Rows above a message that is jumped to, so that the view can stand on it. */
-const ROWS_ABOVE = 30
+const FIRST_ROWS = 60
+const MORE_ROWS = 40
+/** Rows above and below a message that is jumped to. */
+const ROWS_AROUND = 40
+/** A jump over more rows than that leaves those between undrawn. */
+const FAR_ROWS = 600
+
+/** The ends of the drawn part. Without a newest message it goes on to the end of the chat, whatever comes. */
+interface DrawnPart {
+  oldest: ChatMessage | undefined
+  newest?: ChatMessage
+}
 
 /** Where the message stands, or would stand if it hadn't been deleted. */
 const placeOf = (messages: readonly ChatMessage[], message: ChatMessage) =>
   sortedPlace(messages, message, (a, b) => compareMessages(a, b) || 1)
 
 /**
- * A long chat is drawn from its newest end, and further back only as the view gets there. The oldest drawn message is
- * remembered and not its place, which moves with every page from the archive.
+ * A long chat is drawn in part: at first its newest messages, then more as the view comes near the last drawn one.
+ * The ends are remembered as messages and not as places, which move with every page from the archive.
  */
 export function useDrawnRows(messages: readonly ChatMessage[]) {
-  const [oldest, setOldest] = useState<ChatMessage>()
-  const first = oldest ? placeOf(messages, oldest) : Math.max(0, messages.length - FIRST_ROWS)
-  if (!oldest && messages.length) setOldest(messages[first])
+  const newestPart = (): DrawnPart => ({ oldest: messages[Math.max(0, messages.length - FIRST_ROWS)] })
+  const [stored, setPart] = useState(newestPart)
+  const part = stored.oldest ? stored : newestPart()
+  if (part !== stored && part.oldest) setPart(part) // the first messages came
 
-  const drawFrom = (index: number) => setOldest(messages[Math.max(0, index)])
+  const first = part.oldest ? placeOf(messages, part.oldest) : 0
+  const end = part.newest ? placeOf(messages, part.newest) + 1 : messages.length
+  const draw = (from: number, to: number) =>
+    setPart({
+      oldest: messages[Math.max(0, from)],
+      ...(to < messages.length && { newest: messages[to - 1] }),
+    })
+
   return {
-    /** Index of the oldest drawn message. */
     first,
-    drawMore: () => drawFrom(first - MORE_ROWS),
-    drawBackTo: (index: number) => drawFrom(index - ROWS_ABOVE),
+    end,
+    drawOlder: () => draw(first - MORE_ROWS, end),
+    drawNewer: () => draw(first, end + MORE_ROWS),
+    drawNewest: () => setPart(newestPart()),
+    /** Draws the message at this place, and some around it. */
+    drawAround(index: number) {
+      const [from, to] = [index - ROWS_AROUND, index + ROWS_AROUND]
+      const isFar = index < first - FAR_ROWS || index > end + FAR_ROWS
+      draw(isFar ? from : Math.min(first, from), isFar ? to : Math.max(end, to))
+    },
   }
 }

@@ -50,7 +50,7 @@ const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =
 
 /** Which rows of one chat are drawn, and where the view stands among them. */
 export function useListScroll({ peer, messages, searching, target }: ScrollOptions) {
-  const { first, drawMore, drawBackTo } = useDrawnRows(messages)
+  const { first, end, drawOlder, drawNewer, drawNewest, drawAround } = useDrawnRows(messages)
   const [unreadKey, setUnreadKey] = useState<string>()
   const [away, setAway] = useState(false)
   const area = useRef<HTMLDivElement>(null)
@@ -66,6 +66,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const element = area.current
     sticks.current = true
     setAway(false)
+    if (end < messages.length) return drawNewest() // and then again
     if (!element) return
     element.scrollTop = element.scrollHeight
     lastTop.current = element.scrollTop
@@ -76,8 +77,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const element = area.current
     const index = messages.indexOf(message)
     if (!element || index < 0) return false
-    if (index < first) {
-      drawBackTo(index)
+    if (index < first || index >= end) {
+      drawAround(index)
       return false
     }
     const top = rowTop(element, messageIdentity(message))
@@ -106,7 +107,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** Whether the end was in view before the newest message came, though the view doesn't stick to it. */
   const sawEnd = () => {
     const newestRow = content.current?.lastElementChild
-    return distanceToEnd(area.current!) - (newestRow?.getBoundingClientRect().height ?? 0) < STICKY_PX
+    return (
+      end === messages.length &&
+      distanceToEnd(area.current!) - (newestRow?.getBoundingClientRect().height ?? 0) < STICKY_PX
+    )
   }
 
   const settle = useEffectEvent(() => {
@@ -128,7 +132,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (unread.current > 0) showUnread()
     else if (sticks.current || (grew && (last?.mine || sawEnd()))) toBottom()
   })
-  useLayoutEffect(() => settle(), [messages, first, unreadKey, searching, target])
+  useLayoutEffect(() => settle(), [messages, first, end, unreadKey, searching, target])
 
   const loadOlder = async () => {
     const { contacts, mamLoading } = useSession.getState()
@@ -137,16 +141,15 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     log.debug('mam', 'scroll load older', { peer, more })
   }
 
-  /** Draws more rows above the view before it gets there, and asks the archive only when all are drawn. */
-  const fillAbove = useEffectEvent(() => {
+  /** Draws more rows before the view gets to them. */
+  const drawAhead = useEffectEvent(() => {
     const element = area.current
     if (!element) return
     const { scrollTop, scrollHeight } = element
     if (first > 0 && scrollTop < DRAW_AHEAD_PX) {
-      flushSync(drawMore)
+      flushSync(drawOlder)
       element.scrollTop = scrollTop + element.scrollHeight - scrollHeight
-    }
-    return first === 0 && scrollTop < ARCHIVE_PX
+    } else if (end < messages.length && distanceToEnd(element) < DRAW_AHEAD_PX) drawNewer()
   })
 
   const afterScroll = useEffectEvent(() => {
@@ -154,17 +157,24 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (!element) return
     const distance = distanceToEnd(element)
     // A picture may have loaded since the scroll: only who moves up leaves the end.
-    sticks.current = distance < STICKY_PX || (sticks.current === true && element.scrollTop >= lastTop.current)
+    const isWhole = end === messages.length
+    const stays = sticks.current === true && element.scrollTop >= lastTop.current
+    sticks.current = isWhole && (distance < STICKY_PX || stays)
     lastTop.current = element.scrollTop
-    setAway(!sticks.current && distance > AWAY_PX)
-    if (fillAbove()) void loadOlder()
+    setAway(!isWhole || (!sticks.current && distance > AWAY_PX))
+    drawAhead()
+    if (first === 0 && element.scrollTop < ARCHIVE_PX) void loadOlder()
   })
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => void fillAbove())
+    const frame = requestAnimationFrame(() => drawAhead())
     return () => cancelAnimationFrame(frame)
-  }, [messages, first])
+  }, [messages, first, end])
 
+  const goToEnd = useEffectEvent(toBottom)
+  const stay = useEffectEvent(() => {
+    if (sticks.current) toBottom()
+  })
   useEffect(() => {
     const element = area.current!
     let frame = 0
@@ -175,12 +185,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       })
     }
     // Pictures come late, and the keyboard takes room.
-    const observer = new ResizeObserver(() => {
-      if (sticks.current) toBottom()
-    })
+    const observer = new ResizeObserver(() => stay())
     observer.observe(element)
     observer.observe(content.current!)
-    const onRequest = () => toBottom()
+    const onRequest = () => goToEnd()
     element.addEventListener('scroll', onScroll, { passive: true })
     window.addEventListener(SCROLL_TO_BOTTOM, onRequest)
     return () => {
@@ -194,9 +202,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** To the message that another one quotes. */
   const showQuoted = ({ replyToId = '', replyToFrom }: ChatMessage) => {
     const quoted = findQuoted(messages, replyToId, replyToFrom)
-    if (quoted && messages.indexOf(quoted) < first) flushSync(() => drawBackTo(messages.indexOf(quoted)))
+    const index = quoted ? messages.indexOf(quoted) : -1
+    if (index >= 0 && (index < first || index >= end)) flushSync(() => drawAround(index))
     jumpToMessage(quoted?.id ?? replyToId, quoted ? senderOf(quoted) : replyToFrom)
   }
 
-  return { area, content, first, unreadKey, away, toBottom, loadOlder, showQuoted }
+  return { area, content, first, end, unreadKey, away, toBottom, loadOlder, showQuoted }
 }

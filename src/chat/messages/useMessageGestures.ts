@@ -22,6 +22,12 @@ interface GestureTargets {
   tap: (message: ChatMessage) => void
 }
 
+/** Lets the bubble follow the finger, less and less willingly. */
+function showSwipe(row: HTMLElement, distance: number): void {
+  row.classList.toggle('msg-swiped', distance > 0)
+  row.style.setProperty('--swipe', `${distance > 0 ? (SWIPE_PX * distance) / (distance + SWIPE_PX) : 0}px`)
+}
+
 const touchPoint = ({ touches }: TouchEvent): Point | undefined =>
   touches[0] && { x: touches[0].clientX, y: touches[0].clientY }
 
@@ -58,7 +64,7 @@ export function useMessageGestures(targets: GestureTargets) {
       }, LONG_PRESS_MS)
     },
 
-    onTouchMove(event: TouchEvent, message: ChatMessage) {
+    onTouchMove(event: TouchEvent<HTMLElement>, message: ChatMessage) {
       const now = touchPoint(event)
       const { start, fired } = press.current
       if (!now) return
@@ -66,13 +72,17 @@ export function useMessageGestures(targets: GestureTargets) {
       const from = swipeStart.current
       if (!from || fired) return
       const right = now.x - from.x
-      if (right <= SWIPE_PX || right <= SWIPE_SLOPE * Math.abs(now.y - from.y)) return
+      const isLevel = right > SWIPE_SLOPE * Math.abs(now.y - from.y)
+      showSwipe(event.currentTarget, isLevel ? right : 0)
+      if (right <= SWIPE_PX || !isLevel) return
       swipeStart.current = undefined
+      showSwipe(event.currentTarget, 0)
       hapticLight()
       targets.reply(message)
     },
 
-    onTouchEnd() {
+    onTouchEnd(event: TouchEvent<HTMLElement>) {
+      showSwipe(event.currentTarget, 0)
       stopPress()
       press.current.start = undefined
       swipeStart.current = undefined
