@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useMemo, useState } from 'react'
+import { Fragment, memo, useEffect, useMemo, useState } from 'react'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
@@ -41,10 +41,10 @@ interface MessageListProps extends MessageHelp {
 }
 
 /** The messages of one conversation. Every chat and account starts afresh. */
-export function MessageList(props: MessageListProps) {
+export const MessageList = memo(function MessageList(props: MessageListProps) {
   const account = useSession((session) => bareJid(session.jid))
   return <Conversation key={`${account} ${bareJid(props.peerJid)}`} account={account} {...props} />
-}
+})
 
 /** What is open in one row: its quick reactions or its readers. */
 interface OpenInRow {

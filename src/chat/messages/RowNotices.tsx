@@ -1,8 +1,8 @@
 import type { MouseEvent, ReactNode } from 'react'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import type { IconName } from '@/look/icons/Icon'
 import { recovery } from '@/xmpp/ports'
@@ -36,12 +36,6 @@ function Block({ note, icon, onPress, busy, children }: BlockProps) {
       </Button>
     </>
   )
-}
-
-function openEncryptionSettings(): void {
-  const { setSection, setOpen } = useSettings.getState()
-  setSection('encryption')
-  setOpen(true)
 }
 
 /** How the repair of a received message goes; a button to ask once more when it got stuck. */

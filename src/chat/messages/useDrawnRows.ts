@@ -45,7 +45,7 @@ export function useDrawnRows(messages: readonly ChatMessage[]) {
     drawNewer: () => draw(first, end + MORE_ROWS),
     drawNewest: () => setPart(newestPart()),
     /** Draws the message at this place, and some around it. */
-    drawAround(index: number) {
+    drawAround: (index: number) => {
       const [from, to] = [index - ROWS_AROUND, index + ROWS_AROUND]
       const isFar = index < first - FAR_ROWS || index > end + FAR_ROWS
       draw(isFar ? from : Math.min(first, from), isFar ? to : Math.max(end, to))

@@ -1,37 +1,71 @@
+import { useChatScreen } from '@/chat/chatScreenStore'
 import { Composer } from '@/chat/composer/Composer'
 import { MessageList } from '@/chat/messages/MessageList'
+import type { MessageHelp } from '@/chat/messages/rowContract'
+import { ChatHeaderButtons } from '@/chat/open/ChatHeaderButtons'
+import { ChatSearchBar } from '@/chat/open/ChatSearchBar'
+import { chatStatus } from '@/chat/open/chatStatus'
+import { GroupMembersPanel } from '@/chat/open/GroupMembersPanel'
+import { useChatSearch } from '@/chat/open/useChatSearch'
+import { chatPlaces } from '@/chat/ports'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { conversationKey } from '@/core/jid'
+import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import type { Contact } from '@/core/session/contact'
+import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
+import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 import './open.css'
 
 const NO_MESSAGES: ChatMessage[] = []
 
-interface OpenChatViewProps {
+interface OpenChatViewProps extends MessageHelp {
   account: string
   contact: Contact
   /** Back to the chat list, where the two take turns. */
   onBack: () => void
-  /** Offers the ways to send a text that encryption holds back. */
-  onTrustRequired?: (peer: string, message: ChatMessage) => void
 }
 
 /** The chat on screen, from its header to the composer. */
-export function OpenChatView({ account, contact, onBack, onTrustRequired }: OpenChatViewProps) {
+export function OpenChatView({ account, contact, onBack, ...help }: OpenChatViewProps) {
   const peer = contact.jid
+  const saved = sameBareJid(peer, account)
   const messages = useSession((session) => session.messages[conversationKey(account, peer)] ?? NO_MESSAGES)
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
+  const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
+  const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
+  const search = useChatSearch(account, peer, messages)
+  const { TransferTray, SendStatusBar, CallDock, GroupRecipientsGate } = chatPlaces
   return (
     <section className="open-chat" aria-label={name}>
       <header className="open-chat-header">
         <IconButton className="open-chat-back" icon="arrow-left" label="Назад" onClick={onBack} />
-        <h2>{name}</h2>
+        <div className="open-chat-title">
+          <h2>{name}</h2>
+          <p>{chatStatus(contact, saved)}</p>
+        </div>
+        <ChatHeaderButtons account={account} contact={contact} saved={saved} />
       </header>
-      <MessageList messages={messages} peerJid={peer} peerName={name} onTrustRequired={onTrustRequired} />
-      <Composer to={peer} onTrustRequired={onTrustRequired} />
+      <div className="open-chat-main">
+        <TransferTray peer={peer} onOpenChat={useSession.getState().setActive} />
+        {searchOpen && <ChatSearchBar count={search.count} selected={search.selected} />}
+        <SendStatusBar peer={peer} onRetry={(messageId) => messageId && void retryChatMessage(messageId, peer)} />
+        <MessageList
+          messages={messages}
+          peerJid={peer}
+          peerName={name}
+          searchQuery={search.query}
+          searchTarget={search.target}
+          inlineRoomApproval={contact.kind !== 'group'}
+          {...help}
+        />
+        <CallDock />
+        {contact.kind === 'group' && (
+          <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
+        )}
+        <Composer to={peer} onTrustRequired={help.onTrustRequired} />
+      </div>
+      {membersOpen && <GroupMembersPanel room={contact} account={account} />}
     </section>
   )
 }

@@ -1,0 +1,75 @@
+import { closeChatSearch, openChatSearch, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
+import { refreshMembers } from '@/chat/open/GroupMembersPanel'
+import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
+import { chatPlaces } from '@/chat/ports'
+import { requestComposerAttach } from '@/chat/text/chatEvents'
+import { type Contact, isRoom } from '@/core/session/contact'
+import { IconButton } from '@/look/controls/IconButton'
+
+const MENU_WIDTH = 240
+
+function toggleMembers(room: string): void {
+  const membersOpen = !useChatScreen.getState().membersOpen
+  patchChatScreen({ membersOpen })
+  if (membersOpen) refreshMembers(room)
+}
+
+interface ChatHeaderButtonsProps {
+  account: string
+  contact: Contact
+  /** The chat with oneself. */
+  saved: boolean
+}
+
+/** What can be done with the open chat. On a phone most of it is in the menu. */
+export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtonsProps) {
+  const searching = useChatScreen((screen) => screen.chatSearchOpen)
+  const membersOpen = useChatScreen((screen) => screen.membersOpen)
+  const menuOpen = useChatScreen((screen) => screen.headerMenu !== null)
+  const peer = contact.jid
+  const inRoom = isRoom(contact)
+  const withPerson = !saved && !inRoom && !contact.mucNick
+  const { SignalModeSlot, GeoMiniButton, CallButtons } = chatPlaces
+  return (
+    <>
+      {withPerson && <SignalModeSlot account={account} peer={peer} />}
+      {!saved && <GeoMiniButton peer={peer} />}
+      {!saved && (
+        <IconButton
+          className="only-wide"
+          icon="lock"
+          title="Сквозное шифрование – настройки"
+          label="Настройки шифрования"
+          onClick={openEncryptionSettings}
+        />
+      )}
+      {withPerson && <CallButtons peer={peer} />}
+      {inRoom && (
+        <IconButton
+          className="only-wide"
+          icon="members"
+          label="Участники"
+          aria-pressed={membersOpen}
+          onClick={() => toggleMembers(peer)}
+        />
+      )}
+      <IconButton
+        className="only-wide"
+        icon="search"
+        label="Поиск по сообщениям"
+        aria-pressed={searching}
+        onClick={searching ? closeChatSearch : openChatSearch}
+      />
+      <IconButton className="only-mobile" icon="attach" label="Прикрепить файл" onClick={requestComposerAttach} />
+      <IconButton
+        icon="more"
+        label="Ещё"
+        aria-expanded={menuOpen}
+        onClick={({ currentTarget }) => {
+          const { right, bottom } = currentTarget.getBoundingClientRect()
+          patchChatScreen({ headerMenu: { x: Math.max(8, right - MENU_WIDTH), y: bottom + 4 } })
+        }}
+      />
+    </>
+  )
+}

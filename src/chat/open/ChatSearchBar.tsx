@@ -1,0 +1,57 @@
+import { closeChatSearch, patchChatScreen, setChatSearchQuery, useChatScreen } from '@/chat/chatScreenStore'
+import { Field } from '@/look/controls/Field'
+import { IconButton } from '@/look/controls/IconButton'
+
+interface ChatSearchBarProps {
+  /** How many messages were found. */
+  count: number
+  /** Place of the one on show, from 0. */
+  selected: number
+}
+
+export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
+  const query = useChatScreen((screen) => screen.chatSearchQuery)
+  const step = (by: 1 | -1) => {
+    if (count) patchChatScreen({ chatSearchIndex: (selected + by + count) % count })
+  }
+  return (
+    <div className="chat-search" role="search">
+      <Field
+        label="Поиск в этом чате"
+        hideLabel
+        icon="search"
+        type="search"
+        enterKeyHint="search"
+        placeholder="Поиск в этом чате…"
+        autoFocus
+        value={query}
+        onChange={(event) => setChatSearchQuery(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' && event.key !== 'Enter') return
+          event.preventDefault()
+          if (event.key === 'Escape') closeChatSearch()
+          else step(event.shiftKey ? -1 : 1)
+        }}
+      >
+        <span className="chat-search-count" role="status">
+          {!query.trim() ? '' : count ? `${selected + 1}/${count}` : '0'}
+        </span>
+      </Field>
+      <IconButton
+        icon="arrow-up"
+        title="Предыдущее (Shift+Enter)"
+        label="Предыдущее"
+        disabled={!count}
+        onClick={() => step(-1)}
+      />
+      <IconButton
+        icon="arrow-down"
+        title="Следующее (Enter)"
+        label="Следующее"
+        disabled={!count}
+        onClick={() => step(1)}
+      />
+      <IconButton icon="close" title="Закрыть" label="Закрыть поиск" onClick={closeChatSearch} />
+    </div>
+  )
+}

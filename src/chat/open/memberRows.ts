@@ -1,0 +1,51 @@
+import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { russianOrder } from '@/core/russianOrder'
+import type { Contact } from '@/core/session/contact'
+
+export interface MemberRow {
+  /** The real bare JID, or "nick:" and the nick where the room hides it. */
+  key: string
+  nick: string
+  realJid?: string
+  affiliation?: string
+  /** In the room right now. */
+  online: boolean
+  isMe: boolean
+}
+
+const byPresence = (a: MemberRow, b: MemberRow) =>
+  Number(b.online) - Number(a.online) || Number(b.isMe) - Number(a.isMe) || russianOrder.compare(a.nick, b.nick)
+
+/** Everybody who belongs to a room or is in it: whoever is there first, then the user, then by nick. */
+export function memberRows(room: Contact, account: string): MemberRow[] {
+  const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room
+  const rows = new Map<string, MemberRow>()
+  for (const { jid, nick, affiliation } of mucMembers) {
+    const realJid = bareJid(jid)
+    const present = mucOccupants.find((occupant) => sameBareJid(mucOccupantJids[occupant], realJid))
+    rows.set(realJid, {
+      key: realJid,
+      nick: present || nick || localPart(realJid) || realJid,
+      realJid,
+      affiliation,
+      online: present !== undefined || (nick !== undefined && mucOccupants.includes(nick)),
+      isMe: sameBareJid(realJid, account),
+    })
+  }
+  const known = new Set([...rows.values()].filter(({ online }) => online).map(({ nick }) => nick))
+  for (const nick of mucOccupants) {
+    const realJid = bareJid(mucOccupantJids[nick]) || undefined
+    if (!realJid && known.has(nick)) continue // a member whom the room shows by nick only
+    const key = realJid ?? `nick:${nick}`
+    const isMe = sameBareJid(realJid, account) || nick === mucNick
+    rows.set(key, { ...(rows.get(key) ?? { key, realJid, isMe }), nick, online: true })
+  }
+  return [...rows.values()].toSorted(byPresence)
+}
+
+/** How many belong to the room and, where some are away, how many are there. */
+export function memberCount({ mucMembers = [], mucOccupants = [] }: Contact): string {
+  const online = mucOccupants.length
+  const total = Math.max(online, mucMembers.length)
+  return online === total ? String(total) : `${online} online / ${total}`
+}
