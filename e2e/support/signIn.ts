@@ -5,6 +5,6 @@ import type { Person } from '../../space/server'
 export async function signIn(page: Page, { name, password }: Person): Promise<void> {
   await page.getByLabel('Логин').fill(name)
   await page.getByLabel('Пароль', { exact: true }).fill(password)
-  await page.getByRole('button', { name: 'Войти' }).click()
+  await page.getByRole('button', { name: 'Войти', exact: true }).click()
   await page.getByRole('button', { name: 'Это новый аппарат' }).click()
 }

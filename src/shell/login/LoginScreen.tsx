@@ -8,6 +8,7 @@ import { Notice } from '@/look/controls/Notice'
 import { PasswordField } from '@/look/controls/PasswordField'
 import { BootSplash } from '@/look/splash/BootSplash'
 import { LoginMatter } from '@/look/splash/LoginMatter'
+import { setGuestMode } from '@/shell/guest/guestMode'
 import { LoginHelp } from '@/shell/login/LoginHelp'
 import { emptyLogin, restoreProfile } from '@/shell/login/restoreProfile'
 import { submitLogin } from '@/shell/login/submitLogin'
@@ -135,6 +136,9 @@ export function LoginScreen() {
         />
         <Button kind="filled" type="submit" wide busy={connecting} disabled={!login || !password}>
           {connecting ? 'Подключение…' : 'Войти'}
+        </Button>
+        <Button kind="plain" wide onClick={() => setGuestMode(true)}>
+          Войти без аккаунта
         </Button>
         {error && <Notice tone="error">{error}</Notice>}
       </form>

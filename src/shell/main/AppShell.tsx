@@ -2,6 +2,8 @@ import { useEffect } from 'react'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { startDuties } from '@/shell/duties/startDuties'
+import { setGuestMode, useGuestMode } from '@/shell/guest/guestMode'
+import { GuestShell } from '@/shell/guest/GuestShell'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { BootCover } from '@/shell/main/BootCover'
 import { MainLayout } from '@/shell/main/MainLayout'
@@ -12,8 +14,13 @@ import { useShell } from '@/shell/main/shellStore'
 /** The login screen, or the program of whoever is signed in. */
 export function AppShell() {
   const account = useSession((session) => bareJid(session.jid))
+  const guest = useGuestMode()
   useEffect(startDuties, [])
-  return account ? <SignedIn key={account} account={account} /> : <LoginScreen />
+  useEffect(() => {
+    if (account) setGuestMode(false)
+  }, [account])
+  if (account) return <SignedIn key={account} account={account} />
+  return guest ? <GuestShell /> : <LoginScreen />
 }
 
 function SignedIn({ account }: { account: string }) {
