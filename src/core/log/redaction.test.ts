@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { maskSecretElements, redactLogData, redactLogText } from '@/core/log/redaction'
+import { redactLogData, redactLogText } from '@/core/log/redaction'
 
 const hex = '0aF9'.repeat(16)
 const token = `123456789:${'aB_-'.repeat(9)}`
@@ -19,12 +19,6 @@ test.each([
   ["privKey:'a b';", 'privKey:[redacted];'],
 ])('%s', (text, expected) => {
   expect(redactLogText(text)).toBe(expected)
-})
-
-test('masking secrets leaves the other elements alone', () => {
-  expect(maskSecretElements('<a><secret k="v">x</secret><body>y</body></a>')).toBe(
-    '<a><secret>***</secret><body>y</body></a>',
-  )
 })
 
 test('data is redacted by key at any depth, texts by their content', () => {

@@ -1,6 +1,5 @@
 /** Keeps message texts, keys, passwords, tokens and addresses out of everything that is logged. */
 
-const SECRET_ELEMENT = /<secret(?:\s[^>]*)?>[^]*?<\/secret\s*>/gi
 const PRIVATE_ELEMENT =
   /<(body|secret|password|identityKey|preKeyPublic|signedPreKeyPublic)(?:\s[^>]*)?>[^]*?<\/\1\s*>/gi
 const PRIVATE_URL = /\b(?:https?|aesgcm|blob):\/\/[^\s<>"']+/gi
@@ -15,10 +14,6 @@ export const LOG_SENSITIVE_KEYS =
   /^(?:body|bodyB64|keyBody|plaintext|text|content|caption|replyToBody|payload|head|tail|xml|xmlStr|sdp|candidates?|password.*|pass|pwd|ufrag|token|secret|credential|authorization|privKey|privateKey|pubKey|identityKeyPair|key|keyB64|keyAndTag|keyMaterialB64|snapshot|name|filename|label|.*url|aesgcm|https)$/is
 
 const REDACTED = '[redacted]'
-
-/** Hides only what `secret` elements hold: for the stream log, which redacts the rest by key. */
-export const maskSecretElements = (text: string): string =>
-  text.includes('<') ? text.replace(SECRET_ELEMENT, '<secret>***</secret>') : text
 
 export function redactLogText(text: string): string {
   return (text.includes('<') ? text.replace(PRIVATE_ELEMENT, `<$1>${REDACTED}</$1>`) : text)

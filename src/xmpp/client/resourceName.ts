@@ -1,9 +1,13 @@
+import { detectPlatform } from '@/core/platform/detect'
+
 const KEY = 'tremzorchat-xmpp-resource'
+
+const isWebPage = () => detectPlatform() === 'web'
 
 /** Each tab of the plain web page is an installation of its own. */
 function tailStorage(): Storage | undefined {
   try {
-    return __WEB_SHELL__ ? sessionStorage : localStorage
+    return isWebPage() ? sessionStorage : localStorage
   } catch {
     return undefined
   }
@@ -29,7 +33,7 @@ function storedTail(): string {
 
 /** The resource of a new client: one installation keeps one across sessions. */
 export function xmppResourceName(): string {
-  return `tremzorchat.${__WEB_SHELL__ ? 'web.' : ''}${storedTail()}`
+  return `tremzorchat.${isWebPage() ? 'web.' : ''}${storedTail()}`
 }
 
 /** The next client takes another resource, since someone else uses this one. */

@@ -8,6 +8,8 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { getLastLogin, getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory, isLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { accountReset, hangUpSilently, leaveCabinCall } from '@/xmpp/ports'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
 import { disconnectXmpp, logoutXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
@@ -107,6 +109,28 @@ test('a password that only was typed shows no account, also when the first try n
   unsubscribe()
   expect([...accounts]).toEqual([null])
   expect(getLastLogin()?.verified).toBe(true)
+})
+
+test('a text that still waits at logout is stored as not sent', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const stored: ChatMessage[][] = []
+  window.tremzorchat = {
+    historyGetAll: () => Promise.resolve({ ok: true, chats: {} }),
+    historyPut: (_owner, _chat, messages) => Promise.resolve({ ok: stored.push(messages) > 0 }),
+  }
+  onTestFinished(() => {
+    delete window.tremzorchat
+  })
+  initLocalHistory()
+  getTextOutbox()
+  await connectXmpp(loginOf(anna!))
+  await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true))
+  expect(await sendChatMessage(boris!.jid, 'Привет')).toBe('queued') // the keys aren't open
+  await logoutXmpp()
+  expect(stored.at(-1)).toMatchObject([
+    { body: 'Привет', receipt: 'failed', sendError: 'Не отправилось до выхода из аккаунта' },
+  ])
+  expect(localStorage.getItem(`tremzor.textOutbox.${anna!.jid}`)).toBeNull()
 })
 
 test('logout ends a sign-in that still runs, and leaves the form filled', async () => {

@@ -27,6 +27,7 @@ export function failureText(failure: unknown): string {
   const timedOut =
     name === 'TimeoutError' || message === 'XMPP_CONNECT_TIMEOUT' || message === 'XMPP_ROUTE_OPEN_TIMEOUT'
   if (timedOut) return 'Сервер не ответил вовремя. Подключаемся повторно.'
+  if (isStreamLevelError(failure)) return 'Сервер закрыл соединение. Подключаемся повторно.'
   const { code } = failure as { code?: string }
   return code === 'ECONNERROR' ? 'Нет связи с сервером. Подключаемся повторно.' : message
 }
