@@ -1,6 +1,5 @@
 import { createElement, type ReactNode } from 'react'
 import { port } from '@/core/ports'
-import type { MediaKind } from '@/core/session/chatMessage'
 
 /*
  * Places for what other parts bring to the chat screens. `shell/wiring.ts` connects them before anything is drawn;
@@ -11,24 +10,9 @@ const place = <P extends object>() => port((_props: P): ReactNode => null)
 
 // Attachments
 
-interface EncryptedMediaProps {
-  url: string
-  mime?: string
-  /** Gets an address that the page can show or play. */
-  children: (source: string) => ReactNode
-}
-
-/** Anything else has to be fetched and decrypted first. */
-const isDirectSource = (url: string) => /^(https?|blob|data):/i.test(url)
-
 export const players = {
-  EncryptedMedia: port(({ url, children }: EncryptedMediaProps): ReactNode =>
-    isDirectSource(url) ? children(url) : 'Вложение',
-  ),
   VoicePlayer: port(({ src }: { src: string }): ReactNode => createElement('audio', { src, controls: true })),
   VideoNotePlayer: port(({ src }: { src: string }): ReactNode => createElement('video', { src, controls: true })),
-  /** The picture over the whole window. */
-  Lightbox: place<{ src: string; alt?: string; onClose: () => void }>(),
 }
 
 export interface SaveResult {
@@ -65,25 +49,6 @@ export const downloads = {
   ),
   showTrace: port((_traceId: string, _account: string): void => {}),
 }
-
-export interface FileSendOptions {
-  name?: string
-  mime?: string
-  mediaKind?: MediaKind
-}
-
-export const sendFile = port((_to: string, _file: Blob, _options: FileSendOptions): Promise<void> =>
-  Promise.reject(new Error('Отправка файлов пока недоступна')),
-)
-/** The copy of an attachment that this device sent itself. */
-export const sentPreview = port((_messageId: string): string | undefined => undefined)
-
-/** The steps of a process, such as a decryption. */
-export const ProcessTraceDialog = place<{
-  traceId: string
-  recovery?: 'waiting' | 'failed' | 'expired'
-  onClose: () => void
-}>()
 
 // Around the messages
 

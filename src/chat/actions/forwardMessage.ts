@@ -1,8 +1,9 @@
-import { downloads, sendFile } from '@/chat/ports'
+import { downloads } from '@/chat/ports'
 import { errorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
+import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** Kinds that the file itself doesn't tell. */
@@ -11,11 +12,7 @@ const KEPT_KINDS: ReadonlySet<MediaKind | undefined> = new Set(['sticker', 'vide
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
   const { fileName, mime, mediaKind } = message
   const file = await downloads.fetchAsFile(url, { fileName, mime })
-  await sendFile(target, file, {
-    name: file.name,
-    mime: file.type || mime,
-    ...(KEPT_KINDS.has(mediaKind) && { mediaKind }),
-  })
+  await sendFileMessage(target, file, file.name, file.type || mime, KEPT_KINDS.has(mediaKind) ? { mediaKind } : {})
 }
 
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {

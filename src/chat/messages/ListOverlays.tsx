@@ -4,9 +4,10 @@ import { MessageMenu } from '@/chat/actions/MessageMenu'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { ReactionPicker } from '@/chat/messages/ReactionPicker'
 import type { Point, RowChat } from '@/chat/messages/rowContract'
-import { players, ProcessTraceDialog } from '@/chat/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { Lightbox } from '@/media/players/Lightbox'
+import { ProcessTraceDialog } from '@/media/trace/ProcessTraceDialog'
 import { omemoDiagnosticId } from '@/xmpp/receiving/decryptDiagnostics'
 import { recovery } from '@/xmpp/ports'
 
@@ -56,7 +57,7 @@ export function ListOverlays({ chat, messages, overlay, onChange, onSelect }: Li
         />
       )
     case 'image':
-      return <players.Lightbox src={overlay.source} alt={overlay.name} onClose={close} />
+      return <Lightbox src={overlay.source} alt={overlay.name} onClose={close} />
     case 'trace': {
       const message = messages.find((each) => messageIdentity(each) === overlay.key)
       return message?.omemoError ? <DecryptionTrace chat={chat} message={message} onClose={close} /> : null

@@ -1,11 +1,13 @@
 import { useState } from 'react'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
-import { downloads, players, sentPreview } from '@/chat/ports'
+import { downloads, players } from '@/chat/ports'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
+import { EncryptedMedia } from '@/media/players/EncryptedMedia'
+import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 /** Key of the message's download, as long as it has something to download. */
 export const downloadKeyOf = (peer: string, message: ChatMessage): string | undefined =>
@@ -109,8 +111,8 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
   const { mediaUrl, mime, fileName } = message
   const key = downloadKeyOf(chat.peer, message)
   if (!key || !mediaUrl) return null
-  const url = sentPreview(message.id) ?? mediaUrl
-  const { EncryptedMedia, VideoNotePlayer, VoicePlayer } = players
+  const url = getBlobUrl(message.id) ?? mediaUrl
+  const { VideoNotePlayer, VoicePlayer } = players
 
   const content = () => {
     switch (shownKind(message)) {

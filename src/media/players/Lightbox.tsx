@@ -1,0 +1,80 @@
+import { type PointerEvent, useEffect, useRef } from 'react'
+import { Button } from '@/look/controls/Button'
+import { IconButton } from '@/look/controls/IconButton'
+import { Overlay } from '@/look/overlay/Overlay'
+import { useZoom } from '@/media/players/useZoom'
+import './lightbox.css'
+
+interface LightboxProps {
+  src: string
+  alt?: string
+  onClose: () => void
+}
+
+/** A second tap within this time zooms; only then does a single one close. */
+const DOUBLE_TAP_MS = 300
+
+/** A picture over the whole window, to be zoomed and moved. */
+export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
+  const zoom = useZoom()
+  const { scale, x, y } = zoom.view
+  const lastTap = useRef({ at: -Infinity, mouse: false })
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(closing.current), [])
+
+  function toggle() {
+    clearTimeout(closing.current)
+    zoom.toggle()
+  }
+  function lift(event: PointerEvent) {
+    if (!zoom.up(event)) return
+    const mouse = event.pointerType === 'mouse' // the browser tells its double clicks itself
+    const again = !mouse && event.timeStamp - lastTap.current.at < DOUBLE_TAP_MS
+    lastTap.current = { at: again ? -Infinity : event.timeStamp, mouse }
+    if (again) toggle()
+  }
+  function close(onPicture: boolean) {
+    if (scale > 1 || zoom.hasMoved()) return
+    clearTimeout(closing.current)
+    if (onPicture) closing.current = setTimeout(onClose, DOUBLE_TAP_MS)
+    else onClose()
+  }
+
+  return (
+    <Overlay modal onDismiss={onClose} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}>
+      <div
+        className="lightbox"
+        role="dialog"
+        aria-modal
+        aria-label="Просмотр"
+        tabIndex={-1}
+        onPointerDown={zoom.down}
+        onPointerMove={zoom.move}
+        onPointerUp={lift}
+        onPointerCancel={zoom.up}
+        onWheel={({ deltaY }) => zoom.notch(deltaY < 0)}
+        onDoubleClick={() => lastTap.current.mouse && toggle()}
+        onClick={({ target }) => close(target instanceof HTMLImageElement)}
+      >
+        <img
+          src={src}
+          alt={alt}
+          draggable={false}
+          style={{ transform: `translate(${x}px, ${y}px) scale(${scale})` }}
+          data-zoomed={scale > 1 || undefined}
+        />
+        {/* What is pressed here is no press on the picture. */}
+        <div
+          className="lightbox-controls"
+          onPointerDown={(event) => event.stopPropagation()}
+          onPointerUp={(event) => event.stopPropagation()}
+          onClick={(event) => event.stopPropagation()}
+          onDoubleClick={(event) => event.stopPropagation()}
+        >
+          {scale > 1 && <Button onClick={zoom.reset}>{scale.toFixed(1)}x – сбросить</Button>}
+          <IconButton icon="close" label="Закрыть" onClick={onClose} />
+        </div>
+      </div>
+    </Overlay>
+  )
+}
