@@ -1,4 +1,5 @@
 import { createElement, type ReactNode } from 'react'
+import { showToast } from '@/core/notify/toast'
 import { port } from '@/core/ports'
 
 /*
@@ -67,3 +68,10 @@ export const chatPlaces = {
   /** The same for a channel, at the head of its messages. */
   RoomEncryptionReview: place<{ room: string }>(),
 }
+
+// Chat menus
+
+/** Drops what still waits to be sent to a chat in its own way of encryption; false when that failed. */
+export const cancelSignalQueue = port((_account: string, _peer: string): Promise<boolean> => Promise.resolve(true))
+/** Opens the map on which two people see each other. */
+export const openGeoMap = port((_peer: string): void => showToast('Связь GPS пока недоступна'))

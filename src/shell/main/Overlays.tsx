@@ -1,9 +1,9 @@
+import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
-import { ContactDevices } from '@/shell/main/ContactDevices'
 
 /** Where one's people are. */
 function PeopleMap() {
@@ -24,7 +24,7 @@ function PeopleMap() {
 export const Overlays = () => (
   <>
     <NoKeyPrompt />
-    <ContactDevices />
+    <ChatOverlays />
     <PeopleMap />
     <OpenPromptDialog />
   </>

@@ -1,0 +1,77 @@
+import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
+import { chatContextMenuItems, chatHeaderMenuItems } from '@/chat/menus/chatMenuItems'
+import { ChatPicker } from '@/chat/menus/ChatPicker'
+import { ContactDevices } from '@/chat/menus/ContactDevices'
+import { DeleteChatDialog } from '@/chat/menus/DeleteChatDialog'
+import { folderChipMenuItems, folderMenuItems } from '@/chat/menus/folderMenus'
+import { shareContact } from '@/chat/menus/shareContact'
+import { MUTE_PRESETS } from '@/core/chatprefs/chatPrefEntry'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { useSession } from '@/core/session/sessionStore'
+import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
+
+const muteMenuItems = (jid: string): ContextMenuItem[] =>
+  MUTE_PRESETS.map(({ label, ms }) => ({
+    id: `mute-${label}`,
+    label,
+    icon: 'mute',
+    onClick: () => useChatPrefs.getState().setMute(jid, ms < 0 ? -1 : Date.now() + ms),
+  }))
+
+/** The menus and questions about chats. They lie over the whole window, whichever screen opened them. */
+export function ChatOverlays() {
+  const activeJid = useSession((session) => session.activeJid)
+  const { rowMenu, headerMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid } = useChatScreen()
+  return (
+    <>
+      {rowMenu && (
+        <ContextMenu
+          {...rowMenu}
+          items={chatContextMenuItems(rowMenu.jid, rowMenu)}
+          onClose={() => patchChatScreen({ rowMenu: null })}
+        />
+      )}
+      {headerMenu && activeJid && (
+        <ContextMenu
+          {...headerMenu}
+          items={chatHeaderMenuItems(activeJid, headerMenu)}
+          onClose={() => patchChatScreen({ headerMenu: null })}
+        />
+      )}
+      {muteMenu && (
+        <ContextMenu
+          {...muteMenu}
+          items={muteMenuItems(muteMenu.jid)}
+          onClose={() => patchChatScreen({ muteMenu: null })}
+        />
+      )}
+      {folderMenu && (
+        <ContextMenu
+          {...folderMenu}
+          items={folderMenuItems(folderMenu.jid)}
+          onClose={() => patchChatScreen({ folderMenu: null })}
+        />
+      )}
+      {folderChipMenu && (
+        <ContextMenu
+          {...folderChipMenu}
+          items={folderChipMenuItems(folderChipMenu.id)}
+          onClose={() => patchChatScreen({ folderChipMenu: null })}
+        />
+      )}
+      {deleteRequest && <DeleteChatDialog request={deleteRequest} />}
+      {shareContactJid && (
+        <ChatPicker
+          title="Поделиться контактом"
+          excludeJid={shareContactJid}
+          onPick={(jid) => {
+            patchChatScreen({ shareContactJid: null })
+            void shareContact(shareContactJid, jid)
+          }}
+          onClose={() => patchChatScreen({ shareContactJid: null })}
+        />
+      )}
+      <ContactDevices />
+    </>
+  )
+}

@@ -1,0 +1,48 @@
+import { useState } from 'react'
+import { ChatAvatar } from '@/chat/list/ChatAvatar'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { sameBareJid } from '@/core/jid'
+import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { Row } from '@/look/controls/Row'
+import { SearchField } from '@/look/controls/SearchField'
+import { Dialog } from '@/look/dialogs/Dialog'
+import './picker.css'
+
+interface ChatPickerProps {
+  title: string
+  /** Not offered. */
+  excludeJid?: string
+  /** The caller then stops rendering the picker. */
+  onPick: (jid: string, contact: Contact) => void
+  onClose: () => void
+}
+
+/** Asks for the chat that gets something. */
+export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerProps) {
+  const [query, setQuery] = useState('')
+  const account = useSession((session) => session.jid)
+  const contacts = useSession((session) => session.contacts)
+  const { sortContacts, displayName } = useChatPrefs()
+  const wanted = query.trim().toLowerCase()
+  const chats = sortContacts(contacts, account)
+    .filter(({ jid, kind }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
+    .map((contact) => ({ contact, name: displayName(contact, account) }))
+    .filter(({ contact, name }) => [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)))
+  return (
+    <Dialog title={title} onClose={onClose}>
+      <SearchField label="Поиск" value={query} autoComplete="off" onChange={setQuery} />
+      <div className="chat-picker-list">
+        {chats.length === 0 && <p>Нет чатов</p>}
+        {chats.map(({ contact, name }) => (
+          <Row
+            key={contact.jid}
+            leading={<ChatAvatar name={name} jid={contact.jid} saved={sameBareJid(contact.jid, account)} />}
+            title={name}
+            onClick={() => onPick(contact.jid, contact)}
+          />
+        ))}
+      </div>
+    </Dialog>
+  )
+}

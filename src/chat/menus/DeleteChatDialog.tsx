@@ -1,0 +1,51 @@
+import { type DeleteRequest, patchChatScreen } from '@/chat/chatScreenStore'
+import { deleteChat } from '@/chat/menus/clearChats'
+import { useSession } from '@/core/session/sessionStore'
+import { Button } from '@/look/controls/Button'
+import { CheckBox } from '@/look/controls/Switch'
+import { Dialog } from '@/look/dialogs/Dialog'
+
+const close = () => patchChatScreen({ deleteRequest: null })
+
+/** Asks before a chat leaves this device. */
+export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
+  const online = useSession((session) => session.conn === 'online')
+  const unroster = request.unroster && online
+  return (
+    <Dialog
+      title="Удалить чат у себя?"
+      label="Удалить чат"
+      onClose={close}
+      actions={
+        <>
+          <Button autoFocus title="Отмена" icon="close" onClick={close}>
+            Отмена
+          </Button>
+          <Button
+            kind="danger"
+            title="Удалить"
+            icon="check"
+            onClick={() => {
+              close()
+              void deleteChat({ ...request, unroster })
+            }}
+          >
+            Удалить
+          </Button>
+        </>
+      }
+    >
+      <p>У собеседника переписка останется.</p>
+      {!request.room && (
+        <div title={online ? undefined : 'Нет связи'}>
+          <CheckBox
+            label="И убрать из контактов"
+            checked={unroster}
+            disabled={!online}
+            onChange={(checked) => patchChatScreen({ deleteRequest: { ...request, unroster: checked } })}
+          />
+        </div>
+      )}
+    </Dialog>
+  )
+}

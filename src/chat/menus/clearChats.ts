@@ -1,0 +1,37 @@
+import type { DeleteRequest } from '@/chat/chatScreenStore'
+import { cancelSignalQueue } from '@/chat/ports'
+import { confirmAction } from '@/core/ask/confirm'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { removeFromRoster } from '@/xmpp/roster/contactChanges'
+
+const isStillSignedIn = (account: string | null) => sameBareJid(useSession.getState().jid, account)
+
+/** Whether nothing waits any more that would be sent to the chat later. False too when the account changed. */
+async function emptiedQueue(account: string | null, peer: string): Promise<boolean> {
+  if (account && !(await cancelSignalQueue(bareJid(account), bareJid(peer)))) {
+    showToast('Не удалось очистить защищённую очередь')
+    return false
+  }
+  return isStillSignedIn(account)
+}
+
+export async function clearChatHistory(peer: string): Promise<void> {
+  const account = useSession.getState().jid
+  if (!(await confirmAction('Очистить переписку только на этом устройстве?', 'Очистить'))) return
+  if (isStillSignedIn(account) && (await emptiedQueue(account, peer))) useSession.getState().clearChat(peer)
+}
+
+/** Removes a chat here, and its person from the contacts when asked to. */
+export async function deleteChat({ peer, room, unroster }: DeleteRequest): Promise<void> {
+  const account = useSession.getState().jid
+  if (!room && !(await emptiedQueue(account, peer))) return
+  if (!room && unroster && useSession.getState().conn === 'online')
+    removeFromRoster(peer).catch((error: unknown) => {
+      log.warn('roster', 'remove failed', { peer, error })
+      showToast('Не удалось убрать из контактов')
+    })
+  useSession.getState().removeChatLocal(peer)
+}
