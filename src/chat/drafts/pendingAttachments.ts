@@ -1,3 +1,5 @@
+import { fileOutbox } from '@/chat/composer/filePorts'
+import { sameBareJid } from '@/core/jid'
 import { observableStore } from '@/core/observableStore'
 
 export interface PendingAttachment {
@@ -24,23 +26,54 @@ const pack = observableStore<{ attachments: readonly PendingAttachment[] }>(() =
 export const getPendingAttachments = (): readonly PendingAttachment[] => pack.getState().attachments
 export const usePendingAttachments = (): readonly PendingAttachment[] => pack((state) => state.attachments)
 
-function release(attachments: readonly PendingAttachment[]): void {
-  for (const { previewUrl } of attachments) if (previewUrl) URL.revokeObjectURL(previewUrl)
-}
-
 /** Only what holds stays; the previews of the rest are released. */
-export function keepPendingAttachments(stays: (attachment: PendingAttachment) => boolean): void {
+function keep(stays: (attachment: PendingAttachment) => boolean): void {
   const before = getPendingAttachments()
   const attachments = before.filter(stays)
   if (attachments.length === before.length) return
-  release(before.filter((attachment) => !attachments.includes(attachment)))
+  for (const { previewUrl } of before.filter((attachment) => !stays(attachment)))
+    if (previewUrl) URL.revokeObjectURL(previewUrl)
   pack.setState({ attachments })
 }
 
 export const addPendingAttachments = (added: readonly PendingAttachment[]): void =>
   pack.setState({ attachments: [...getPendingAttachments(), ...added] })
 
-export const clearPendingAttachments = (): void => keepPendingAttachments(() => false)
+export const clearPendingAttachments = (): void => keep(() => false)
+
+/** What the user takes out doesn't go by itself later either. */
+export function removePendingAttachment(index: number): void {
+  const removed = getPendingAttachments()[index]
+  if (!removed) return
+  if (removed.queued) fileOutbox.drop(removed.queued.id)
+  keep((attachment) => attachment !== removed)
+}
+
+/** Whether the next send in that chat takes the attachment along: one that waits for another chat stays. */
+export const goesWith = (chat: string, { queued }: PendingAttachment): boolean =>
+  !queued || sameBareJid(queued.chat, chat)
+
+/** Empties the pack for a send in that chat. A file that is on its way already isn't sent twice. */
+export function takePendingAttachments(chat: string): PendingAttachment[] {
+  const underway = fileOutbox.sendingId()
+  const taken = getPendingAttachments().filter(
+    (attachment) => goesWith(chat, attachment) && !(underway && attachment.queued?.id === underway),
+  )
+  for (const { queued } of taken) if (queued) fileOutbox.drop(queued.id)
+  keep((attachment) => !taken.includes(attachment))
+  return taken
+}
+
+/** The outbox is done with an entry: a file that was sent goes, another one is left to the user. */
+export function settleQueuedAttachment(id: string, sent: boolean): void {
+  if (sent) keep(({ queued }) => queued?.id !== id)
+  else if (getPendingAttachments().some(({ queued }) => queued?.id === id))
+    pack.setState({
+      attachments: getPendingAttachments().map((attachment) =>
+        attachment.queued?.id === id ? { ...attachment, queued: undefined } : attachment,
+      ),
+    })
+}
 
 export const setPendingAttachmentMode = (mode: PendingAttachment['mode']): void =>
   pack.setState({ attachments: getPendingAttachments().map((attachment) => ({ ...attachment, mode })) })

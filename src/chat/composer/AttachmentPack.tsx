@@ -1,0 +1,68 @@
+import {
+  formatFileSize,
+  type PendingAttachment,
+  removePendingAttachment,
+  setPendingAttachmentMode,
+} from '@/chat/drafts/pendingAttachments'
+import { Button } from '@/look/controls/Button'
+import { IconButton } from '@/look/controls/IconButton'
+import { Icon } from '@/look/icons/Icon'
+
+function Preview({ name, mime, previewUrl }: PendingAttachment) {
+  if (previewUrl && mime.startsWith('image/')) return <img src={previewUrl} alt={name} />
+  if (previewUrl) return <video src={previewUrl} muted playsInline />
+  return (
+    <span className="attachment-file" title={name}>
+      <Icon name="attach" />
+      {name.slice(name.lastIndexOf('.') + 1).slice(0, 4)}
+    </span>
+  )
+}
+
+interface AttachmentPackProps {
+  attachments: readonly PendingAttachment[]
+  disabled: boolean
+  /** Sends the only file past the server, where that is possible. */
+  onDirect?: (attachment: PendingAttachment) => void
+}
+
+/** The files that go with the next message. */
+export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPackProps) {
+  const asFiles = attachments.some(({ mode }) => mode === 'file')
+  const size = formatFileSize(attachments.reduce((sum, attachment) => sum + attachment.size, 0))
+  const [only, ...others] = attachments
+  return (
+    <section className="attachments" aria-label="Вложения">
+      <ul>
+        {attachments.map((attachment, index) => (
+          <li key={index} className="attachment" title={attachment.queued && 'Ждём связь – отправим сами'}>
+            <Preview {...attachment} />
+            <IconButton
+              icon="close"
+              label="Убрать"
+              size={14}
+              disabled={disabled}
+              onClick={() => removePendingAttachment(index)}
+            />
+          </li>
+        ))}
+      </ul>
+      <p>
+        {`${attachments.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
+        <Button kind="plain" disabled={disabled} onClick={() => setPendingAttachmentMode(asFiles ? 'auto' : 'file')}>
+          {asFiles ? 'Сжать' : 'Без сжатия'}
+        </Button>
+        {onDirect && only && others.length === 0 && (
+          <Button
+            kind="plain"
+            title="Отправить напрямую между устройствами без серверов (P2P)"
+            disabled={disabled}
+            onClick={() => onDirect(only)}
+          >
+            Напрямую (P2P)
+          </Button>
+        )}
+      </p>
+    </section>
+  )
+}

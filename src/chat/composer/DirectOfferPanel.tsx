@@ -1,0 +1,60 @@
+import { useState } from 'react'
+import type { DirectTransferOffer } from '@/chat/composer/sendAttachments'
+import { isSignedIn } from '@/chat/composer/sendComposed'
+import type { WritingPlace } from '@/chat/drafts/composerDraft'
+import { offerFile } from '@/chat/composer/filePorts'
+import { errorText } from '@/core/errorText'
+import { showToast } from '@/core/notify/toast'
+import { Button } from '@/look/controls/Button'
+import { Card } from '@/look/controls/Card'
+import { IconButton } from '@/look/controls/IconButton'
+import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
+import { formatFileBytes } from '@/media/transfer/transferFormats'
+
+interface DirectOfferPanelProps {
+  place: WritingPlace
+  offer: DirectTransferOffer
+  onClose: () => void
+}
+
+/** Asks whether a file shall go directly to the other device. A failed request leaves it open for another try. */
+export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProps) {
+  const [busy, setBusy] = useState(false)
+  const { file, name, reason } = offer
+
+  async function send(): Promise<void> {
+    setBusy(true)
+    try {
+      await offerFile(place.chat, file, name)
+      if (!isSignedIn(place.owner)) return
+      onClose()
+      showToast('Запрос прямой передачи отправлен собеседнику')
+    } catch (error) {
+      if (isSignedIn(place.owner)) showToast(errorText(error) || 'Не удалось начать прямую передачу')
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <Card className="direct-offer" aria-label={P2P_TITLE}>
+      <header>
+        <h3>{P2P_TITLE}</h3>
+        <IconButton icon="close" label="Отмена" disabled={busy} onClick={onClose} />
+      </header>
+      <p className="direct-offer-file" title={name}>
+        {`${name} · ${formatFileBytes(file.size)}`}
+      </p>
+      {reason && <p>{reason}</p>}
+      <P2pConditions />
+      <footer>
+        <Button disabled={busy} onClick={onClose}>
+          Отмена
+        </Button>
+        <Button kind="filled" busy={busy} onClick={() => void send()}>
+          {busy ? 'Отправляем запрос…' : 'Отправить напрямую (P2P)'}
+        </Button>
+      </footer>
+    </Card>
+  )
+}

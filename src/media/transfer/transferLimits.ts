@@ -1,0 +1,2 @@
+/** The largest file that goes directly from device to device, 20 GiB. */
+export const P2P_MAX_FILE_BYTES = 20 * 1024 ** 3
