@@ -43,7 +43,8 @@ test('viewers of one link share a download, its progress and its address', async
 test('three downloads run at a time; what is on screen goes before what waits longer', async () => {
   const service = fileService()
   const answer = service.pause()
-  const links = await Promise.all(['1', '2', '3', '4', '5', '6'].map((text) => service.holds(text)))
+  const links: string[] = []
+  for (const text of ['1', '2', '3', '4', '5', '6']) links.push(await service.holds(text)) // numbered as they come
   const running = links.slice(0, 3).map((link) => mediaObjectUrl(link))
   const [fourth, fifth, sixth] = links.slice(3)
   const later = mediaObjectUrl(fourth!)

@@ -3,9 +3,9 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
-import { connectXmpp } from '@/xmpp/session/connect'
+import { connectXmpp, wakeFromPush } from '@/xmpp/session/connect'
 import { connectPeer, control, makePeople, serviceUrl } from '@/xmpp/testing/people'
 
 beforeEach(() => useSettings.getState().patch({ xmppWsUrl: serviceUrl }))
@@ -43,4 +43,12 @@ test('a dropped line comes back by itself', async () => {
   await control('cut', anna!.jid)
   await vi.waitFor(() => expect(states).toEqual(['reconnecting', 'connecting', 'online']), 5000)
   unsubscribe()
+})
+
+test('a push finds the line dead that claims to be online', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp(loginOf(anna!))
+  await Promise.all([wakeFromPush(), wakeFromPush()])
+  expect(session().conn).toBe('reconnecting')
+  expect(getXmpp()).toBeNull()
 })
