@@ -1,10 +1,12 @@
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
+import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
+import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { resetUploadLimit } from '@/media/transport/uploadLimit'
-import { accountReset, attachments } from '@/xmpp/ports'
+import { accountReset, attachments, flushFileOutbox as flushFileOutboxSlot } from '@/xmpp/ports'
 
 /** Plugs attachments into the session and into encryption. */
 export function wireMedia(): void {
@@ -12,6 +14,8 @@ export function wireMedia(): void {
   attachments.upload.connect(uploadViaHttpSlot)
   attachments.sniffStickerType.connect(sniffStickerType)
   historyUploadSlot.connect(uploadViaHttpSlot)
+  flushFileOutboxSlot.connect(flushFileOutbox)
+  onOmemoRepairChange(flushWhenEncryptionOpens)
   accountReset.uploadLimit.connect(resetUploadLimit)
   accountReset.mediaObjectUrls.connect(revokeMediaObjectUrls)
 }

@@ -20,8 +20,10 @@ import { roomReaders } from '@/xmpp/sending/transmitText'
 export interface SendFileOptions {
   /** Without one, the file's own. */
   mediaKind?: MediaKind
-  /** The bubble is there already, with this id. */
+  /** The message's id, to send one again. */
   existingId?: string
+  /** The bubble is there already. */
+  skipAdd?: boolean
 }
 
 interface SentFile {
@@ -89,7 +91,7 @@ export async function sendFileMessage(
   file: Blob & { name?: string },
   fileName?: string,
   mimeType?: string,
-  { mediaKind, existingId }: SendFileOptions = {},
+  { mediaKind, existingId, skipAdd = false }: SendFileOptions = {},
 ): Promise<void> {
   const { jid: account, addMessage, patchOwnMessage, markRead } = useSession.getState()
   const peer = bareJid(to)
@@ -121,7 +123,7 @@ export async function sendFileMessage(
   const { link, kind } = sent
   log.info('upload', 'sent', { kind, encrypted: true })
   check()
-  if (existingId) patchOwnMessage(id, { mediaUrl: link, body: link })
+  if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link })
   else {
     rememberBlobUrl(id, URL.createObjectURL(file))
     addMessage({

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { enqueueFileOutbox, flushFileOutbox, flushWhenEncryptionOpens, onFileSettled } from '@/media/outbox/fileOutbox'
+import { UploadError } from '@/media/transport/uploadErrors'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { attachments, encryption } from '@/xmpp/ports'
+import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+const room = 'club@groups.kavinta.test'
+
+let sent: Element[]
+let ready: boolean
+/** What the upload of each file, by its content, ends with. */
+let failures: Record<string, Error>
+const undo: (() => void)[] = []
+
+beforeEach(() => {
+  sent = []
+  ready = true
+  failures = {}
+  const client = {
+    streamManagement: { enabled: false },
+    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+    iqCaller: { request: () => Promise.resolve(xml('iq')) },
+  }
+  setXmpp(client as unknown as XmppClient)
+  undo.push(
+    encryption.canEncrypt.connect(() => ready),
+    encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)])),
+    attachments.prepareUpload.connect(async (file) => {
+      const failure = failures[await file.text()]
+      if (failure) throw failure
+      return { uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url }
+    }),
+    attachments.upload.connect(async (file) => ({ getUrl: `aesgcm://share.test/${await file.text()}` })),
+  )
+  signIn(anna)
+})
+afterEach(() => {
+  setXmpp(null)
+  resetMucSendReady()
+  useSession.getState().reset()
+  for (const disconnect of undo.splice(0)) disconnect()
+})
+
+function signIn(jid: string) {
+  useSession.getState().reset()
+  useSession.getState().setOnline(jid)
+}
+
+const queue = (text: string, to = boris, owner = anna) =>
+  enqueueFileOutbox({ owner, to, file: new Blob([text]), name: text, mime: 'a/b', error: 'Сеть' })
+
+const files = () => sent.map((stanza) => /share\.test\/(\w+)/.exec(stanza.toString())?.[1])
+
+test('queued files go one after another; one that never can is given up and told about', async () => {
+  const settled = vi.fn()
+  undo.push(onFileSettled(settled))
+  const [first, refused, later] = [queue('first'), queue('refused'), queue('later')]
+  failures = { refused: new UploadError('Слишком большой', { permanent: true }), later: new Error('Сеть') }
+  await flushFileOutbox()
+  expect(files()).toEqual(['first'])
+  expect(settled.mock.calls).toEqual([
+    [first, true],
+    [refused, false],
+  ])
+  expect(document.querySelector('#toast-root')?.textContent).toContain('Слишком большой')
+  failures = {}
+  await flushFileOutbox()
+  expect(files()).toEqual(['first', 'later'])
+  expect(settled).toHaveBeenLastCalledWith(later, true)
+})
+
+test('a file that is queued while others go joins them', async () => {
+  queue('first')
+  const pass = flushFileOutbox()
+  queue('second')
+  await Promise.all([pass, flushFileOutbox()])
+  expect(files()).toEqual(['first', 'second'])
+})
+
+test('files wait for encryption, and those for a room until it is joined', async () => {
+  ready = false
+  queue('direct')
+  queue('shared', room)
+  useSession.getState().setMucOccupant(room, 'Борис', true, boris)
+  await flushFileOutbox()
+  ready = true
+  flushWhenEncryptionOpens()
+  await vi.waitFor(() => expect(files()).toEqual(['direct']))
+  markMucSendReady(room)
+  await flushFileOutbox()
+  await vi.waitFor(() => expect(files()).toHaveLength(2))
+})
+
+test('each account sends its own files only', async () => {
+  queue('annas')
+  signIn(boris)
+  expect(queue('late')).toBeNull()
+  await flushFileOutbox()
+  expect(sent).toEqual([])
+  signIn(anna)
+  await flushFileOutbox()
+  expect(files()).toEqual(['annas'])
+})
