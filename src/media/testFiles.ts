@@ -23,8 +23,8 @@ export function fileService() {
     },
     /** Encrypts and serves a file; the answer is its link. */
     async holds(content: BlobPart): Promise<string> {
-      const upload = await prepareEncryptedUpload(new Blob([content]))
       const url = `https://share.test/${++served}.bin`
+      const upload = await prepareEncryptedUpload(new Blob([content]))
       const bytes = await upload.uploadBlob.arrayBuffer()
       answers.set(url, () => new Response(bytes))
       return upload.finish(url)
