@@ -5,6 +5,7 @@ import { ChatRows } from '@/chat/list/ChatRows'
 import { CreateRoomPopover } from '@/chat/list/CreateRoomPopover'
 import { FolderTabs } from '@/chat/list/FolderTabs'
 import { FoundMessages } from '@/chat/list/FoundMessages'
+import { ListSeparator } from '@/chat/list/ListSeparator'
 import { ListTools } from '@/chat/list/ListTools'
 import { ensureSavedMessagesContact } from '@/chat/list/savedMessages'
 import { SubscriptionRequests } from '@/chat/list/SubscriptionRequests'
@@ -40,6 +41,7 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   useSavedMessages(account)
   return (
     <aside className="chat-list" aria-label="Чаты" onKeyDown={moveBetweenRows}>
+      <ListSeparator account={account} />
       {conn !== 'online' && (
         <header className="chat-list-hint" role="status">
           {CONNECTION_HINTS[conn] ?? 'Соединение…'}
