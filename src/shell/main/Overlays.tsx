@@ -4,6 +4,7 @@ import { EmptyState } from '@/look/controls/EmptyState'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
+import { DroppedFiles } from '@/shell/main/fileDrop'
 
 /** Where one's people are. */
 function PeopleMap() {
@@ -25,6 +26,7 @@ export const Overlays = () => (
   <>
     <NoKeyPrompt />
     <ChatOverlays />
+    <DroppedFiles />
     <PeopleMap />
     <OpenPromptDialog />
   </>

@@ -1,9 +1,5 @@
-import { OpenChatView } from '@/chat/open/OpenChatView'
-import { useSession } from '@/core/session/sessionStore'
-import { EmptyState } from '@/look/controls/EmptyState'
 import { AccountScreen } from '@/shell/main/AccountScreen'
-import { closeChat } from '@/shell/main/chatNavigation'
-import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { ChatArea } from '@/shell/main/ChatArea'
 import { backTarget, isServiceId } from '@/shell/main/screens'
 import { showScreen, useShell } from '@/shell/main/shellStore'
 import { ServicesScreen } from '@/shell/services/ServicesScreen'
@@ -19,17 +15,10 @@ export function ScreenBody({ account }: { account: string }) {
   const screen = useShell((shell) => shell.screen)
   return (
     <section className="screen-body">
-      {screen === 'chats' && <OpenChat account={account} />}
+      {screen === 'chats' && <ChatArea account={account} />}
       {screen === 'services' && <ServicesScreen />}
       {screen === 'passport' && <AccountScreen account={account} />}
       {(screen === 'rooms' || isServiceId(screen)) && <ServiceView key={screen} id={screen} onBack={goBack} />}
     </section>
   )
-}
-
-function OpenChat({ account }: { account: string }) {
-  const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
-  if (active)
-    return <OpenChatView account={account} contact={active} onBack={closeChat} onTrustRequired={openOmemoDevices} />
-  return <EmptyState icon="satellite" title="Tremzor" text="Выберите диалог слева" />
 }

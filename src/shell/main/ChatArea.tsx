@@ -1,0 +1,57 @@
+import { type CSSProperties, type TouchEvent, useMemo } from 'react'
+import { OpenChatView } from '@/chat/open/OpenChatView'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { hapticLight } from '@/core/mobile/haptics'
+import { createSwipeDetector } from '@/core/mobile/swipe'
+import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { EmptyState } from '@/look/controls/EmptyState'
+import { closeChat } from '@/shell/main/chatNavigation'
+import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { useFileDrop } from '@/shell/main/fileDrop'
+
+/** The open chat, or what to do instead. */
+export function ChatArea({ account }: { account: string }) {
+  const active = useSession((session) => session.contacts.find((contact) => contact.jid === session.activeJid))
+  if (active) return <ActiveChat account={account} contact={active} />
+  return <EmptyState icon="satellite" title="Tremzor" text="Выберите диалог слева" />
+}
+
+/** A picture under a veil that keeps the texts on it readable. */
+function wallpaperStyle(wallpaper: string | null | undefined): CSSProperties | undefined {
+  if (!wallpaper) return undefined
+  if (!/^(data:|http|blob:)/.test(wallpaper)) return { backgroundImage: wallpaper }
+  const veil = 'linear-gradient(rgba(var(--black-rgb), 0.55), rgba(var(--black-rgb), 0.72))'
+  return { background: `${veil}, url(${JSON.stringify(wallpaper)}) center / cover` }
+}
+
+const EDGE = 24
+
+function useSwipeBack() {
+  return useMemo(() => {
+    const swipe = createSwipeDetector({
+      onSwipe(direction) {
+        if (direction !== 'right') return
+        hapticLight()
+        closeChat()
+      },
+    })
+    return {
+      ...swipe,
+      onTouchStart(event: TouchEvent) {
+        if ((event.touches[0]?.clientX ?? EDGE) < EDGE) swipe.onTouchStart(event)
+      },
+    }
+  }, [])
+}
+
+function ActiveChat({ account, contact }: { account: string; contact: Contact }) {
+  const wallpaper = useChatPrefs((prefs) => prefs.get(contact.jid).wallpaper)
+  const { over, zone } = useFileDrop()
+  return (
+    <div className="chat-area" style={wallpaperStyle(wallpaper)} {...zone} {...useSwipeBack()}>
+      <OpenChatView account={account} contact={contact} onBack={closeChat} onTrustRequired={openOmemoDevices} />
+      {over && <p className="chat-area-drop">Отпустите файлы, чтобы отправить</p>}
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import { act } from 'react'
+import { afterEach, expect, test } from 'vitest'
+import { clearPendingAttachments, getPendingAttachments } from '@/chat/drafts/pendingAttachments'
+import { button, mount, send } from '@/look/testMount'
+import { DroppedFiles, useFileDrop } from '@/shell/main/fileDrop'
+
+function Page() {
+  const { over, zone } = useFileDrop()
+  return (
+    <div id="zone" {...zone}>
+      {over && 'отпустите'}
+      <DroppedFiles />
+    </div>
+  )
+}
+
+const text = new File(['a'], 'a.txt', { type: 'text/plain' })
+const picture = new File(['b'], 'b.png', { type: 'image/png' })
+
+function drag(type: string, files: File[], types = ['Files']) {
+  const event = new Event(type, { bubbles: true, cancelable: true })
+  return send(document.querySelector('#zone')!, Object.assign(event, { dataTransfer: { types, files } }))
+}
+
+let unmount = () => {}
+afterEach(() => {
+  unmount()
+  clearPendingAttachments()
+})
+
+test('dropped documents are attached at once, pictures after the choice of their size', () => {
+  unmount = mount(<Page />)
+  drag('dragenter', [text])
+  expect(document.body.textContent).toContain('отпустите')
+  expect(drag('drop', [text, text])).toBe(false)
+  expect(document.body.textContent).not.toContain('отпустите')
+  expect(getPendingAttachments().map(({ name, mode }) => [name, mode])).toEqual([
+    ['a.txt', 'auto'],
+    ['a.txt', 'auto'],
+  ])
+
+  drag('drop', [text, picture])
+  expect(getPendingAttachments()).toHaveLength(2)
+  act(() => button('Без сжатия')?.click())
+  expect(getPendingAttachments().map(({ mode }) => mode)).toEqual(['auto', 'auto', 'file', 'file'])
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
+})
+
+test('a dragged text is left to the field below', () => {
+  unmount = mount(<Page />)
+  expect(drag('drop', [], ['text/plain'])).toBe(true)
+})
