@@ -1,6 +1,7 @@
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
+import { forgetDownloadsWithAccount } from '@/media/download/downloadJobs'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
@@ -16,6 +17,7 @@ export function wireMedia(): void {
   historyUploadSlot.connect(uploadViaHttpSlot)
   flushFileOutboxSlot.connect(flushFileOutbox)
   onOmemoRepairChange(flushWhenEncryptionOpens)
+  forgetDownloadsWithAccount()
   accountReset.uploadLimit.connect(resetUploadLimit)
   accountReset.mediaObjectUrls.connect(revokeMediaObjectUrls)
 }

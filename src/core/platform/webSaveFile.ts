@@ -22,7 +22,8 @@ async function saveThroughPicker(suggestedName: string, blob: Blob): Promise<str
   return file.name || suggestedName
 }
 
-function download(name: string, blob: Blob): void {
+/** Puts a file among the user's downloads. */
+export function downloadBlob(name: string, blob: Blob): void {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(blob)
   link.download = name
@@ -45,7 +46,7 @@ export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileReques
         // Some pages may not use the picker at all: a download still works there.
       }
     }
-    download(name, blob)
+    downloadBlob(name, blob)
     return { ok: true, path: name, bytes: blob.size, browserHandoff: true }
   } catch (error) {
     return { ok: false, error: errorText(error) }

@@ -6,11 +6,13 @@ type ProgressProps = {
   hideLabel?: boolean
   /** From 0 to 1; without it the end is not known. */
   value?: number
+  /** Read aloud instead of a percentage. */
+  valueText?: string
   /** At the right of the label: bytes, time left. */
   detail?: ReactNode
 }
 
-export function Progress({ label, hideLabel, value, detail }: ProgressProps) {
+export function Progress({ label, hideLabel, value, valueText, detail }: ProgressProps) {
   const known = value === undefined ? undefined : Math.min(1, Math.max(0, value))
   return (
     <div className="ui-progress">
@@ -26,6 +28,7 @@ export function Progress({ label, hideLabel, value, detail }: ProgressProps) {
         aria-label={label}
         aria-valuemin={0}
         aria-valuemax={100}
+        aria-valuetext={valueText}
         aria-valuenow={known === undefined ? undefined : Math.round(known * 100)}
       >
         {known === undefined ? (

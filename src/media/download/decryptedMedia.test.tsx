@@ -1,22 +1,13 @@
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { traceGet } from '@/core/traces/processTraces'
 import { hasMediaObjectUrl, mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
 import { fileService } from '@/media/testFiles'
 
 beforeEach(revokeMediaObjectUrls)
-afterEach(() => void vi.unstubAllGlobals())
-afterAll(() => void vi.restoreAllMocks())
-
-const read = async (url: string) => {
-  const blob = created.get(url)!
-  return { text: await blob.text(), type: blob.type }
-}
-const created = new Map<string, Blob>()
-vi.spyOn(URL, 'createObjectURL').mockImplementation((blob) => {
-  const url = `blob:${created.size}`
-  created.set(url, blob as Blob)
-  return url
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
 })
 
 const stepsOf = (link: string) => traceGet(mediaTraceId(link))!.steps.map(({ text }) => text)
@@ -33,7 +24,8 @@ test('viewers of one link share a download, its progress and its address', async
   await vi.waitFor(() => expect(onProgress).toHaveBeenLastCalledWith(0, null))
   answer()
   expect(await second).toBe(await first)
-  expect(await read(await first)).toEqual({ text: 'тайна', type: 'text/plain' })
+  const copy = service.local.get(await first)!
+  expect([await copy.text(), copy.type]).toEqual(['тайна', 'text/plain'])
   expect(onDecrypt).toHaveBeenCalledOnce()
   expect(await mediaObjectUrl(link)).toBe(await first)
   expect(service.asked).toHaveLength(1)

@@ -6,10 +6,9 @@ import { copyTextQuietly } from '@/core/window/copyText'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
+import { DOWNLOAD_TRACE_PREFIX } from '@/media/download/saveAttachment'
 import { SendToDevelopersButton } from '@/media/ports'
 import './trace.css'
-
-export const DOWNLOAD_TRACE_PREFIX = 'media:download:'
 
 const traceMarks: Record<TraceStepKind, string> = { info: '·', ok: '✓', warn: '!', error: '✕' }
 

@@ -1,4 +1,6 @@
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
+import { DownloadAnnouncements } from '@/media/download/DownloadAnnouncements'
+import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { ErrorBoundary } from '@/shell/errors/ErrorBoundary'
 import { LocalErrorsDialogHost } from '@/shell/errors/LocalErrorsDialog'
 import { AppShell } from '@/shell/main/AppShell'
@@ -12,6 +14,8 @@ export function RootFrame() {
         <WindowChrome />
         <AppShell />
         <ConfirmationDialog />
+        <DownloadAnnouncements />
+        <MediaDownloadTraceOverlay />
       </ErrorBoundary>
       {/* Outside, so that it opens over the restart screen too. */}
       <LocalErrorsDialogHost />
