@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { askToDeleteForEveryone, deleteSelectedForEveryone, withdrawQueuedMessage } from '@/chat/actions/deleteMessages'
+import { useConfirmDialog } from '@/core/ask/confirm'
+import { conversationKey } from '@/core/jid'
+import { toastRoot } from '@/core/notify/toast'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
+
+const me = 'me@a.test'
+const peer = 'anna@a.test'
+const message = (id: string, mine: boolean): ChatMessage => ({
+  id,
+  from: mine ? me : peer,
+  to: mine ? peer : me,
+  body: id,
+  ts: 1,
+  mine,
+  receipt: 'sending',
+})
+const list = [message('own1', true), message('a', false), message('own2', true), message('b', false)]
+const stored = () => useSession.getState().messages[conversationKey(me, peer)]!
+const toasts = () => [...toastRoot().querySelectorAll('.toast-text')].map((toast) => toast.textContent)
+
+/** Answers yes to the question that is asked next, and gives its text. */
+const agree = () =>
+  vi.waitFor(() => {
+    const question = useConfirmDialog.getState()
+    if (!question) throw new Error('nothing asked')
+    question.answer(true)
+    return question.message
+  })
+
+let outbox: TextOutbox
+const before = useSession.getState()
+
+/** An own text that still waits in the queue. */
+function queue(id: string, wireAttempted: boolean): void {
+  const item: OutboxItem = { id, to: peer, body: id, ts: 1, attempts: 0, nextAt: 0, wireAttempted }
+  outbox.enqueue(item)
+}
+
+beforeEach(() => {
+  useSession.setState({ jid: me, contacts: [], messages: { [conversationKey(me, peer)]: list } })
+  outbox = createTextOutbox({
+    account: () => me,
+    online: () => false,
+    transmit: () => Promise.reject(new Error('offline')),
+    ensureBubble: () => {},
+    storage: null,
+  })
+})
+afterEach(() => {
+  outbox.stop()
+  toastRoot().remove()
+  useSession.setState(before, true)
+})
+
+test('a text that never went out is taken back here, and nothing goes to the network', () => {
+  queue('own1', false)
+  expect(withdrawQueuedMessage(peer, list[0]!)).toBe(true)
+  expect(stored().map(({ id }) => id)).toEqual(['a', 'own2', 'b'])
+})
+
+test('a text that may have arrived is deleted at the other end too, or says that it was not', async () => {
+  queue('own1', true)
+  const done = askToDeleteForEveryone(peer, list[0]!, false)
+  await agree()
+  await done
+  expect(toasts()).toEqual(['Not connected'])
+  expect(stored()[0]).toMatchObject({ id: 'own1', receipt: 'failed', sendError: 'Not connected' })
+})
+
+test('with a person only own messages go, and equal failures are told once', async () => {
+  const progress: string[] = []
+  const job = { peer, isRoom: false, onProgress: (text: string) => progress.push(text) }
+  const done = deleteSelectedForEveryone({ ...job, selected: list })
+  expect(await agree()).toContain('Удалить 2 своих сообщений у всех?')
+  await done
+  expect(progress).toEqual(['1 из 2', '2 из 2'])
+  expect(toasts()).toEqual(['Удалено 0 из 2.\n\nНе получилось:\nNot connected'])
+
+  expect(await deleteSelectedForEveryone({ ...job, selected: [list[1]!] })).toBe(false)
+  expect(toasts().at(-1)).toBe('В личке удалить у всех можно только свои сообщения.')
+})

@@ -1,0 +1,125 @@
+import { act } from 'react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { MessageList } from '@/chat/messages/MessageList'
+import { toastRoot } from '@/core/notify/toast'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { handleBackNavigation } from '@/core/window/backNavigation'
+import { mount, press, send } from '@/look/testMount'
+
+const me = 'me@a.test'
+const peer = 'anna@a.test'
+const message = (id: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  from: peer,
+  to: me,
+  body: id,
+  ts: 1,
+  mine: false,
+  encrypted: true,
+  ...fields,
+})
+const messages = [
+  message('первое', { ts: 1 }),
+  message('удалённое', { ts: 2, retracted: true }),
+  message('второе', { ts: 3 }),
+]
+
+let unmount = () => {}
+const before = useSession.getState()
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  useSession.setState({
+    jid: `${me}/here`,
+    contacts: [{ jid: peer, name: 'Анна', mamLoaded: true, mamComplete: true }],
+  })
+  unmount = mount(<MessageList messages={messages} peerJid={peer} peerName="Анна" />)
+})
+afterEach(() => {
+  unmount()
+  toastRoot().remove()
+  replyDraftStore.getState().clearReply()
+  useSession.setState(before, true)
+  vi.useRealTimers()
+})
+
+const row = (id: string) => document.querySelector<HTMLElement>(`[data-msg-id="${id}"] .msg-text`)!
+const click = (id: string) => send(row(id), new MouseEvent('click', { bubbles: true }))
+const quickPicker = () => document.querySelector('[aria-label="Быстрые реакции"]')
+const menu = () => [...document.querySelectorAll('[role="menuitem"]')].map((item) => item.textContent)
+
+function touch(type: string, x: number, y: number): void {
+  const event = new Event(type, { bubbles: true })
+  Object.assign(event, { touches: type === 'touchend' ? [] : [{ clientX: x, clientY: y }] })
+  send(row('первое'), event)
+}
+
+describe('a message', () => {
+  it('offers what can be done with it, and only a copy once it is deleted', () => {
+    send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+    expect(menu()).toEqual(['Выбрать', 'Ответить', 'Копировать', 'Переслать', 'Реакция', 'Удалить у меня'])
+    press('Escape')
+    send(row('удалённое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+    expect(menu()).toEqual(['Копировать'])
+    expect(document.querySelector('[title="👍"]')).toBeNull()
+  })
+
+  it('opens the quick reactions by a tap, and reacts by two quick ones', async () => {
+    click('первое')
+    expect(quickPicker()).not.toBeNull()
+    vi.advanceTimersByTime(300)
+    click('первое')
+    expect(quickPicker()).toBeNull()
+    vi.advanceTimersByTime(299)
+    click('первое')
+    await act(() => vi.advanceTimersByTimeAsync(0))
+    expect(quickPicker()).toBeNull()
+    expect(toastRoot().textContent).toContain('Not connected') // it tried to send one
+    click('удалённое')
+    expect(quickPicker()).toBeNull()
+  })
+
+  it.each([
+    [80, 30, 'первое'],
+    [80, 50, undefined],
+    [70, 0, undefined],
+    [-90, 0, undefined],
+  ])('swiped by %i and %i px is answered: %s', (x, y, id) => {
+    touch('touchstart', 100, 100)
+    touch('touchmove', 100 + x, 100 + y)
+    touch('touchend', 0, 0)
+    expect(replyDraftStore.getState().reply?.id).toBe(id)
+  })
+
+  it('opens its menu by a long press, whose end is no tap', () => {
+    touch('touchstart', 100, 100)
+    touch('touchmove', 106, 106)
+    act(() => vi.advanceTimersByTime(450))
+    expect(menu()).toContain('Ответить')
+    touch('touchend', 0, 0)
+    click('первое')
+    expect(quickPicker()).toBeNull()
+  })
+
+  it('takes a moving finger for scrolling', () => {
+    touch('touchstart', 100, 100)
+    touch('touchmove', 100, 111)
+    act(() => vi.advanceTimersByTime(450))
+    expect(menu()).toEqual([])
+  })
+})
+
+it('a back step closes what lies on top before it ends the selection', async () => {
+  send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  press('Enter') // "Выбрать"
+  click('второе')
+  expect(document.querySelector('[role="toolbar"]')?.textContent).toContain('Выбрано 2')
+  send(row('второе'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  await act(() => handleBackNavigation())
+  expect(menu()).toEqual([])
+  expect(document.querySelector('[role="toolbar"]')).not.toBeNull()
+  await act(() => handleBackNavigation())
+  expect(document.querySelector('[role="toolbar"]')).toBeNull()
+})

@@ -1,0 +1,103 @@
+import { describe, expect, it, test } from 'vitest'
+import { deliveryState } from '@/chat/messages/deliveryState'
+import { firstUnread, isFollowUp } from '@/chat/messages/listModel'
+import { encryptionLabel, isUnproven, showsOpenLock } from '@/chat/messages/messageEncryption'
+import { reactionPickerBox } from '@/chat/messages/ReactionPicker'
+import { findQuoted, replyAuthorLabel } from '@/chat/messages/replyAuthor'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { OutboxPhase } from '@/xmpp/outbox/outboxItems'
+
+const noon = new Date(2026, 4, 9, 12).getTime()
+const message = (fields: Partial<ChatMessage>): ChatMessage => ({
+  id: 'm1',
+  from: fields.mine ? 'me@a.test' : 'anna@a.test',
+  to: 'x@a.test',
+  body: 'текст',
+  ts: noon,
+  mine: false,
+  encrypted: true,
+  ...fields,
+})
+
+test.each<[string | undefined, Partial<ChatMessage>, OutboxPhase | undefined, boolean]>([
+  ['failed', { receipt: 'failed' }, 'waiting', false],
+  ['failed', { receipt: 'sending' }, 'failed', false],
+  ['trust', { receipt: 'sending' }, 'trust', false],
+  ['waiting', { receipt: 'sending' }, 'waiting', false],
+  ['retrying', { receipt: 'sending' }, 'retrying', false],
+  ['encrypting', { receipt: 'sending' }, 'inflight', false],
+  ['encrypting', { receipt: 'sending' }, undefined, false],
+  ['read', { receipt: 'displayed' }, undefined, false],
+  ['server', { receipt: 'displayed' }, undefined, true],
+  ['server', { receipt: 'delivered' }, undefined, false],
+  ['server', {}, undefined, false],
+  [undefined, { retracted: true }, undefined, false],
+  [undefined, { omemoError: true }, undefined, false],
+  [undefined, { callEvent: 'missed' }, undefined, false],
+  [undefined, { mine: false }, undefined, false],
+])('delivery state %s of %j, %s, in a group: %s', (state, fields, phase, isGroup) => {
+  expect(deliveryState(message({ mine: true, ...fields }), { isGroup, phase })).toBe(state)
+})
+
+describe('a follow-up', () => {
+  const first = message({ mucNick: 'Анна' })
+  it.each<[boolean, Partial<ChatMessage>]>([
+    [true, { ts: noon + 299_999 }],
+    [false, { ts: noon + 300_000 }],
+    [false, { mucNick: 'Илья' }],
+    [false, { mine: true }],
+    [false, { retracted: true }],
+  ])('%s: %j', (answer, fields) => {
+    expect(isFollowUp(message({ mucNick: 'Анна', ts: noon + 1000, ...fields }), first)).toBe(answer)
+  })
+  it('does not cross midnight', () => {
+    const midnight = new Date(2026, 4, 10).getTime()
+    expect(isFollowUp(message({ ts: midnight }), message({ ts: midnight - 1 }))).toBe(false)
+  })
+})
+
+test('the first unread message counts received ones only, and is the oldest when fewer are there', () => {
+  const list = ['a', 'b', 'own', 'c'].map((id) => message({ id, mine: id === 'own' }))
+  expect([1, 2, 3, 9].map((unread) => firstUnread(list, unread)?.id)).toEqual(['c', 'b', 'a', 'a'])
+  expect(firstUnread([list[2]!], 2)).toBeUndefined()
+})
+
+test.each([
+  ['', false, 'сообщение'],
+  ['ME@a.test/phone', false, 'Вы'],
+  ['trip@groups.a.test/Илья', true, 'Илья'],
+  ['trip@groups.a.test/Илья', false, 'trip'],
+  ['anna@a.test', false, 'Анна Петрова'],
+  ['boris@a.test', false, 'boris'],
+])('the author of a quote "%s", in a room: %s → %s', (author, isRoom, label) => {
+  const chat = { account: 'me@a.test', peer: 'anna@a.test', peerName: 'Анна Петрова', isRoom }
+  expect(replyAuthorLabel(author, chat)).toBe(label)
+})
+
+test('a quote finds its message by author, since ids may repeat, and under any of its ids', () => {
+  const room = 'trip@groups.a.test'
+  const theirs = message({ id: 'same', from: room, mucNick: 'Илья' })
+  const own = message({ id: 'same', from: 'me@a.test', mine: true, stanzaIds: [{ by: room, id: 's-7' }] })
+  const list = [theirs, own]
+  expect(findQuoted(list, 'same', `${room}/Илья`)).toBe(theirs)
+  expect(findQuoted(list, 'same', 'me@a.test')).toBe(own)
+  expect(findQuoted(list, 's-7', room)).toBe(own)
+})
+
+test.each<[string | undefined, boolean, boolean, Partial<ChatMessage>]>([
+  ['Зашифровано', false, false, {}],
+  ['Без шифрования', true, false, { encrypted: false }],
+  ['Без шифрования', false, true, { encrypted: false, mine: true, receipt: 'sent' }],
+  [undefined, false, false, { encrypted: false, mine: true, receipt: 'sending' }],
+  ['Не удалось расшифровать', false, false, { omemoError: true }],
+])('encryption "%s", unproven %s, open lock %s: %j', (label, unproven, lock, fields) => {
+  const one = message(fields)
+  expect([encryptionLabel(one), isUnproven(one, false), showsOpenLock(one, false)]).toEqual([label, unproven, lock])
+})
+
+test.each([
+  [360, { left: 12, width: 340 }],
+  [300, { left: 8, width: 284 }],
+])('the reaction picker fits a window %i px wide', (width, box) => {
+  expect(reactionPickerBox({ x: width, y: 100 }, { width, height: 800 })).toMatchObject({ ...box, maxHeight: 380 })
+})
