@@ -1,4 +1,4 @@
-import { copyMessageText, copyQuietly } from '@/chat/actions/copyMessage'
+import { copyMessageText, copyOrTell } from '@/chat/actions/copyMessage'
 import { askToDeleteForEveryone, askToDeleteForMe } from '@/chat/actions/deleteMessages'
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { editMessage } from '@/chat/actions/editMessage'
@@ -42,7 +42,7 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
       id: 'copy-link',
       label: 'Копировать ссылку',
       icon: 'globe',
-      onClick: () => void copyQuietly(mediaUrl),
+      onClick: () => void copyOrTell(mediaUrl),
     },
     mediaUrl !== undefined && {
       id: 'download',

@@ -1,14 +1,11 @@
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { copyTextQuietly } from '@/core/window/copyText'
 
-export async function copyQuietly(text: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(text)
-  } catch {
-    showToast('Не удалось скопировать')
-  }
+export async function copyOrTell(text: string): Promise<void> {
+  if (!(await copyTextQuietly(text))) showToast('Не удалось скопировать')
 }
 
 /** An attachment is copied as its link. */
 export const copyMessageText = ({ mediaKind, mediaUrl, body }: ChatMessage): Promise<void> =>
-  copyQuietly(mediaUrl && mediaKind && mediaKind !== 'text' ? mediaUrl : body)
+  copyOrTell(mediaUrl && mediaKind && mediaKind !== 'text' ? mediaUrl : body)

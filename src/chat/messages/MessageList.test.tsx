@@ -96,7 +96,7 @@ describe('a message', () => {
   it('opens its menu by a long press, whose end is no tap', () => {
     touch('touchstart', 100, 100)
     touch('touchmove', 106, 106)
-    act(() => vi.advanceTimersByTime(450))
+    act(() => void vi.advanceTimersByTime(450))
     expect(menu()).toContain('Ответить')
     touch('touchend', 0, 0)
     click('первое')
@@ -106,7 +106,7 @@ describe('a message', () => {
   it('takes a moving finger for scrolling', () => {
     touch('touchstart', 100, 100)
     touch('touchmove', 100, 111)
-    act(() => vi.advanceTimersByTime(450))
+    act(() => void vi.advanceTimersByTime(450))
     expect(menu()).toEqual([])
   })
 })

@@ -5,6 +5,7 @@ import { jumpToMessage } from '@/chat/messages/messageElements'
 import { findQuoted } from '@/chat/messages/replyAuthor'
 import { useDrawnRows } from '@/chat/messages/useDrawnRows'
 import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
+import { createViewAnchor, type ViewAnchor } from '@/chat/messages/viewAnchor'
 import { takeUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -53,12 +54,14 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const { first, end, drawOlder, drawNewer, drawNewest, drawAround } = useDrawnRows(messages)
   const [unreadKey, setUnreadKey] = useState<string>()
   const [away, setAway] = useState(false)
+  const [pages, setPages] = useState(0)
   const area = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   /** Whether new content keeps the view at the end; not known before the first layout. */
   const sticks = useRef<boolean>(undefined)
   const unread = useRef(0)
   const handled = useRef<SearchTarget>(null)
+  const anchor = useRef<ViewAnchor>(undefined)
   const lastTop = useRef(0)
   const seen = useRef<{ count: number; newest?: string }>(undefined)
 
@@ -70,6 +73,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (!element) return
     element.scrollTop = element.scrollHeight
     lastTop.current = element.scrollTop
+    anchor.current?.mark()
   }
 
   /** Brings a message to the top of the view; false while its row isn't drawn yet. */
@@ -84,6 +88,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const top = rowTop(element, messageIdentity(message))
     if (top === undefined) return false
     element.scrollTop += top - element.getBoundingClientRect().top - GAP_PX
+    anchor.current?.mark()
     return true
   }
 
@@ -115,6 +120,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   const settle = useEffectEvent(() => {
     if (sticks.current === undefined) {
+      anchor.current = createViewAnchor(area.current!, content.current!)
       const count = takeUnreadAnchor(peer) // answers only once, and an effect may run twice
       unread.current = target ? 0 : count
       sticks.current = !target && count <= 0
@@ -125,6 +131,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const grew = seen.current !== undefined && messages.length > seen.current.count && newest !== seen.current.newest
     seen.current = { count: messages.length, newest }
 
+    if (!sticks.current) anchor.current?.restore()
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
@@ -139,17 +146,22 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (mamLoading[bareJid(peer)] || findContact(contacts, peer)?.mamComplete) return
     const more = await loadOlderChatHistory(peer)
     log.debug('mam', 'scroll load older', { peer, more })
+    if (more) setPages((count) => count + 1)
   }
+  const loadAtTop = useEffectEvent(() => {
+    if (first === 0 && area.current!.scrollTop < ARCHIVE_PX) void loadOlder()
+  })
+  // A page that brought nothing new leaves the view at the top, where no scroll would ask for the next one.
+  useEffect(() => {
+    if (pages > 0) loadAtTop()
+  }, [pages])
 
   /** Draws more rows before the view gets to them. */
   const drawAhead = useEffectEvent(() => {
     const element = area.current
     if (!element) return
-    const { scrollTop, scrollHeight } = element
-    if (first > 0 && scrollTop < DRAW_AHEAD_PX) {
-      flushSync(drawOlder)
-      element.scrollTop = scrollTop + element.scrollHeight - scrollHeight
-    } else if (end < messages.length && distanceToEnd(element) < DRAW_AHEAD_PX) drawNewer()
+    if (first > 0 && element.scrollTop < DRAW_AHEAD_PX) drawOlder()
+    else if (end < messages.length && distanceToEnd(element) < DRAW_AHEAD_PX) drawNewer()
   })
 
   const afterScroll = useEffectEvent(() => {
@@ -161,9 +173,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const stays = sticks.current === true && element.scrollTop >= lastTop.current
     sticks.current = isWhole && (distance < STICKY_PX || stays)
     lastTop.current = element.scrollTop
+    anchor.current?.mark()
     setAway(!isWhole || (!sticks.current && distance > AWAY_PX))
     drawAhead()
-    if (first === 0 && element.scrollTop < ARCHIVE_PX) void loadOlder()
+    loadAtTop()
   })
 
   useEffect(() => {
@@ -174,6 +187,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const goToEnd = useEffectEvent(toBottom)
   const stay = useEffectEvent(() => {
     if (sticks.current) toBottom()
+    else anchor.current?.restore()
   })
   useEffect(() => {
     const element = area.current!

@@ -1,5 +1,7 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { Composer } from '@/chat/composer/Composer'
+import { ChatHeaderTitle } from '@/chat/list/ChatHeaderTitle'
+import { SavedChatNotice } from '@/chat/list/SavedChatNotice'
 import { MessageList } from '@/chat/messages/MessageList'
 import type { MessageHelp } from '@/chat/messages/rowContract'
 import { ChatHeaderButtons } from '@/chat/open/ChatHeaderButtons'
@@ -13,7 +15,6 @@ import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
-import { IconButton } from '@/look/controls/IconButton'
 import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 import './open.css'
 
@@ -39,14 +40,19 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   return (
     <section className="open-chat" aria-label={name}>
       <header className="open-chat-header">
-        <IconButton className="open-chat-back" icon="arrow-left" label="Назад" onClick={onBack} />
-        <div className="open-chat-title">
-          <h2>{name}</h2>
-          <p>{chatStatus(contact, saved)}</p>
-        </div>
+        <ChatHeaderTitle
+          name={name}
+          jid={peer}
+          saved={saved}
+          kind={contact.kind}
+          status={chatStatus(contact, saved)}
+          live={!saved && contact.chatState === 'composing'}
+          onBack={onBack}
+        />
         <ChatHeaderButtons account={account} contact={contact} saved={saved} />
       </header>
       <div className="open-chat-main">
+        {saved && <SavedChatNotice />}
         <TransferTray peer={peer} onOpenChat={useSession.getState().setActive} />
         {searchOpen && <ChatSearchBar count={search.count} selected={search.selected} />}
         <SendStatusBar peer={peer} onRetry={(messageId) => messageId && void retryChatMessage(messageId, peer)} />

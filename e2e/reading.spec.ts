@@ -1,0 +1,81 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import type { RawClient } from './support/rawClient'
+import { signIn } from './support/signIn'
+
+/** Writes texts that need no keys to be read. */
+async function write(from: RawClient, to: string, texts: readonly string[]): Promise<void> {
+  for (const [index, text] of texts.entries())
+    from.send(
+      `<message xmlns="jabber:client" type="chat" to="${to}" id="t${index}-${text.length}-${Date.now()}"><body>${text}</body></message>`,
+    )
+  await from.iq('get', '<query xmlns="jabber:iq:roster"/>') // the server has seen them all
+}
+
+const list = (page: Page) => page.getByRole('log', { name: 'Сообщения' })
+
+test('older history comes while scrolling up, and the text being read stays in its place', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [annasPhone, there] = await Promise.all([anna.connects('phone'), boris.connects()])
+  await write(
+    there,
+    anna.jid,
+    Array.from({ length: 90 }, (_, i) => `Запись номер ${i + 1}. ${'Длинная строка о погоде. '.repeat(i % 4)}`),
+  )
+  await write(annasPhone, boris.jid, ['Моё последнее слово'])
+
+  const page = await anna.opens({ viewport: { width: 900, height: 700 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  await expect(list(page).getByText('Моё последнее слово')).toBeInViewport()
+
+  let inView = 'Моё последнее слово'
+  while (!(await list(page).getByText('Начало переписки').isVisible())) {
+    // Half a screen up, then wait until whatever that brings is there.
+    const moved = await list(page).evaluate(async (area) => {
+      const middle = area.getBoundingClientRect().top + area.clientHeight / 3
+      const row = [...area.querySelectorAll('[data-msg-key]')].findLast(
+        (each) => each.getBoundingClientRect().top < middle,
+      )!
+      const place = () => row.getBoundingClientRect().top - area.getBoundingClientRect().top
+      const before = place()
+      const up = Math.min(area.scrollTop, area.clientHeight / 2)
+      area.scrollTop -= up
+      const settled = () => !document.querySelector('.msgs-archive .ui-spinner')
+      for (let calm = 0; calm < 3; calm = settled() ? calm + 1 : 0) await new Promise(requestAnimationFrame)
+      return { text: row.textContent, by: place() - before - up }
+    })
+    expect(Math.abs(moved.by), `"${moved.text}" moved`).toBeLessThanOrEqual(2)
+    inView = moved.text
+  }
+  expect(inView).toContain('Запись номер')
+  await expect(list(page).getByText('Запись номер 1.', { exact: false }).first()).toBeVisible()
+})
+
+test('a chat opens at its first unread message, and goes on from there', async ({ people }) => {
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: vera.name }).click()
+  const there = await boris.connects()
+  await write(there, anna.jid, ['раз', 'два', 'три'])
+  const row = page.getByRole('button', { name: boris.name })
+  await expect(row).toContainText('три')
+  await expect(row.getByLabel('непрочитанных: 3')).toBeVisible()
+
+  await row.click()
+  const unread = list(page).getByText('Непрочитанные')
+  await expect(unread).toBeInViewport()
+  const places = await Promise.all(
+    [unread, list(page).getByText('раз')].map(async (each) => (await each.boundingBox())!.y),
+  )
+  expect(places[0]).toBeLessThan(places[1]!)
+  await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
+
+  await write(
+    there,
+    anna.jid,
+    Array.from({ length: 30 }, (_, i) => `ещё ${i + 1}`),
+  )
+  await expect(list(page).getByText('ещё 30')).toBeInViewport()
+})

@@ -1,0 +1,40 @@
+/** The first message row that reaches below a height of the window. */
+function rowAt(content: Element, y: number): Element | undefined {
+  const { children } = content
+  let low = 0
+  let high = children.length - 1
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (children[middle]!.getBoundingClientRect().bottom <= y) low = middle + 1
+    else high = middle
+  }
+  // The lines between rows come and go with their neighbours.
+  let row = children[low]
+  while (row && !row.hasAttribute('data-msg-key')) row = row.nextElementSibling ?? undefined
+  return row
+}
+
+/**
+ * Keeps the message at the top of the view in its place while rows above it are added, drawn at last or grow with their
+ * pictures. Browsers do that too, but not at the very top, and not all of them.
+ */
+export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
+  let anchor: { row: Element; offset: number } | undefined
+  const offsetOf = (row: Element) => row.getBoundingClientRect().top - content.getBoundingClientRect().top
+
+  /** To be called after every scroll. */
+  const mark = () => {
+    const row = rowAt(content, area.getBoundingClientRect().top)
+    anchor = row && { row, offset: offsetOf(row) }
+  }
+  /** To be called when the content may have changed, before it is painted. */
+  const restore = () => {
+    if (!anchor?.row.isConnected) return mark()
+    const offset = offsetOf(anchor.row)
+    if (offset !== anchor.offset) area.scrollTop += offset - anchor.offset
+    anchor.offset = offset
+  }
+  return { mark, restore }
+}
+
+export type ViewAnchor = ReturnType<typeof createViewAnchor>
