@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { useOfflineIndicator } from '@/chat/list/useOfflineIndicator'
 import type { ConnectionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -17,30 +17,14 @@ export interface ConnectionStatus {
   update?: UpdateView
 }
 
-const STATUSES = {
-  ok: { state: 'ok', title: 'Всё в порядке' },
-  connecting: { state: 'connecting', title: 'Подключаемся' },
-  deviceOffline: { state: 'offline', title: 'Устройство без сети' },
-  offline: { state: 'offline', title: 'Нет связи с сервером' },
-} satisfies Record<string, ConnectionStatus>
-
-export function connectionStatus(conn: ConnectionState, deviceOnline: boolean): ConnectionStatus {
-  if (!deviceOnline) return STATUSES.deviceOffline
-  if (conn === 'online') return STATUSES.ok
-  return conn === 'error' || conn === 'offline' ? STATUSES.offline : STATUSES.connecting
-}
-
-function onNetworkChange(listener: () => void): () => void {
-  window.addEventListener('online', listener)
-  window.addEventListener('offline', listener)
-  return () => {
-    window.removeEventListener('online', listener)
-    window.removeEventListener('offline', listener)
-  }
+/** @param lost the session has been away for longer than a hiccup */
+function connectionStatus(conn: ConnectionState, lost: boolean, deviceOnline: boolean): ConnectionStatus {
+  if (!deviceOnline) return { state: 'offline', title: 'Устройство без сети' }
+  if (lost) return { state: 'offline', title: 'Нет связи с сервером' }
+  return conn === 'online' ? { state: 'ok', title: 'Всё в порядке' } : { state: 'connecting', title: 'Подключаемся' }
 }
 
 export function useConnectionStatus(): ConnectionStatus {
   const conn = useSession((session) => session.conn)
-  const deviceOnline = useSyncExternalStore(onNetworkChange, () => navigator.onLine)
-  return connectionStatus(conn, deviceOnline)
+  return connectionStatus(conn, useOfflineIndicator(conn), navigator.onLine)
 }
