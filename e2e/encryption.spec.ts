@@ -110,3 +110,42 @@ test('writes with a program by other people, and still reads it all after a relo
     rmSync(home, { recursive: true, force: true })
   }
 })
+
+test('what a contact wrote from a new device opens once that device is confirmed', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await send(here, boris.name, 'Привет')
+  await confirmDevices(here)
+  const chat = here.getByRole('region', { name: boris.name })
+  await there.context().close()
+
+  const newDevice = await boris.opens()
+  await signIn(newDevice, boris)
+  await send(newDevice, anna.name, 'Я с нового телефона')
+  await confirmDevices(newDevice)
+  await expect(chat.getByText('Новое устройство собеседника ждёт проверки отпечатка')).toBeVisible()
+
+  await here.getByLabel('Сообщение').fill('Это ты?')
+  await here.getByRole('button', { name: 'Отправить' }).click()
+  await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await here.getByRole('button', { name: 'Готово' }).click()
+  await expect(chat.getByText('Я с нового телефона')).toBeVisible()
+})
+
+test('another program that drops this device from the account’s list is corrected at once', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const other = await anna.connects()
+  const device = await ownDevice(other)
+  await page.waitForEvent('console', (line) => line.text().includes('список устройств в порядке')) // its own last word
+  const noticed = logged(page, 'нас убрали из своего же списка')
+  await other.iq(
+    'set',
+    `<pubsub xmlns="http://jabber.org/protocol/pubsub"><publish node="${OMEMO}.devicelist"><item><list xmlns="${OMEMO}"><device id="4242"/></list></item></publish></pubsub>`,
+  )
+  await noticed
+  await expect.poll(async () => idsIn(await published(other, 'devicelist'), 'device')).toEqual(['4242', device])
+})

@@ -28,7 +28,8 @@ local function add_code(stanza)
 	if not st.is_stanza(stanza) or stanza.attr.type ~= "error" then return stanza; end
 	local _, condition = stanza:get_error();
 	local copy = st.clone(stanza);
-	copy:get_child("error").attr.code = codes[condition];
+	local err = copy:get_child("error"); -- a carbon of an error may come without it
+	if err then err.attr.code = codes[condition]; end
 	return copy;
 end
 
