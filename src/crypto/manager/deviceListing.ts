@@ -3,7 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { workerGetFingerprint } from '@/crypto/keys/workerOperations'
 import { fetchBundle } from '@/crypto/manager/bundles'
-import { fetchDeviceList, forgetDeviceList } from '@/crypto/manager/deviceLists'
+import { fetchDeviceList } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import { type DeviceTrust, resolveDeviceTrust, setDeviceTrust, type TrustLevel } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
@@ -57,8 +57,7 @@ export async function listOwnDevices(): Promise<{ own: OwnFingerprint | null; ot
 }
 
 export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
-  forgetDeviceList(jid)
-  const ids = await fetchDeviceList(jid)
+  const ids = await fetchDeviceList(jid, { fresh: true })
   return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`)))
 }
 

@@ -29,10 +29,17 @@ interface KnownList {
 /** The last list of every account, read, published or pushed. Stays when the account changes. */
 const lists = new Map<string, KnownList>()
 
-const remember = (peer: string, ids: readonly number[]): KnownList => {
-  const list = { ids, readAt: Date.now(), unreadable: false }
-  lists.set(peer, list)
-  return list
+export function sameDevices(a: readonly number[], b: readonly number[]): boolean {
+  const devices = new Set(a)
+  return devices.size === new Set(b).size && b.every((id) => devices.has(id))
+}
+
+/** Answers the list as kept: it stays the same object while the devices do. */
+function remember(peer: string, ids: readonly number[]): readonly number[] {
+  const known = lists.get(peer)?.ids
+  const kept = known && sameDevices(known, ids) ? known : ids
+  lists.set(peer, { ids: kept, readAt: Date.now(), unreadable: false })
+  return kept
 }
 
 function markUnreadable(peer: string): void {
@@ -43,28 +50,30 @@ function markUnreadable(peer: string): void {
 export const isDeviceListUnreadable = (jid: string): boolean => lists.get(bareJid(jid))?.unreadable === true
 export const knownDeviceIds = (jid: string): readonly number[] => lists.get(bareJid(jid))?.ids ?? []
 export const rememberDeviceIds = (jid: string, ids: readonly number[]): void => void remember(bareJid(jid), ids)
-export const forgetDeviceList = (jid: string): void => void lists.delete(bareJid(jid))
 
 /** A contact's list as just read from the server, for a text that may only go to verified devices. */
 export interface VerifiedRecipientRoster {
   account: string
   xmpp: XmppClient
-  list: KnownList
+  ids: readonly number[]
+  checkedAt: number
   /** Added once all were read, so that the next texts needn't. */
   bundles?: ReadonlyMap<number, PeerBundle>
 }
 
 const verifiedRosters = new Map<string, VerifiedRecipientRoster>()
 
-/** None as soon as anything about the list changed, or after half a minute. */
+/** None as soon as the devices changed or can't be read, or after half a minute. */
 export function currentRecipientRoster(peer: string): VerifiedRecipientRoster | undefined {
   const roster = verifiedRosters.get(peer)
+  const list = lists.get(peer)
   const current =
     roster &&
     roster.account === omemo.account &&
     roster.xmpp === getXmpp() &&
-    roster.list === lists.get(peer) &&
-    Date.now() - roster.list.readAt < VERIFIED_ROSTER_TTL_MS
+    roster.ids === list?.ids &&
+    !list.unreadable &&
+    Date.now() - roster.checkedAt < VERIFIED_ROSTER_TTL_MS
   return current ? roster : undefined
 }
 
@@ -106,10 +115,10 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   const xmpp = getXmpp()
   if (!xmpp) return known?.ids ?? []
 
-  const accept = (ids: readonly number[]) => {
-    const list = remember(peer, ids)
+  const accept = (read: readonly number[]) => {
+    const ids = remember(peer, read)
     seedDeviceBaseline(peer, ids)
-    if (verify) verifiedRosters.set(peer, { account: capture.account, xmpp, list })
+    if (verify) verifiedRosters.set(peer, { account: capture.account, xmpp, ids, checkedAt: Date.now() })
     return ids
   }
   const refuse = () => {
@@ -209,6 +218,7 @@ export function noteSenderDevice(jid: string, deviceId: number): void {
   if (Date.now() - (senderRefreshes.get(key) ?? -Infinity) < SENDER_REFRESH_MS) return
   senderRefreshes.set(key, Date.now())
   lists.set(peer, { ...known, readAt: -Infinity })
+  verifiedRosters.delete(peer)
   log.info('omemo', 'sender device not in cached list - refresh on next send', {
     from: peer,
     sid: deviceId,
@@ -227,8 +237,7 @@ export function takeDeviceListPush(stanza: Element): { publisher: string; ids: r
   if (!list) return { publisher, ids: null }
 
   const { ids } = readDeviceList(list)
-  const before = new Set(knownDeviceIds(publisher))
-  const changed = before.size !== new Set(ids).size || ids.some((id) => !before.has(id))
+  const changed = !sameDevices(knownDeviceIds(publisher), ids)
   remember(publisher, ids)
   seedDeviceBaseline(publisher, ids)
   log.debug('omemo', 'device list push', { from: publisher, ids })

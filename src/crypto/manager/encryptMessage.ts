@@ -162,7 +162,7 @@ async function readLists(
   verified?: VerifiedRecipients,
 ): Promise<ReadonlyMap<string, readonly number[]>> {
   const readOthers = [...people, ...away].map(
-    async (jid) => [jid, verified ? verified.roster.list.ids : await fetchDeviceList(jid)] as const,
+    async (jid) => [jid, verified ? verified.roster.ids : await fetchDeviceList(jid)] as const,
   )
   const readOwn = (group ? fetchDeviceList(account) : getOwnDirectRoster()).then((ids) => [account, ids] as const)
   return new Map(await Promise.all([...readOthers, readOwn]))

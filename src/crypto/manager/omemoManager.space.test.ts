@@ -76,8 +76,9 @@ describe('a text that only verified devices may read', () => {
     const [device] = await here.listContactDevices(boris)
     expect(device!.fingerprint).toBe((await there.getFingerprint())!.fingerprint)
     here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
-    const message = await there.receives(await here.sends(boris, 'Тайна', options))
-    expect(await there.decryptMessage(message)).toBe('Тайна')
+    // The screen reads the devices once more while the text is on its way.
+    const [id] = await Promise.all([here.sends(boris, 'Тайна', options), here.listContactDevices(boris)])
+    expect(await there.decryptMessage(await there.receives(id))).toBe('Тайна')
   })
 
   test('is released once a listed device turns out to be without keys', async () => {

@@ -6,6 +6,7 @@ import {
   isDeviceListUnreadable,
   knownDeviceIds,
   rememberDeviceIds,
+  sameDevices,
 } from '@/crypto/manager/deviceLists'
 import { captureOperation, omemo, type OperationCapture } from '@/crypto/manager/managerState'
 import {
@@ -20,11 +21,6 @@ import type { PublicBundle } from '@/crypto/worker/protocol'
 
 const PREKEY_REFRESH_MS = 2_000
 const SELF_HEAL_PAUSE_MS = 30_000
-
-const sameMembers = (a: readonly number[], b: readonly number[]) => {
-  const members = new Set(a)
-  return members.size === new Set(b).size && b.every((id) => members.has(id))
-}
 
 async function publishDeviceList(ids: readonly number[], capture: OperationCapture): Promise<void> {
   capture.check()
@@ -56,7 +52,7 @@ export async function publishOwnDeviceList(
     log.warn('omemo', 'вернули в список устройства, которых никто не признал мёртвыми', { reason, dropped })
     next.push(...dropped)
   }
-  if (sameMembers(next, current)) {
+  if (sameDevices(next, current)) {
     rememberDeviceIds(account, next)
     log.debug('omemo', 'список уже такой – публикацию пропускаем', { reason })
     return true
@@ -141,7 +137,7 @@ export async function autoPruneOwnDevices(): Promise<boolean> {
     const pinned = new Set([...pins, ...listDeviceTrust(account)].map((entry) => entry.deviceId))
     const dead = missing.filter((id) => !pinned.has(id))
     const kept = [...new Set([deviceId, ...listed.filter((id) => !dead.includes(id))])]
-    if (dead.length === 0 && sameMembers(kept, listed)) {
+    if (dead.length === 0 && sameDevices(kept, listed)) {
       log.info('omemo', 'список устройств в порядке', { всего: listed.length })
       return true
     }

@@ -18,7 +18,7 @@ export interface VerifiedRecipients {
 /** Throws when a device still has to be confirmed. A device without keys can't be, so it isn't asked about. */
 export async function verifyRecipients(peer: string): Promise<VerifiedRecipients> {
   const roster = await getVerifiedRecipientRoster(peer)
-  const ids = roster?.list.ids ?? []
+  const ids = roster?.ids ?? []
   const unverified = ids.filter((id) => !verifiedDevice(peer, id))
   if (!roster?.bundles) await Promise.all(unverified.map((id) => fetchBundle(peer, id)))
 
