@@ -20,6 +20,7 @@ import { IconSheet } from './IconSheet'
 import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
 import { PassportStates } from './PassportStates'
+import { PlanetSheet } from './PlanetSheet'
 
 export function Lookbook() {
   return (
@@ -36,6 +37,7 @@ export function Lookbook() {
         <PassportStates />
         <Type />
       </div>
+      <PlanetSheet />
       <IconSheet />
     </main>
   )

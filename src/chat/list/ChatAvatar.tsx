@@ -1,3 +1,4 @@
+import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Icon } from '@/look/icons/Icon'
 
 interface ChatAvatarProps {
@@ -9,11 +10,10 @@ interface ChatAvatarProps {
 
 /** The round mark of a chat, in its row and in its header. */
 export function ChatAvatar({ name, jid, saved }: ChatAvatarProps) {
+  if (!saved) return <ProfileAvatar name={name} jid={jid} />
   return (
-    <span className={`avatar chat-avatar${saved ? ' chat-avatar-saved' : ''}`} aria-hidden>
-      {saved ? <Icon name="star" size={22} /> : firstLetter(name || jid)}
+    <span className="avatar avatar-saved" aria-hidden>
+      <Icon name="star" size={22} />
     </span>
   )
 }
-
-const firstLetter = (text: string) => String.fromCodePoint(text.trim().codePointAt(0) ?? 63).toUpperCase()

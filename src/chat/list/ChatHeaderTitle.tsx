@@ -2,6 +2,7 @@ import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { KindMark } from '@/chat/list/ChatMark'
 import type { ChatKind } from '@/core/session/contact'
 import { IconButton } from '@/look/controls/IconButton'
+import { LevelEmblem } from '@/look/planets/LevelEmblem'
 import './header.css'
 
 interface ChatHeaderTitleProps {
@@ -26,6 +27,7 @@ export function ChatHeaderTitle({ name, jid, saved, kind, status, live, onBack }
         <h2>
           <KindMark kind={kind} />
           <span>{name}</span>
+          {!saved && <LevelEmblem jid={jid} size={24} />}
         </h2>
         <p className={live ? 'live' : undefined} title={jid}>
           {status}

@@ -6,6 +6,7 @@ import { parsePreviewText } from '@/chat/list/previewText'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
 import type { Contact } from '@/core/session/contact'
 import { Icon } from '@/look/icons/Icon'
+import { LevelEmblem } from '@/look/planets/LevelEmblem'
 
 interface ChatRowProps {
   contact: Contact
@@ -47,6 +48,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <KindMark kind={kind} />
           <span className="chat-row-title">{name}</span>
           {muted && <ChatMark className="mute-mark" icon="mute" title="Без звука" />}
+          {!saved && <LevelEmblem className="chat-row-level" jid={jid} level={contact.profileLevel} size={24} />}
         </span>
         <span className="chat-row-line">
           <span className={`chat-row-preview${typing ? ' typing' : ''}`}>

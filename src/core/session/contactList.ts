@@ -25,6 +25,15 @@ export function findContact(contacts: readonly Contact[], jid: string): Contact 
   return contacts.find((contact) => contact.jid === bare)
 }
 
+let indexed: { contacts: readonly Contact[]; byJid: ReadonlyMap<string, Contact> } | undefined
+
+/** For what asks in many places at once, such as every row of a list: one index serves them all. */
+export function contactByJid(contacts: readonly Contact[], jid: string | null | undefined): Contact | undefined {
+  if (indexed?.contacts !== contacts)
+    indexed = { contacts, byJid: new Map(contacts.map((contact) => [contact.jid, contact])) }
+  return indexed.byJid.get(bareJid(jid))
+}
+
 /** Puts a new or changed contact where it belongs by its activity. */
 export function placeContact(contacts: Contact[], contact: Contact): Contact[] {
   const others = contacts.filter((other) => other.jid !== contact.jid)

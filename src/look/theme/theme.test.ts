@@ -10,6 +10,8 @@ it('starts with the gold look that the palettes know', () => {
 /** Files with colours of their own, and why the palette must not change them. */
 const OWN_COLOURS = [
   '/src/look/theme/tokens.css', // where the variables come from
+  '/src/look/avatars/avatars.css', // one letter's tone
+  '/src/look/planets/planets.css', // a letter over a planet, which has its own colours
   '/src/shell/errors/crash.css', // must be readable when the look itself fails
 ]
 

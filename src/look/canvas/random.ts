@@ -1,0 +1,10 @@
+/** A generator of numbers from 0 to below 1: the same seed gives the same ones in the same order. */
+export function createPlanetRandom(seed: number): () => number {
+  let state = seed >>> 0
+  return () => {
+    state = (state + 1831565813) >>> 0
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}

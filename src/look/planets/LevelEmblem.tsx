@@ -1,0 +1,26 @@
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { PlanetAvatar } from '@/look/planets/PlanetAvatar'
+import { planetLevel } from '@/look/planets/planetLevels'
+import { useContactLevel } from '@/look/ports'
+
+interface LevelEmblemProps {
+  jid?: string
+  /** What the caller knows of the level; the account's own record goes before it. */
+  level?: number
+  size?: number
+  className?: string
+}
+
+/** The small planet beside a name. */
+export function LevelEmblem({ jid, level, size = 26, className = '' }: LevelEmblemProps) {
+  const recorded = useContactLevel(jid)
+  const known = useSession((session) => contactByJid(session.contacts, jid)?.profileLevel)
+  const planet = planetLevel(recorded ?? level ?? known ?? 1)
+  const title = `Уровень ${planet.level}: ${planet.nameRu}`
+  return (
+    <span className={`profile-level-emblem ${className}`.trimEnd()} style={{ width: size, height: size }} title={title}>
+      <PlanetAvatar level={planet.level} size={size} title={title} />
+    </span>
+  )
+}
