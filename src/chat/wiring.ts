@@ -1,9 +1,10 @@
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
-import { clearPendingAttachments } from '@/chat/drafts/pendingAttachments'
+import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { onFileSettled } from '@/media/outbox/fileOutbox'
 import { accountReset, isPlainChatMode } from '@/xmpp/ports'
 
 /** Plugs the chat screens into the session. */
@@ -12,6 +13,7 @@ export function wireChats(): void {
   accountReset.replyDraft.connect(() => replyDraftStore.getState().clearReply())
   accountReset.chatDrafts.connect(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
+  onFileSettled(settleQueuedAttachment)
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {
     if (jid && !sameBareJid(jid, before.jid)) claimChatDrafts(jid)

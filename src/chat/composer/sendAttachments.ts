@@ -2,10 +2,10 @@ import { compressImageForSend, isCompressible } from '@/chat/composer/compressIm
 import { isSignedIn } from '@/chat/composer/sendComposed'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
-import { fileOutbox } from '@/chat/composer/filePorts'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { enqueueFileOutbox, flushFileOutbox } from '@/media/outbox/fileOutbox'
 import { UploadError } from '@/media/transport/uploadErrors'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
@@ -32,6 +32,8 @@ async function sendOne(chat: string, attachment: PendingAttachment): Promise<voi
 
 const unsent = ({ file, name, mode }: PendingAttachment) => makePendingAttachment(file, name, mode)
 
+export const keptText = (error: string): string => `Сеть подвела. Файл сохранён, отправим сами: ${error}`
+
 /** Puts what can't go now where the user or the connection can send it later. */
 function keepUnsent(
   { owner, chat }: WritingPlace,
@@ -53,7 +55,7 @@ function keepUnsent(
   addPendingAttachments(
     left.map((attachment) => {
       const { file, name, mime } = attachment
-      const id = fileOutbox.enqueue({
+      const id = enqueueFileOutbox({
         owner,
         to: chat,
         file,
@@ -65,8 +67,8 @@ function keepUnsent(
       return { ...unsent(attachment), ...(id && { queued: { id, chat } }) }
     }),
   )
-  if (useSession.getState().conn === 'online') void fileOutbox.flush()
-  showToast(`Сеть подвела. Файл сохранён, отправим сами: ${message}`)
+  if (useSession.getState().conn === 'online') void flushFileOutbox()
+  showToast(keptText(message))
   return undefined
 }
 

@@ -1,5 +1,5 @@
-import { getChatDraft, setChatDraft, setChatDraftDeferred } from '@/chat/drafts/chatDrafts'
-import { getSignalChatDraft, setSignalChatDraft } from '@/chat/drafts/signalDrafts'
+import { getChatDraft, putChatDraftIfEmpty, setChatDraft, setChatDraftDeferred } from '@/chat/drafts/chatDrafts'
+import { getSignalChatDraft, putSignalChatDraftIfEmpty, setSignalChatDraft } from '@/chat/drafts/signalDrafts'
 import type { SignalModeKind } from '@/xmpp/ports'
 
 /** One chat as one account writes to it. */
@@ -21,6 +21,10 @@ export function writeComposerDraft({ owner, chat, mode }: WritingPlace, text: st
   else if (deferred) setChatDraftDeferred(chat, text)
   else setChatDraft(chat, text)
 }
+
+/** Answers whether the text was kept; it never replaces another. */
+export const putComposerDraftIfEmpty = ({ owner, chat, mode }: WritingPlace, text: string): boolean =>
+  owner && mode ? putSignalChatDraftIfEmpty(owner, chat, text) : putChatDraftIfEmpty(chat, text)
 
 /** The returned text first: what was typed meanwhile went on from there. */
 export const beforeTyped = (returned: string, typed: string): string =>

@@ -1,6 +1,6 @@
-import { fileOutbox } from '@/chat/composer/filePorts'
 import { sameBareJid } from '@/core/jid'
 import { observableStore } from '@/core/observableStore'
+import { dropFileOutbox, sendingFileId } from '@/media/outbox/fileOutbox'
 
 export interface PendingAttachment {
   /** What was picked. */
@@ -45,7 +45,7 @@ export const clearPendingAttachments = (): void => keep(() => false)
 export function removePendingAttachment(index: number): void {
   const removed = getPendingAttachments()[index]
   if (!removed) return
-  if (removed.queued) fileOutbox.drop(removed.queued.id)
+  if (removed.queued) dropFileOutbox(removed.queued.id)
   keep((attachment) => attachment !== removed)
 }
 
@@ -55,11 +55,11 @@ export const goesWith = (chat: string, { queued }: PendingAttachment): boolean =
 
 /** Empties the pack for a send in that chat. A file that is on its way already isn't sent twice. */
 export function takePendingAttachments(chat: string): PendingAttachment[] {
-  const underway = fileOutbox.sendingId()
+  const underway = sendingFileId()
   const taken = getPendingAttachments().filter(
     (attachment) => goesWith(chat, attachment) && !(underway && attachment.queued?.id === underway),
   )
-  for (const { queued } of taken) if (queued) fileOutbox.drop(queued.id)
+  for (const { queued } of taken) if (queued) dropFileOutbox(queued.id)
   keep((attachment) => !taken.includes(attachment))
   return taken
 }

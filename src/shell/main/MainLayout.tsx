@@ -8,7 +8,7 @@ import { bottomBarTab, type ScreenId } from '@/shell/main/screens'
 import { goTo, useShell } from '@/shell/main/shellStore'
 import { DesktopNavigationPortal } from '@/shell/navigation/DesktopRail'
 import { MobileBottomBar } from '@/shell/navigation/MobileBottomBar'
-import { useMobileShell } from '@/shell/navigation/useMobileShell'
+import { useMobileShell } from '@/core/platform/useMobileShell'
 import './layout.css'
 
 const totalUnread = (contacts: readonly Contact[]) => contacts.reduce((sum, { unread = 0 }) => sum + unread, 0)

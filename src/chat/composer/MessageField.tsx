@@ -1,0 +1,46 @@
+import type { ComponentProps, RefObject } from 'react'
+import { HintMarquee } from '@/chat/composer/HintMarquee'
+import { pastedFiles } from '@/chat/composer/pickedFiles'
+
+interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'onPaste'> {
+  ref: RefObject<HTMLTextAreaElement | null>
+  value: string
+  /** Crawls through the field while it is empty. */
+  hint?: string
+  onText: (text: string) => void
+  onFiles: (files: File[]) => void
+  onEnter: () => void
+}
+
+/** The text being written. Enter sends, with Shift it begins a new line. */
+export function MessageField({ hint, value, onText, onFiles, onEnter, ...field }: MessageFieldProps) {
+  return (
+    <div className="composer-field">
+      {hint && !value && <HintMarquee text={hint} />}
+      <textarea
+        {...field}
+        rows={1}
+        aria-label="Сообщение"
+        value={value}
+        spellCheck
+        lang="ru"
+        autoCapitalize="sentences"
+        autoCorrect="on"
+        autoComplete="off"
+        inputMode="text"
+        onChange={({ target }) => onText(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          event.preventDefault()
+          onEnter()
+        }}
+        onPaste={(event) => {
+          const files = pastedFiles(event.clipboardData)
+          if (files.length === 0) return
+          event.preventDefault()
+          onFiles(files)
+        }}
+      />
+    </div>
+  )
+}

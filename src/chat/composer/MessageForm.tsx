@@ -1,0 +1,277 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { addFiles, tooLargeText } from '@/chat/composer/addFiles'
+import { AttachmentPack } from '@/chat/composer/AttachmentPack'
+import type { ComposerProps } from '@/chat/composer/Composer'
+import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
+import { type PickedSticker, sendStickerMessage, StickerPicker } from '@/chat/composer/filePorts'
+import { MessageField } from '@/chat/composer/MessageField'
+import { pickHintProverb } from '@/chat/composer/pickHintProverb'
+import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
+import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
+import { RecordingBar } from '@/chat/composer/RecordingBar'
+import { ReplyPreview } from '@/chat/composer/ReplyPreview'
+import { type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
+import { isSignedIn, sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { UploadBar } from '@/chat/composer/UploadBar'
+import { useAutoGrow } from '@/chat/composer/useAutoGrow'
+import { useDraftText } from '@/chat/composer/useDraftText'
+import { useFileDrop } from '@/chat/composer/useFileDrop'
+import { usePlainMode } from '@/chat/composer/usePlainMode'
+import { useRecordPress } from '@/chat/composer/useRecordPress'
+import { useTyping } from '@/chat/composer/useTyping'
+import type { VideoNote } from '@/chat/composer/useVideoNote'
+import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
+import { useWindowRequests } from '@/chat/composer/useWindowRequests'
+import { putComposerDraftIfEmpty, type WritingPlace } from '@/chat/drafts/composerDraft'
+import {
+  addPendingAttachments,
+  getPendingAttachments,
+  goesWith,
+  makePendingAttachment,
+  maxAttachmentBytes,
+  removePendingAttachment,
+  takePendingAttachments,
+  usePendingAttachments,
+} from '@/chat/drafts/pendingAttachments'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { requestScrollToBottom } from '@/chat/text/chatEvents'
+import type { AssistantDraftRequest } from '@/core/appBus'
+import { errorText } from '@/core/errorText'
+import { sameBareJid } from '@/core/jid'
+import { hapticMedium } from '@/core/mobile/haptics'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { IconButton } from '@/look/controls/IconButton'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import './composer.css'
+
+interface MessageFormProps extends ComposerProps {
+  place: WritingPlace
+  voice: VoiceMessage
+  videoNote: VideoNote
+  recordMode: RecordMode
+  onRecordMode: (mode: RecordMode) => void
+}
+
+/** The composer of one chat; another chat gets another one. */
+export function MessageForm({
+  place,
+  voice,
+  videoNote,
+  recordMode,
+  onRecordMode,
+  to,
+  autoFocus = true,
+  placeholder,
+  onTrustRequired,
+}: MessageFormProps) {
+  const { text, write } = useDraftText(place)
+  const field = useAutoGrow(text)
+  const chooser = useRef<HTMLInputElement>(null)
+  const [sending, setSending] = useState(false)
+  const [hint, setHint] = useState(() => pickHintProverb())
+  const [offer, setOffer] = useState<DirectTransferOffer>()
+  const [pickerOpen, setPickerOpen] = useState(false)
+  const { reply, clearReply } = replyDraftStore()
+  const pending = usePendingAttachments()
+  const oneToOne = useSession(() => !isRoomJid(to))
+  const plain = usePlainMode(place)
+  const typing = useTyping(to)
+
+  const recording = voice.running !== undefined
+  const busy = sending || voice.sendingTo === to
+  const withFiles = pending.some((attachment) => goesWith(to, attachment))
+  const sendsPlain = plain.on && !reply && !withFiles
+  const hasContent = !recording && (text.trim() !== '' || withFiles)
+  const isSaved = sameBareJid(to, place.owner)
+
+  const focusField = () => requestAnimationFrame(() => field.current?.focus())
+  const focusFirst = useEffectEvent(() => (autoFocus ? focusField() : 0))
+  useEffect(() => {
+    replyDraftStore.getState().clearReply()
+    const frame = focusFirst()
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  useEffect(() => {
+    if (reply) field.current?.focus()
+  }, [field, reply])
+
+  function takeFiles(files: readonly File[]): void {
+    if (files.length === 0 || !isSignedIn(place.owner)) return
+    const direct = addFiles(to, files)
+    if (direct) setOffer(direct)
+    focusField()
+  }
+  const drop = useFileDrop(takeFiles)
+
+  const press = useRecordPress(voice, () => {
+    if (recordMode === 'video') videoNote.record(to)
+    else if (!voice.now()) void voice.start(to)
+  })
+
+  useWindowRequests({
+    onFocus: focusField,
+    onAttach: () => chooser.current?.click(),
+    onAssistantDraft(request: AssistantDraftRequest) {
+      if (request.outcome !== 'unhandled' || request.owner !== useSession.getState().jid) return
+      if (recording || busy || videoNote.open || pickerOpen) request.outcome = 'busy'
+      else if (sameBareJid(request.jid, to)) {
+        const taken = !text && putComposerDraftIfEmpty(place, request.text)
+        request.outcome = taken ? 'accepted' : 'busy'
+        if (taken) write(request.text)
+      }
+    },
+  })
+
+  async function sendPlain(): Promise<void> {
+    const unchanged = () =>
+      field.current?.value === text && !replyDraftStore.getState().reply && getPendingAttachments() === pending
+    setSending(true)
+    if ((await sendWithoutEncryption(place, text, unchanged)) && field.current?.value === text) {
+      write('')
+      typing.onSend()
+      requestScrollToBottom()
+    }
+    setSending(false)
+  }
+
+  async function send(): Promise<void> {
+    if (!hasContent || busy || !isSignedIn(place.owner)) return
+    if (sendsPlain) return sendPlain()
+    const tooLarge = pending.find(({ size }) => size > maxAttachmentBytes)
+    if (tooLarge) return showToast(tooLargeText(tooLarge))
+
+    const written = text.trim()
+    const attachments = takePendingAttachments(to)
+    write('')
+    clearReply()
+    setHint(pickHintProverb(hint))
+    requestScrollToBottom()
+    focusField()
+    if (written) {
+      hapticMedium()
+      void sendText(place, written, reply, (message) => {
+        if (field.current && isSignedIn(place.owner)) onTrustRequired?.(to, message)
+      })
+    }
+    typing.onSend()
+    if (attachments.length === 0) return
+
+    setSending(true)
+    const refused = await sendAttachments(place, attachments)
+    if (refused && field.current) setOffer(refused)
+    else if (refused) addPendingAttachments([makePendingAttachment(refused.file, refused.name)])
+    if (!written) hapticMedium()
+    setSending(false)
+  }
+
+  async function sendSticker({ name, mime }: PickedSticker, image: Blob): Promise<void> {
+    setSending(true)
+    try {
+      await sendStickerMessage(to, image, name, mime)
+    } catch (error) {
+      if (isSignedIn(place.owner)) showToast(errorText(error))
+    }
+    setSending(false)
+  }
+
+  return (
+    <div className="composer" {...drop.handlers}>
+      {drop.over && <p className="composer-drop">Отпустите файлы для отправки</p>}
+      <UploadBar />
+      <RecordingBar voice={voice} drift={press.drift} openChat={to} />
+      {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
+      {pending.length > 0 && (
+        <AttachmentPack
+          attachments={pending}
+          disabled={busy}
+          onDirect={
+            oneToOne
+              ? ({ file, name }) => {
+                  removePendingAttachment(0)
+                  setOffer({ file, name })
+                }
+              : undefined
+          }
+        />
+      )}
+      {offer && <DirectOfferPanel place={place} offer={offer} onClose={() => setOffer(undefined)} />}
+      <StickerPicker
+        open={pickerOpen}
+        onClose={() => setPickerOpen(false)}
+        onEmoji={(emoji) => {
+          write(text + emoji, { deferred: true })
+          typing.onEmoji()
+        }}
+        onSticker={(sticker, image) => void sendSticker(sticker, image)}
+      />
+      {plain.on && <PlainLabel encrypted={!sendsPlain} />}
+      <form
+        className="composer-box"
+        onSubmit={(event) => {
+          event.preventDefault()
+          void send()
+        }}
+      >
+        <IconButton
+          icon="emoji"
+          label="Смайлы и стикеры"
+          aria-expanded={pickerOpen}
+          disabled={busy || recording}
+          onClick={() => setPickerOpen(!pickerOpen)}
+        />
+        {plain.allowed && <PlainToggle on={plain.on} disabled={busy} onToggle={() => void plain.toggle()} />}
+        <MessageField
+          ref={field}
+          value={text}
+          hint={placeholder === undefined && !isSaved && !recording ? hint : undefined}
+          placeholder={placeholder ?? (isSaved ? 'Заметка для себя…' : undefined)}
+          disabled={recording}
+          onText={(next) => {
+            write(next, { deferred: true })
+            typing.onText(next)
+          }}
+          onFiles={takeFiles}
+          onEnter={() => void send()}
+          onBlur={() => typing.onBlur()}
+        />
+        <IconButton
+          icon="attach"
+          label="Файл"
+          className="only-wide"
+          disabled={busy || recording}
+          onClick={() => chooser.current?.click()}
+        />
+        <IconButton
+          icon="poop"
+          label="Кака: записать видео-ноту"
+          className="only-wide"
+          disabled={busy || recording}
+          onClick={() => videoNote.record(to)}
+        />
+        {hasContent ? (
+          <IconButton
+            type="submit"
+            icon="send"
+            label={sendsPlain ? 'Отправить без шифрования' : 'Отправить'}
+            className="composer-send"
+            disabled={busy}
+            onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is
+          />
+        ) : (
+          <RecordButton chat={to} voice={voice} press={press} disabled={busy} mode={recordMode} onMode={onRecordMode} />
+        )}
+        <input
+          ref={chooser}
+          type="file"
+          multiple
+          hidden
+          onChange={({ target }) => {
+            takeFiles([...(target.files ?? [])])
+            target.value = ''
+          }}
+        />
+      </form>
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import type { useRecordPress } from '@/chat/composer/useRecordPress'
+import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
+import { hapticLight } from '@/core/mobile/haptics'
+import { useMobileShell } from '@/core/platform/useMobileShell'
+import { IconButton } from '@/look/controls/IconButton'
+
+/** What the one recording button of a phone records. */
+export type RecordMode = 'voice' | 'video'
+
+interface RecordButtonProps {
+  chat: string
+  voice: VoiceMessage
+  press: ReturnType<typeof useRecordPress>
+  disabled: boolean
+  mode: RecordMode
+  onMode: (mode: RecordMode) => void
+}
+
+const WIDE_TITLE =
+  'Голосовое: клик – записать, второй клик – отправить · зажать – говорить, отпустить – отправить · влево – отмена · вверх – замок'
+const VOICE_TITLE = 'Голосовое: тап – переключить на каку, зажать – записать'
+const VIDEO_TITLE = 'Кака: тап – переключить на голос, зажать – записать'
+
+/** Hold to speak. A click records hands-free in the wide layout, and changes what is recorded on a phone. */
+export function RecordButton({ chat, voice, press, disabled, mode, onMode }: RecordButtonProps) {
+  const mobile = useMobileShell()
+  const video = mobile && mode === 'video'
+
+  function click(): void {
+    if (press.wasHeld()) return
+    if (voice.now()) void voice.send()
+    else if (!mobile) void voice.start(chat, { locked: true })
+    else {
+      onMode(video ? 'voice' : 'video')
+      hapticLight()
+    }
+  }
+
+  return (
+    <IconButton
+      icon={video ? 'poop' : 'mic'}
+      label={video ? 'Кака' : 'Голосовое'}
+      title={mobile ? (video ? VIDEO_TITLE : VOICE_TITLE) : WIDE_TITLE}
+      className="composer-record"
+      aria-pressed={voice.running !== undefined || video}
+      disabled={disabled}
+      {...press.handlers}
+      onContextMenu={(event) => event.preventDefault()}
+      onClick={click}
+    />
+  )
+}

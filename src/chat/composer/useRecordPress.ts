@@ -1,0 +1,83 @@
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
+import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
+
+const LONG_PRESS_MS = 300
+/** Up locks, left cancels. */
+const SLIDE_PX = 70
+
+interface Press {
+  x: number
+  y: number
+  pointer: number
+  button: HTMLElement
+}
+
+/** Hold to speak: the gestures of the recording buttons. `onHold` begins what the button records. */
+export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
+  const press = useRef<Press>(undefined)
+  const held = useRef(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const [drift, setDrift] = useState({ x: 0, y: 0 })
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  function letGo(): void {
+    clearTimeout(timer.current)
+    press.current = undefined
+    setDrift({ x: 0, y: 0 })
+  }
+
+  function onPointerDown({
+    currentTarget,
+    pointerType,
+    button,
+    pointerId,
+    clientX,
+    clientY,
+  }: PointerEvent<HTMLElement>) {
+    if (pointerType === 'mouse' && button !== 0) return
+    held.current = false
+    letGo()
+    press.current = { x: clientX, y: clientY, pointer: pointerId, button: currentTarget }
+    currentTarget.setPointerCapture(pointerId)
+    timer.current = setTimeout(() => {
+      held.current = true
+      hapticMedium()
+      onHold()
+    }, LONG_PRESS_MS)
+  }
+
+  function onPointerMove({ pointerId, clientX, clientY }: PointerEvent): void {
+    const started = press.current
+    const recording = voice.now()
+    if (!started || started.pointer !== pointerId || !recording || recording.locked) return
+    const moved = { x: clientX - started.x, y: clientY - started.y }
+    if (moved.y <= -SLIDE_PX) {
+      voice.lock()
+      hapticLight()
+      if (started.button.hasPointerCapture(pointerId)) started.button.releasePointerCapture(pointerId)
+      letGo()
+    } else if (moved.x <= -SLIDE_PX) {
+      letGo()
+      voice.cancel()
+    } else setDrift(moved)
+  }
+
+  function onRelease(): void {
+    letGo()
+    const recording = voice.now()
+    if (held.current && recording && !recording.locked) void voice.send()
+  }
+
+  return {
+    /** How far the finger slid from where it began. */
+    drift,
+    /** Whether the click that follows a release belongs to a long press; asked once. */
+    wasHeld() {
+      const was = held.current
+      held.current = false
+      return was
+    },
+    handlers: { onPointerDown, onPointerMove, onPointerUp: onRelease, onPointerCancel: onRelease },
+  }
+}

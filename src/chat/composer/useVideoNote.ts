@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import { sendVideoNoteMessage } from '@/chat/composer/filePorts'
+import { isSignedIn } from '@/chat/composer/sendComposed'
+import { requestScrollToBottom } from '@/chat/text/chatEvents'
+import { errorText } from '@/core/errorText'
+import { showToast } from '@/core/notify/toast'
+
+/** The open video recorder. Its note goes to the chat that was open when it was opened. */
+export function useVideoNote(owner: string) {
+  const [chat, setChat] = useState<string>()
+
+  async function send(note: Blob): Promise<void> {
+    setChat(undefined)
+    if (!chat || !isSignedIn(owner)) return
+    try {
+      await sendVideoNoteMessage(chat, note)
+      requestScrollToBottom()
+    } catch (error) {
+      if (isSignedIn(owner)) showToast(errorText(error))
+    }
+  }
+
+  return { open: chat !== undefined, record: setChat, close: () => setChat(undefined), send }
+}
+
+export type VideoNote = ReturnType<typeof useVideoNote>

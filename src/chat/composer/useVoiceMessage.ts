@@ -1,0 +1,114 @@
+import { useEffect, useRef, useState } from 'react'
+import { isSignedIn } from '@/chat/composer/sendComposed'
+import { keptText } from '@/chat/composer/sendAttachments'
+import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
+import { errorText } from '@/core/errorText'
+import { hapticHeavy } from '@/core/mobile/haptics'
+import { showToast } from '@/core/notify/toast'
+import { requestGeneration } from '@/core/requestGeneration'
+import { enqueueFileOutbox } from '@/media/outbox/fileOutbox'
+import { UploadError } from '@/media/transport/uploadErrors'
+import { sendFileMessage } from '@/xmpp/sending/sendFile'
+
+interface Running {
+  /** Fixed at the start: the open chat may change while a locked recording runs. */
+  chat: string
+  /** Goes on without a finger on the button. */
+  locked: boolean
+  seconds: number
+}
+
+async function sendVoice(owner: string, to: string, file: File): Promise<void> {
+  const { name, type: mime } = file
+  try {
+    await sendFileMessage(to, file, name, mime)
+  } catch (failure) {
+    if (!isSignedIn(owner)) return
+    const error = errorText(failure)
+    const permanent = failure instanceof UploadError && failure.permanent
+    const kept = !permanent && enqueueFileOutbox({ owner, to, file, name, mime, error }) !== null
+    showToast(kept ? keptText(error) : error)
+  }
+}
+
+/** Voice messages of one account. They outlive a change of the open chat, but not the composer. */
+export function useVoiceMessage(owner: string) {
+  const [running, setRunning] = useState<Running>()
+  const [sendingTo, setSendingTo] = useState<string>()
+  const recording = useRef<{ voice: VoiceRecording; chat: string; locked: boolean }>(undefined)
+  const [requests] = useState(requestGeneration)
+
+  useEffect(
+    () => () => {
+      requests.retire()
+      recording.current?.voice.discard()
+      recording.current = undefined
+    },
+    [owner, requests],
+  )
+
+  const counting = running !== undefined
+  useEffect(() => {
+    if (!counting) return
+    const advance = () => setRunning((shown) => shown && { ...shown, seconds: shown.seconds + 1 })
+    const timer = setInterval(advance, 1000)
+    return () => clearInterval(timer)
+  }, [counting])
+
+  function take(): { voice: VoiceRecording; chat: string } | undefined {
+    const taken = recording.current
+    recording.current = undefined
+    setRunning(undefined)
+    return taken
+  }
+
+  async function start(chat: string, { locked = false } = {}): Promise<void> {
+    const latest = requests.begin()
+    const isCurrent = () => latest() && isSignedIn(owner)
+    try {
+      const voice = await startVoiceRecording(isCurrent)
+      if (!voice) return
+      recording.current = { voice, chat, locked }
+      setRunning({ chat, locked, seconds: 0 })
+    } catch (error) {
+      if (isCurrent()) showToast(errorText(error) || 'Нет доступа к микрофону')
+    }
+  }
+
+  async function send(): Promise<void> {
+    const taken = take()
+    if (!taken) return
+    const { voice, chat } = taken
+    setSendingTo(chat)
+    const file = await voice.finish()
+    if (file && isSignedIn(owner)) await sendVoice(owner, chat, file)
+    setSendingTo(undefined)
+  }
+
+  function cancel(): void {
+    if (!recording.current) return
+    requests.retire()
+    take()?.voice.discard()
+    hapticHeavy()
+  }
+
+  function lock(): void {
+    if (!recording.current) return
+    recording.current.locked = true
+    setRunning((shown) => shown && { ...shown, locked: true })
+  }
+
+  return {
+    running,
+    /** The chat that a finished message is on its way to. */
+    sendingTo,
+    /** What holds right now, for gestures that are faster than the screen. */
+    now: () => recording.current,
+    start,
+    send,
+    cancel,
+    lock,
+  }
+}
+
+export type VoiceMessage = ReturnType<typeof useVoiceMessage>

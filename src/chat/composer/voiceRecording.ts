@@ -1,0 +1,58 @@
+import { microphoneConstraints } from '@/chat/composer/filePorts'
+import { keepStreamIfCurrent } from '@/core/requestGeneration'
+import { pickVoiceRecorderMime } from '@/media/recorder/recorderFormats'
+
+/** The microphone, running until it is finished or discarded. */
+export interface VoiceRecording {
+  /** The recorded message; null when there is nothing to hear in it. */
+  finish: () => Promise<File | null>
+  discard: () => void
+}
+
+/** Less than this holds no sound. */
+const SHORTEST_BYTES = 500
+
+function extensionFor(type: string, chosen: string): string {
+  if (chosen !== 'bin') return chosen
+  return type.includes('mp4') ? 'm4a' : 'webm'
+}
+
+function stopRecorder(recorder: MediaRecorder): void {
+  if (recorder.state !== 'inactive') recorder.stop()
+}
+
+/** Opens the microphone and records. Null when nobody waits for it any more; rejects when there is none to use. */
+export async function startVoiceRecording(isCurrent: () => boolean): Promise<VoiceRecording | null> {
+  const constraints = await microphoneConstraints()
+  if (!isCurrent()) return null
+  const stream = await navigator.mediaDevices.getUserMedia(constraints)
+  if (!keepStreamIfCurrent(stream, isCurrent)) return null
+  const release = () => stream.getTracks().forEach((track) => track.stop())
+  try {
+    const { mime, ext } = pickVoiceRecorderMime()
+    const recorder = new MediaRecorder(stream, mime ? { mimeType: mime } : undefined)
+    const fullType = recorder.mimeType || mime || 'audio/webm'
+    const type = fullType.split(';', 1)[0]!
+    const chunks: Blob[] = []
+    recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && chunks.push(data))
+    const stopped = new Promise<void>((resolve) => {
+      recorder.addEventListener('stop', () => {
+        release()
+        resolve()
+      })
+    })
+    recorder.start()
+    return {
+      async finish() {
+        stopRecorder(recorder)
+        await stopped
+        const voice = new File(chunks, `voice-${Date.now()}.${extensionFor(fullType, ext)}`, { type })
+        return voice.size < SHORTEST_BYTES ? null : voice
+      },
+      discard: () => stopRecorder(recorder),
+    }
+  } catch (error) {
+    release()
+    throw error
+  }
+}
