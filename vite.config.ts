@@ -1,11 +1,12 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { contentPolicy } from './tools/page/contentPolicy.ts'
+import { planetIcon } from './tools/page/planetIcon.ts'
 import { soundFiles } from './tools/sounds/soundFiles.ts'
 
 /** `--mode web` builds the plain web page; every other build is for the shells. */
 export default defineConfig(({ mode }) => ({
-  plugins: [react(), soundFiles(), contentPolicy()],
+  plugins: [react(), soundFiles(), contentPolicy(), planetIcon()],
   base: './', // the same build runs in a plain page and under a native shell's own scheme
   resolve: { tsconfigPaths: true },
   define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
