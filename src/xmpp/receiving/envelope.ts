@@ -57,7 +57,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
     recipient,
     nick,
     mine: options.forceMine === true || (group ? isOwnNick(sender, nick, me, options.mucNick) : sender === me),
-    id: messageStableId(message),
+    id: messageStableId(message, options.archiveId),
     omemo,
     silent: omemo && (isRepair || !hasPayload),
   }

@@ -9,9 +9,6 @@ export type ChatState = (typeof CHAT_STATES)[number]
 export const originId = (message: Element): string | undefined =>
   (message.getChild('origin-id', NS.SID) ?? message.getChild('origin-id'))?.attrs.id || undefined
 
-/** The id by which the message is known on every device. */
-export const messageStableId = (message: Element): string => originId(message) ?? (message.attrs.id || makeId('m'))
-
 /** The time of a delayed stanza in milliseconds. */
 export function getDelayStamp(element: Element): number | undefined {
   const ts = Date.parse(element.getChild('delay', NS.DELAY)?.attrs.stamp ?? '')
@@ -23,3 +20,7 @@ export const extractChatState = (message: Element): ChatState | undefined =>
 
 export const stanzaIdsOf = (message: Element): StanzaId[] =>
   message.getChildren('stanza-id', NS.SID).flatMap(({ attrs: { by, id } }) => (by && id ? [{ by, id }] : []))
+
+/** The id by which the message is known on every device. For a sender who gives none it is the archive's. */
+export const messageStableId = (message: Element, archived?: StanzaId): string =>
+  originId(message) ?? (message.attrs.id || (archived ?? stanzaIdsOf(message)[0])?.id || makeId('m'))
