@@ -27,5 +27,5 @@ export function parsePreviewText(preview: string): PreviewParts {
   const body = preview.slice(author.length)
   const kind = PREVIEW_ICONS.find(([emoji]) => body.startsWith(emoji))
   if (!kind) return { author: '', text: preview }
-  return { author, icon: kind[1], text: body.slice(kind[0].length).replace(/^\uFE0F? */, '') }
+  return { author, icon: kind[1], text: body.slice(kind[0].length).replace(/^\uFE0F?\s*/, '') }
 }

@@ -1,0 +1,142 @@
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+const text = (to: string, body: string) =>
+  `<message xmlns="jabber:client" type="chat" to="${to}"><body>${body}</body></message>`
+
+test('the list shows who writes, counts what is unread and finds it again', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris', 'clara')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await expect(page.getByRole('button', { name: 'Избранное Заметки для себя' })).toBeVisible()
+
+  const other = await boris.connects()
+  const row = page.getByRole('button', { name: boris.name })
+  other.send(
+    `<message xmlns="jabber:client" type="chat" to="${anna.jid}"><composing xmlns="http://jabber.org/protocol/chatstates"/></message>`,
+  )
+  await expect(row).toContainText('печатает…')
+  for (const body of ['Привет', 'Встречаемся у большого камня', 'В семь']) other.send(text(anna.jid, body))
+  await expect(row).toContainText('В семь')
+  await expect(row.getByLabel('непрочитанных: 3')).toBeVisible()
+
+  await page.getByRole('searchbox').fill('КАМНЯ')
+  await expect(page.getByText('Ничего не нашлось')).toBeVisible()
+  await page.getByTitle(`Открыть сообщение в чате «${boris.name}»`).click()
+  await expect(
+    page.getByRole('region', { name: boris.name }).getByText('Встречаемся у большого камня'),
+  ).toBeInViewport()
+  await page.getByRole('searchbox').fill('')
+  await expect(row.getByLabel(/непрочитанных/)).toBeHidden()
+})
+
+test('strangers become contacts only when both want it', async ({ people }) => {
+  const [anna] = await people('anna')
+  const [vera] = await people('vera')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const other = await vera.connects()
+  other.send(`<presence xmlns="jabber:client" type="subscribe" to="${anna.jid}"/>`)
+  await expect(page.getByText(`${vera.name} хочет добавить вас в контакты`)).toBeVisible()
+  await page.getByRole('button', { name: 'Принять' }).click()
+  await other.receives(new RegExp(`<presence [^>]*from=['"]${anna.jid}/`)) // only contacts see each other
+  await expect(page.getByText('хочет добавить вас')).toBeHidden()
+
+  // A plain name is someone in the same space.
+  const [gleb] = await people('gleb')
+  const third = await gleb.connects()
+  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+  await page.getByRole('menuitem', { name: 'Поиск контактов' }).click()
+  await page.getByPlaceholder('адрес: имя@сервер').fill(` ${gleb.name} `)
+  await page.keyboard.press('Enter')
+  await third.receives(/<presence[^>]*type=['"]subscribe['"]/)
+  await expect(page.getByRole('button', { name: gleb.name })).toBeVisible()
+})
+
+test('a new group opens at once, and a fourth one is refused', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const create = async (name: string) => {
+    await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+    await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
+    await page.getByPlaceholder('Название группы').fill(name)
+    await page.getByRole('button', { name: 'Создать', exact: true }).click()
+  }
+  for (const [n, name] of ['Дача', 'Семья', 'Поход'].entries()) {
+    await create(`${name} ${anna.name}`)
+    await expect(page.getByRole('region', { name: `${name} ${anna.name}` })).toBeVisible()
+    await expect(page.getByTitle('Группа')).toHaveCount(n + 1)
+  }
+  await create('Работа')
+  await expect(page.getByText('Группы 3/3 · Каналы 0/1')).toBeVisible()
+  await expect(page.getByText('Лимит: не больше 3 чатов/групп')).toBeVisible()
+  await expect(page.getByPlaceholder('Название группы')).toHaveValue('Работа')
+})
+
+test('chats are sorted into folders and the archive, renamed and deleted', async ({ people }) => {
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const row = (name: string) => page.getByRole('button', { name })
+  const choose = async (name: string, item: string) => {
+    await row(name).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+
+  await choose(boris.name, 'В папку…')
+  await page.getByRole('menuitem', { name: 'Новая папка…' }).click()
+  await page.getByRole('textbox', { name: 'Название папки' }).fill('Соседи')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'Соседи' }).click()
+  await expect(row(clara.name)).toBeHidden()
+  await choose(boris.name, 'Переименовать')
+  await page.getByRole('textbox', { name: 'Имя контакта' }).fill('Боря снизу')
+  await page.keyboard.press('Enter')
+  await expect(row('Боря снизу')).toBeVisible()
+
+  // Without its folder the chat is still there.
+  await page.getByRole('tab', { name: 'Соседи' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Удалить папку (чаты останутся)' }).click()
+  await expect(row(clara.name)).toBeVisible()
+
+  await choose('Боря снизу', 'В архив')
+  await expect(row('Боря снизу')).toBeHidden()
+  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+  await page.getByRole('menuitem', { name: 'Архив' }).click()
+  await choose('Боря снизу', 'Удалить чат (у меня)')
+  await page.getByRole('dialog', { name: 'Удалить чат' }).getByRole('button', { name: 'Удалить' }).click()
+  await expect(row('Боря снизу')).toBeHidden()
+  await page.getByRole('button', { name: 'Выход' }).click()
+  await expect(row(clara.name)).toBeVisible()
+})
+
+test('the list keeps the width that the user gave it, and cuts no name', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const edge = page.getByRole('separator', { name: 'Ширина списка диалогов' })
+  const width = async () => (await page.getByRole('complementary', { name: 'Чаты' }).boundingBox())!.width
+  await expect(page.getByRole('button', { name: boris.name })).toBeVisible()
+  expect(await width()).toBe(280)
+  await edge.hover({ position: { x: 4, y: 300 } })
+  await page.mouse.down()
+  await page.mouse.move((await edge.boundingBox())!.x + 4 + 60, 300)
+  await expect.poll(width).toBe(340)
+  await page.keyboard.press('Escape')
+  await expect.poll(width).toBe(280)
+  await page.mouse.up()
+  await edge.press('Shift+ArrowRight')
+  expect(await width()).toBe(304)
+
+  await page.reload()
+  await expect.poll(width).toBe(304)
+  await page.getByRole('button', { name: boris.name }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Переименовать' }).click()
+  const long = 'Борис Владиславович Преображенский-Заозёрный'
+  await page.getByRole('textbox', { name: 'Имя контакта' }).fill(long)
+  await page.keyboard.press('Enter')
+  await expect.poll(width).toBeGreaterThan(340)
+  const title = page.getByRole('complementary').getByText(long)
+  expect(await title.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+})
