@@ -149,3 +149,17 @@ test('another program that drops this device from the account’s list is correc
   await noticed
   await expect.poll(async () => idsIn(await published(other, 'devicelist'), 'device')).toEqual(['4242', device])
 })
+
+test('on the desktop the shell keeps the keys, and they outlive the page’s own stores', async ({ people }) => {
+  const [anna] = await people('anna')
+  const { page } = await anna.opensDesktop()
+  await signIn(page, anna)
+  const device = await ownDevice(await anna.connects())
+  await page.evaluate(async (account) => {
+    localStorage.removeItem(`tremzorchat-omemo:${account}`)
+    await new Promise((resolve) => (indexedDB.deleteDatabase('tremzorchat-omemo').onsuccess = resolve))
+  }, anna.jid)
+  const ready = logged(page, 'MARKER|OMEMO_READY')
+  await page.reload()
+  expect((await ready).text()).toContain(device)
+})
