@@ -100,7 +100,8 @@ export function useMessageGestures(targets: GestureTargets) {
         targets.toggleSelected(message)
         return
       }
-      if (message.retracted || getSelection()?.toString()) return
+      // The word that a double click selects is no reason to ignore the click.
+      if (message.retracted || (event.detail < 2 && getSelection()?.toString())) return
       if (event.target instanceof Element && event.target.closest(OWN_PRESS)) return
       event.stopPropagation()
       const key = messageIdentity(message)

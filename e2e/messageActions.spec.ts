@@ -1,0 +1,57 @@
+import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+/** The row whose own words these are; a quote of them doesn't count. */
+const message = (page: Page, text: string) =>
+  page.locator('[data-msg-id]').filter({ has: page.locator('.msg-text', { hasText: text }) })
+
+/** Chooses from the menu of a message. */
+async function choose(page: Page, text: string, action: string): Promise<void> {
+  await message(page, text).locator('.msg-text').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: action, exact: true }).click()
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByLabel('Сообщение').fill(text)
+  await page.getByRole('button', { name: 'Отправить' }).click()
+}
+
+test('what is done with a message shows on both sides: edited, reacted to, answered, taken back', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await there.getByRole('button', { name: anna.name }).click()
+  await write(here, 'Встреча в пять')
+  await confirmDevices(here)
+  await expect(message(there, 'Встреча в пять')).toBeVisible()
+  await write(there, 'Хорошо')
+  await confirmDevices(there)
+  await expect(message(here, 'Хорошо')).toBeVisible()
+  await expect(message(here, 'Встреча в пять').getByRole('img', { name: 'Прочитано' })).toBeVisible()
+
+  await choose(here, 'Встреча в пять', 'Редактировать')
+  const prompt = here.getByRole('dialog', { name: 'Изменить сообщение' })
+  await prompt.getByRole('textbox').fill('Встреча в шесть')
+  await prompt.getByRole('button', { name: 'Сохранить' }).click()
+  await expect(message(there, 'Встреча в шесть').getByTitle('Изменено')).toBeVisible()
+
+  await message(there, 'Встреча в шесть').getByText('Встреча в шесть').dblclick()
+  for (const page of [here, there]) await expect(message(page, 'Встреча в шесть')).toContainText('🪐 1')
+
+  await choose(there, 'Встреча в шесть', 'Ответить')
+  await write(there, 'Буду вовремя')
+  const answer = message(here, 'Буду вовремя')
+  await expect(answer.getByTitle('Перейти к сообщению')).toContainText('Вы')
+  await answer.getByTitle('Перейти к сообщению').click()
+  await expect(here.locator('.msg-flash')).toContainText('Встреча в шесть')
+
+  await choose(here, 'Встреча в шесть', 'Удалить у всех')
+  await here.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await expect(message(here, 'Встреча в шесть')).toHaveCount(0)
+  await expect(message(there, 'Сообщение удалено')).toBeVisible()
+})
