@@ -111,6 +111,14 @@ describe('a message', () => {
   })
 })
 
+it('is walked by the arrows, and Enter opens the menu of a message', () => {
+  document.querySelector<HTMLElement>('[role="log"]')!.focus()
+  for (const key of ['ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowDown']) press(key)
+  expect(document.activeElement?.getAttribute('data-msg-id')).toBe('удалённое')
+  press('Enter')
+  expect(menu()).toEqual(['Копировать'])
+})
+
 it('a back step closes what lies on top before it ends the selection', async () => {
   send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
   press('Enter') // "Выбрать"

@@ -15,6 +15,7 @@ import { useDecryptRepair } from '@/chat/messages/useDecryptRepair'
 import { type SearchTarget, useListScroll } from '@/chat/messages/useListScroll'
 import { useMessageGestures } from '@/chat/messages/useMessageGestures'
 import { useSelection } from '@/chat/messages/useSelection'
+import { walkMessages } from '@/chat/messages/walkMessages'
 import { chatPlaces } from '@/chat/ports'
 import { bareJid } from '@/core/jid'
 import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
@@ -182,6 +183,7 @@ function Conversation({
         role="log"
         aria-label="Сообщения"
         tabIndex={0}
+        onKeyDown={walkMessages}
       >
         <div ref={scroll.content} className="msgs-content">
           {isRoom && inlineRoomApproval && <chatPlaces.RoomEncryptionReview room={peer} />}

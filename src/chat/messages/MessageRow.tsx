@@ -152,6 +152,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     <div
       id={messageDomId(message)}
       className={classes.filter(Boolean).join(' ')}
+      tabIndex={-1}
       data-msg-id={id}
       data-crypto-protocol={message.cryptoProtocol}
       data-msg-key={messageIdentity(message)}

@@ -1,0 +1,34 @@
+import type { KeyboardEvent } from 'react'
+
+const ROW = '[data-msg-key]'
+
+/** The row that a step leads to, past the lines between rows. */
+function neighbour(row: Element, up: boolean): Element | null {
+  let next = up ? row.previousElementSibling : row.nextElementSibling
+  while (next && !next.matches(ROW)) next = up ? next.previousElementSibling : next.nextElementSibling
+  return next
+}
+
+function lastInView(area: Element): Element | undefined {
+  const { bottom } = area.getBoundingClientRect()
+  return [...area.querySelectorAll(ROW)].findLast((row) => row.getBoundingClientRect().top <= bottom)
+}
+
+/** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu. */
+export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
+  const { target, currentTarget: area, key } = event
+  if (!(target instanceof HTMLElement) || (target !== area && !target.matches(ROW))) return
+  const row = target === area ? undefined : target
+  if (key === 'ArrowUp' || key === 'ArrowDown') {
+    const next = row ? neighbour(row, key === 'ArrowUp') : lastInView(area)
+    if (!(next instanceof HTMLElement)) return
+    event.preventDefault()
+    next.focus()
+  } else if (key === 'Enter' && row) {
+    event.preventDefault()
+    const { left, bottom } = (row.querySelector('.msg-bubble') ?? row).getBoundingClientRect()
+    row.dispatchEvent(
+      new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: left, clientY: bottom }),
+    )
+  }
+}
