@@ -161,3 +161,11 @@ test('a page of archived texts is opened with one save of the keys', async () =>
   expect(opened).toEqual(texts)
   expect(save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`)).toHaveLength(1)
 })
+
+test('encryption comes back by itself when the crypto worker died', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  here.killWorker(new Error('out of memory'))
+  expect(here.canEncrypt()).toBe(false)
+  await vi.waitUntil(here.canEncrypt, 15_000)
+  expect(await there.decryptMessage(await there.receives(await here.sends(boris, 'Привет')))).toBe('Привет')
+})

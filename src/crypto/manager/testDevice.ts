@@ -27,6 +27,8 @@ export async function openTestDevice(person: Person) {
   const { encryptMessage } = await import('@/crypto/manager/encryptMessage')
   const refusal = await import('@/crypto/manager/encryptRefusal')
   const decryption = await import('@/crypto/manager/decryptMessage')
+  const { canEncrypt } = await import('@/crypto/manager/readiness')
+  const { killWorker } = await import('@/crypto/keys/workerClient')
   const { openTogether } = await import('@/crypto/manager/openTogether')
   const listing = await import('@/crypto/manager/deviceListing')
   const { omemo } = await import('@/crypto/manager/managerState')
@@ -72,6 +74,8 @@ export async function openTestDevice(person: Person) {
     ...control,
     ...recovery,
     storeAuthorization,
+    canEncrypt,
+    killWorker,
     openTogether,
     sealControl,
     handleChatMessage,
