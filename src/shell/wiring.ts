@@ -1,11 +1,13 @@
 import { wireChats } from '@/chat/wiring'
 import { wireEncryption } from '@/crypto/wiring'
+import { wireLook } from '@/look/wiring'
 import { wireMedia } from '@/media/wiring'
 import { wireMessaging } from '@/xmpp/wiring'
 
 /** The one place that shows who plugs into what. Called before anything else runs. */
 export function connectPorts(): void {
   wireMessaging()
+  wireLook()
   wireEncryption()
   wireMedia()
   wireChats()

@@ -111,6 +111,9 @@ export interface PlatformBridge {
   historyDelete?(account: string, chatKey: string): Promise<BridgeResult>
   omemoLoad?(account: string): Promise<BridgeResult & { snapshot?: StoredSnapshot | null; path?: string }>
   omemoSave?(account: string, snapshot: StoredSnapshot): Promise<BridgeResult & { path?: string; bytes?: number }>
+  /** What was saved for this pair of bare JIDs. */
+  avatarCacheLoad?(owner: string, contact: string): unknown
+  avatarCacheSave?(owner: string, contact: string, record: { id: string; dataUrl: string | null }): unknown
   saveFile?(file: SaveFileRequest): Promise<SavedFile>
   netFetch?(request: FetchRequest): Promise<FetchResult>
   linkReferenceTime?(): Promise<number | null>

@@ -10,6 +10,7 @@ import { applyShellDataset, detectPlatform } from '@/core/platform/detect'
 import { ensurePlatformBridge } from '@/core/platform/installBridge'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
+import { startAvatarSync } from '@/look/avatars/avatarSync'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
 import { RootFrame } from '@/shell/boot/RootFrame'
@@ -34,6 +35,7 @@ function logFailures(): void {
 export function bootApplication(): void {
   connectPorts()
   initLocalHistory()
+  startAvatarSync()
   getTextOutbox()
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()

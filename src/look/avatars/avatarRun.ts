@@ -1,0 +1,105 @@
+import { bareJid } from '@/core/jid'
+import { contactByJid } from '@/core/session/contactList'
+import { isRoom } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { AVATAR_CACHE_LIMIT, type AvatarRecord, isAvatarJid } from '@/look/avatars/avatarImage'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const LOG_LIMIT = 512
+
+/** What is known and under way for one signed-in account. The next account gets a run of its own. */
+export interface AvatarRun {
+  /** Bare JID; empty while nobody is signed in. */
+  readonly owner: string
+  /** The latest stored comes last. */
+  readonly photos: Map<string, AvatarRecord>
+  /** When each photo was last asked for. */
+  readonly asked: Map<string, number>
+  /** The number of each JID's newest fetch or change: an older fetch gives up. */
+  readonly tokens: Map<string, number>
+  readonly fetches: Map<string, Promise<string | null>>
+  /** Whose photo changed while it was being fetched or published. */
+  readonly changed: Set<string>
+  /** Fetches that wait for their turn; told false, they don't get one. */
+  readonly waiting: ((turn: boolean) => void)[]
+  /** The owner's own photo is being saved. */
+  publishing: boolean
+  wasOnline: boolean
+}
+
+const newRun = (owner: string): AvatarRun => ({
+  owner,
+  photos: new Map(),
+  asked: new Map(),
+  tokens: new Map(),
+  fetches: new Map(),
+  changed: new Set(),
+  waiting: [],
+  publishing: false,
+  wasOnline: false,
+})
+
+let run = newRun('')
+let lastToken = 0
+
+export const avatarRun = (): AvatarRun => run
+export const signedInAccount = (): string => bareJid(useSession.getState().jid)
+
+export function startAvatarRun(owner: string): void {
+  for (const tell of run.waiting.splice(0)) tell(false)
+  run = newRun(owner)
+  for (const listeners of listenersByJid.values()) for (const listener of listeners) listener()
+}
+
+/** Whether the run is still the signed-in account's and, with a client, that one is still online. */
+export const isAvatarRunCurrent = (mine: AvatarRun, client?: XmppClient): boolean =>
+  mine === run &&
+  mine.owner !== '' &&
+  mine.owner === signedInAccount() &&
+  (!client || (client === getXmpp() && useSession.getState().conn === 'online'))
+
+/** The owner and the people among the contacts have photos; rooms have none. */
+export function isAvatarPeer({ owner }: AvatarRun, jid: string): boolean {
+  if (!isAvatarJid(jid)) return false
+  if (jid === owner) return true
+  const contact = contactByJid(useSession.getState().contacts, jid)
+  return contact !== undefined && !isRoom(contact)
+}
+
+/** Puts an entry at the newest end and drops the oldest beyond the limit. */
+export function keepNewest<T>(map: Map<string, T>, key: string, value: T, limit = LOG_LIMIT): void {
+  map.delete(key)
+  map.set(key, value)
+  if (map.size > limit) map.delete(map.keys().next().value!)
+}
+
+/** Makes every earlier fetch of the JID give up. The answer tells whether a later one did the same to this. */
+export function takeToken(mine: AvatarRun, jid: string): () => boolean {
+  const token = ++lastToken
+  keepNewest(mine.tokens, jid, token)
+  return () => mine.tokens.get(jid) === token
+}
+
+const listenersByJid = new Map<string, Set<() => void>>()
+
+/** Calls back when the photo of one JID may have changed. */
+export function onAvatarChange(jid: string, listener: () => void): () => void {
+  let listeners = listenersByJid.get(jid)
+  if (!listeners) listenersByJid.set(jid, (listeners = new Set()))
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+    if (listeners.size === 0) listenersByJid.delete(jid)
+  }
+}
+
+export function storeAvatar(mine: AvatarRun, jid: string, record: AvatarRecord): void {
+  keepNewest(mine.photos, jid, record, AVATAR_CACHE_LIMIT)
+  for (const listener of listenersByJid.get(jid) ?? []) listener()
+}
+
+/** The photo in memory as a data URL. */
+export function getCachedAvatarUrl(jid: string | null | undefined): string | null {
+  return (isAvatarRunCurrent(run) && run.photos.get(bareJid(jid))?.dataUrl) || null
+}
