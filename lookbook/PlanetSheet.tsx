@@ -1,3 +1,4 @@
+import { LevelEmblem } from '@/look/planets/LevelEmblem'
 import { PlanetAvatar } from '@/look/planets/PlanetAvatar'
 import { PLANET_LEVELS } from '@/look/planets/planetLevels'
 
@@ -9,7 +10,7 @@ export const PlanetSheet = () => (
         <div>
           <PlanetAvatar level={level} size={96} />
           <PlanetAvatar level={level} size={44} />
-          <PlanetAvatar level={level} size={24} />
+          <LevelEmblem level={level} size={24} />
         </div>
         <div>
           <PlanetAvatar level={level} size={44} flat />

@@ -1,7 +1,7 @@
 import { confirmAction } from '@/core/ask/confirm'
 import { jidDomain, localPart } from '@/core/jid'
 import { Button } from '@/look/controls/Button'
-import { Icon } from '@/look/icons/Icon'
+import { AccountPhoto } from '@/shell/main/AccountPhoto'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
 
 async function logout(): Promise<void> {
@@ -12,9 +12,7 @@ async function logout(): Promise<void> {
 export function AccountScreen({ account }: { account: string }) {
   return (
     <div className="account">
-      <div className="account-photo">
-        <Icon name="contact" size={48} />
-      </div>
+      <AccountPhoto key={account} account={account} />
       <h1>{localPart(account)}</h1>
       <p>{jidDomain(account)}</p>
       <Button icon="power" onClick={() => void logout()}>
