@@ -4,3 +4,10 @@ import { port } from '@/core/ports'
 export const uploadViaHttpSlot = port((_file: Blob, _name: string, _mime: string): Promise<{ getUrl: string }> =>
   Promise.reject(new Error('Отправка файлов недоступна')),
 )
+
+/** Notes in the cabin's journal why its members weren't approved. */
+export const noteRecipientReview = port(
+  (
+    _code: 'RECIPIENT_REVIEW_ROSTER_CHANGED' | 'RECIPIENT_REVIEW_SAVE_FAILED' | 'RECIPIENT_REVIEW_EXIT_FAILED',
+  ): void => {},
+)

@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react'
+import { refreshMembers } from '@/chat/open/GroupMembersPanel'
+import { sameBareJid } from '@/core/jid'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
+import { useRecipientsApproval } from '@/crypto/screens/recipientsReview'
+import { Button } from '@/look/controls/Button'
+import { Icon } from '@/look/icons/Icon'
+import { isMucSendReady } from '@/xmpp/rooms/roomState'
+import './widgets.css'
+
+interface GroupRecipientsGateProps {
+  account: string
+  room: string
+  groupName: string
+}
+
+const isStillOpen = (account: string, room: string): boolean => {
+  const { jid, activeJid, contacts } = useSession.getState()
+  return sameBareJid(jid, account) && sameBareJid(activeJid, room) && contactByJid(contacts, room)?.kind === 'group'
+}
+
+/** Asks for the members of a group who may read along: nothing is encrypted for anybody else. */
+export function GroupRecipientsGate({ account, room, groupName }: GroupRecipientsGateProps) {
+  const online = useSession((session) => session.conn === 'online')
+  const { pending, review, error, show, hide, approve } = useRecipientsApproval(
+    account,
+    room,
+    'Состав группы изменился. Проверьте новый список.',
+  )
+  /** The people whom the user was last asked about; the dialog opens by itself only for others. */
+  const [asked, setAsked] = useState('')
+  if (pending !== asked) {
+    setAsked(pending)
+    if (pending && !review) show()
+  }
+
+  useEffect(() => {
+    if (online && isMucSendReady(room)) refreshMembers(room)
+  }, [online, room])
+
+  if (!pending) return null
+  return (
+    <div className="recipients-gate">
+      <Icon name="lock" size={18} />
+      <span>Подтвердите участников для обмена сообщениями</span>
+      <Button onClick={() => show()}>Проверить участников</Button>
+      {review && (
+        <GroupOmemoApprovalDialog
+          groupName={groupName}
+          members={review.members}
+          error={error}
+          onApprove={() => {
+            if (isStillOpen(account, room)) approve()
+            else hide()
+          }}
+          onDismiss={hide}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,83 @@
+import { useState, useSyncExternalStore } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { onAnnounced } from '@/core/appBus'
+import { sameBareJid } from '@/core/jid'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
+import { saveRoomRecipients, unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
+
+/** The members of a room as they were shown to the user. */
+export interface RecipientsReview {
+  /** Bare JIDs, in order; without the account. */
+  ids: readonly string[]
+  members: readonly ApprovalMember[]
+}
+
+export const roomMemberIds = (room: string): string[] => useSession.getState().getMucMemberBareJids(room).toSorted()
+
+/** The people whom a message to the room is encrypted for, by what the user calls them. */
+export function groupRecipientsReview(account: string, room: string): RecipientsReview {
+  const { contacts } = useSession.getState()
+  const ids = roomMemberIds(room)
+  const pending = new Set(unconfirmedRoomRecipients(account, room, ids))
+  const nicks = contactByJid(contacts, room)?.mucMembers ?? []
+  const nameOf = (jid: string) =>
+    contactByJid(contacts, jid)?.name || nicks.find((member) => sameBareJid(member.jid, jid))?.nick || jid
+  return { ids, members: ids.map((jid) => ({ jid, name: nameOf(jid), pending: pending.has(jid) })) }
+}
+
+export const sameMembers = (a: RecipientsReview, b: RecipientsReview): boolean =>
+  JSON.stringify(a.ids) === JSON.stringify(b.ids)
+
+const onSaved = (listener: () => void) => onAnnounced('tremzor-room-recipients', listener)
+
+/** Who waits for the user's word, as a text that changes only with them; empty for nobody. */
+export function usePendingRecipients(account: string, room: string): string {
+  const ids = useSession(useShallow((session) => session.getMucMemberBareJids(room).toSorted()))
+  return useSyncExternalStore(onSaved, () => {
+    const pending = account ? unconfirmedRoomRecipients(account, room, ids) : []
+    return pending.length > 0 ? JSON.stringify(pending) : ''
+  })
+}
+
+export type ReviewFailure = 'changed' | 'not saved'
+
+/**
+ * The list that a dialog shows, however the room changes meanwhile, and the user's word on it. `changedText` tells that
+ * the word was about another list.
+ */
+export function useRecipientsApproval(account: string, room: string, changedText: string) {
+  const pending = usePendingRecipients(account, room)
+  const [review, setReview] = useState<RecipientsReview>()
+  const [error, setError] = useState('')
+
+  function show(why = ''): void {
+    setReview(groupRecipientsReview(account, room))
+    setError(why)
+  }
+
+  function hide(): void {
+    setReview(undefined)
+    setError('')
+  }
+  if (!pending && review) hide()
+
+  /** Saves exactly what was shown; the answer names what prevented it. */
+  function approve(): ReviewFailure | undefined {
+    const ids = roomMemberIds(room)
+    if (JSON.stringify(ids) !== JSON.stringify(review?.ids)) {
+      show(changedText)
+      return 'changed'
+    }
+    try {
+      saveRoomRecipients(account, room, ids)
+      return undefined
+    } catch {
+      setError('Не удалось сохранить разрешение. Попробуйте ещё раз.')
+      return 'not saved'
+    }
+  }
+
+  return { pending, review, error, show, hide, approve, fail: setError }
+}
