@@ -60,13 +60,8 @@ export const chatPlaces = {
   CallButtons: place<{ peer: string }>(),
   /** Files that go directly from device to device. */
   TransferTray: place<{ peer: string; onOpenChat: (jid: string) => void }>(),
-  SendStatusBar: place<{ peer: string; onRetry: (messageId?: string) => void }>(),
   /** Where a call shrinks to. */
   CallDock: place<object>(),
-  /** Asks to approve the members of a group before they get its messages. */
-  GroupRecipientsGate: place<{ account: string; room: string; groupName: string }>(),
-  /** The same for a channel, at the head of its messages. */
-  RoomEncryptionReview: place<{ room: string }>(),
 }
 
 // Chat menus

@@ -16,7 +16,6 @@ import { type SearchTarget, useListScroll } from '@/chat/messages/useListScroll'
 import { useMessageGestures } from '@/chat/messages/useMessageGestures'
 import { useSelection } from '@/chat/messages/useSelection'
 import { walkMessages } from '@/chat/messages/walkMessages'
-import { chatPlaces } from '@/chat/ports'
 import { bareJid } from '@/core/jid'
 import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -24,6 +23,7 @@ import { isRoom as isRoomContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
+import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { addBackHandler } from '@/core/window/backNavigation'
 import { IconButton } from '@/look/controls/IconButton'
 import { QUICK_REACTION } from '@/xmpp/sending/emojiTables'
@@ -186,7 +186,7 @@ function Conversation({
         onKeyDown={walkMessages}
       >
         <div ref={scroll.content} className="msgs-content">
-          {isRoom && inlineRoomApproval && <chatPlaces.RoomEncryptionReview room={peer} />}
+          {isRoom && inlineRoomApproval && <RoomEncryptionReview room={peer} />}
           <ArchiveHeader peer={peer} empty={visible.length === 0} onLoad={() => void scroll.loadOlder()} />
           {visible.slice(scroll.first, scroll.end).map((message, index) => {
             const previous = visible[scroll.first + index - 1]

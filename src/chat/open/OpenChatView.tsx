@@ -10,6 +10,8 @@ import { chatStatus } from '@/chat/open/chatStatus'
 import { GroupMembersPanel } from '@/chat/open/GroupMembersPanel'
 import { useChatSearch } from '@/chat/open/useChatSearch'
 import { chatPlaces } from '@/chat/ports'
+import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
+import { SendStatusBar } from '@/chat/widgets/SendStatusBar'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -36,7 +38,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
   const search = useChatSearch(account, peer, messages)
-  const { TransferTray, SendStatusBar, CallDock, GroupRecipientsGate } = chatPlaces
+  const { TransferTray, CallDock } = chatPlaces
   return (
     <section className="open-chat" aria-label={name}>
       <header className="open-chat-header">
