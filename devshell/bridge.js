@@ -57,6 +57,7 @@
     onWindowMode: on('windowMode'),
     onWindowMaximized: on('windowMaximized'),
     onNotifyClick: on('notifyClick'),
+    onOsResume: on('osResume'),
     onAppFlush: on('appFlush'),
     onTreVoicePause: on('treVoicePause'),
     onTreDesktopOpen: on('treDesktopOpen'),

@@ -18,7 +18,14 @@ import { fileNameFor, readJson, secretBox, writeWhole } from './shellFolder'
 
 /** Tells the page of an event of the shell. */
 export type Tell = (
-  event: 'windowMode' | 'windowMaximized' | 'notifyClick' | 'treVoicePause' | 'treDesktopOpen' | 'treDesktopEnabled',
+  event:
+    | 'windowMode'
+    | 'windowMaximized'
+    | 'notifyClick'
+    | 'osResume'
+    | 'treVoicePause'
+    | 'treDesktopOpen'
+    | 'treDesktopEnabled',
   value?: unknown,
 ) => void
 

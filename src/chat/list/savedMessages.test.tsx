@@ -1,8 +1,8 @@
-import { afterEach, expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { ensureSavedMessagesContact } from '@/chat/list/savedMessages'
 import { useSession } from '@/core/session/sessionStore'
 
-afterEach(() => useSession.getState().reset())
+beforeEach(() => useSession.getState().reset())
 
 it.each([
   [undefined, 'Избранное'],

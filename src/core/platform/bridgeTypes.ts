@@ -128,6 +128,8 @@ export interface PlatformBridge {
   windowTitleBar?(mode: 'login' | 'space'): unknown
   /** Gives the window the keyboard. */
   windowFocusInput?(): unknown
+  /** The computer woke up. */
+  onOsResume?(listener: () => void): Unsubscribe
   onNotifyClick?(listener: (click: { peerJid?: string }) => void): Unsubscribe
   /** The shell waits for the answer before it ends the program. */
   onAppFlush?(save: () => Promise<void>): void

@@ -1,3 +1,4 @@
+import { onAppResume } from '@/core/platform/appResume'
 import type { ConnectionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { kickReconnect } from '@/xmpp/session/connect'
@@ -20,7 +21,7 @@ export function shouldKickReconnect({ jid, conn, wasOnline, now, lastKick }: Sit
   return Boolean(jid) && lost && now - lastKick >= KICK_GAP_MS
 }
 
-/** The user is back at the program: a line that died meanwhile is found and replaced now. */
+/** The program is back: a line that died meanwhile is found and replaced now. */
 export function reviveConnection(): () => void {
   let wasOnline = useSession.getState().conn === 'online'
   let lastKick = -Infinity
@@ -28,18 +29,22 @@ export function reviveConnection(): () => void {
     wasOnline = Boolean(jid) && (wasOnline || conn === 'online')
   })
   const comeBack = () => {
-    if (document.visibilityState !== 'visible') return
     const { jid, conn } = useSession.getState()
     const now = Date.now()
     if (jid && conn === 'online') probeXmppAfterResume()
     else if (shouldKickReconnect({ jid, conn, wasOnline, now, lastKick })) {
       lastKick = now
-      kickReconnect('visible')
+      kickReconnect('resume')
     }
   }
-  document.addEventListener('visibilitychange', comeBack)
+  const onVisible = () => {
+    if (document.visibilityState === 'visible') comeBack()
+  }
+  document.addEventListener('visibilitychange', onVisible)
+  const stopResume = onAppResume(comeBack)
   return () => {
     unwatch()
-    document.removeEventListener('visibilitychange', comeBack)
+    stopResume()
+    document.removeEventListener('visibilitychange', onVisible)
   }
 }

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useId, useState } from 'react'
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { emptyAccount, isLegacyAccount } from '@/core/config'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { useSession } from '@/core/session/sessionStore'
@@ -35,6 +35,9 @@ function useRestoredLogin() {
   return { ...state, settling, update: (change: Partial<typeof state>) => setState({ ...state, ...change }) }
 }
 
+/** On a touch screen the keyboard would cover the form before anyone asked for it. */
+const typesAtOnce = () => matchMedia('(pointer: fine)').matches
+
 const onlySplash = () => /[?&]boot=1(&|$)/.test(location.search)
 
 export function LoginScreen() {
@@ -45,6 +48,11 @@ export function LoginScreen() {
   const helpId = useId()
   const connecting = useSession((session) => session.conn === 'connecting')
   const error = useSession((session) => session.error)
+
+  const passwordField = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (error && !connecting && typesAtOnce()) passwordField.current?.select()
+  }, [error, connecting])
 
   const waits = (!profileLoaded && !connecting) || autoLogin === 'running' || (settling && autoLogin === 'over')
   if (waits || onlySplash())
@@ -104,6 +112,7 @@ export function LoginScreen() {
         <Field
           label="Логин"
           required
+          autoFocus={!login && typesAtOnce()}
           value={login}
           placeholder="ivan"
           autoComplete="username"
@@ -116,6 +125,8 @@ export function LoginScreen() {
         <PasswordField
           label="Пароль"
           required
+          ref={passwordField}
+          autoFocus={login !== '' && typesAtOnce()}
           value={password}
           reveal={reveal}
           onReveal={setReveal}

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { APP_VERSION } from '@/core/config'
 import { isCompactDesktopWindow } from '@/core/platform/detect'
 import { serviceTitles } from '@/core/serviceTitles'
 import { EmblemIcon, Icon } from '@/look/icons/Icon'
@@ -10,6 +9,7 @@ import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
 import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
+import { useVersionLabel } from '@/shell/navigation/useVersionLabel'
 import { LISTED_SERVICES, servicesCatalog } from '@/shell/services/catalog'
 import { useNavigationSlot } from '@/shell/titlebar/navigationSlot'
 import './navigation.css'
@@ -28,6 +28,8 @@ export function DesktopNavigationPortal(props: DesktopRailProps) {
 
 function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
   const status = useConnectionStatus()
+  const version = useVersionLabel()
+  const passportHint = [`${status.title}. Паспорт`, version].filter(Boolean).join(' · ')
   const button = (id: ScreenId, label: string, title = label) => ({
     type: 'button' as const,
     className: 'rail-button',
@@ -38,10 +40,7 @@ function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
   })
   return (
     <nav className="rail" aria-label="Разделы">
-      <button
-        {...button('passport', `${status.title}, паспорт`, `${status.title}. Паспорт · Версия ${APP_VERSION}`)}
-        aria-description={`Версия ${APP_VERSION}`}
-      >
+      <button {...button('passport', `${status.title}, паспорт`, passportHint)} aria-description={version}>
         <LiquidPassportIcon status={status} />
       </button>
       <button {...button('chats', chatsLabel(unread))}>

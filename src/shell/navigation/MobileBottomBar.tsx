@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { APP_VERSION } from '@/core/config'
 import { serviceTitles } from '@/core/serviceTitles'
 import { EmblemIcon } from '@/look/icons/Icon'
 import type { Tab } from '@/shell/main/screens'
@@ -7,6 +6,7 @@ import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
 import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
+import { useVersionLabel } from '@/shell/navigation/useVersionLabel'
 import './navigation.css'
 
 interface MobileBottomBarProps {
@@ -23,15 +23,17 @@ interface TabButtonProps {
   label?: string
   lit: boolean
   hint?: string
+  description?: string
   onClick: () => void
   children: ReactNode
 }
 
-const TabButton = ({ name, label = name, lit, hint = label, onClick, children }: TabButtonProps) => (
+const TabButton = ({ name, label = name, lit, hint = label, description, onClick, children }: TabButtonProps) => (
   <button
     type="button"
     className="bottom-bar-tab"
     aria-label={label}
+    aria-description={description}
     aria-current={lit ? 'page' : undefined}
     title={hint}
     onClick={onClick}
@@ -44,11 +46,18 @@ const TabButton = ({ name, label = name, lit, hint = label, onClick, children }:
 /** The four parts of the program, within reach of the thumb. */
 export function MobileBottomBar({ on, unread, onOpen }: MobileBottomBarProps) {
   const status = useConnectionStatus()
+  const version = useVersionLabel()
   const passport = status.state === 'ok' ? 'Паспорт' : `Паспорт. ${status.title}`
   const tab = (id: Tab) => ({ lit: on === id, onClick: () => onOpen(id) })
   return (
     <nav className="bottom-bar" aria-label="Разделы">
-      <TabButton {...tab('passport')} name="Паспорт" label={passport} hint={`${passport} · Версия ${APP_VERSION}`}>
+      <TabButton
+        {...tab('passport')}
+        name="Паспорт"
+        label={passport}
+        hint={[passport, version].filter(Boolean).join(' · ')}
+        description={version}
+      >
         <LiquidPassportIcon status={status} />
       </TabButton>
       <TabButton {...tab('services')} name="Сервисы">
