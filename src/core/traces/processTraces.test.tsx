@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const KEY = 'tremzor.omemo.diagnostics.v1'
 const START = new Date(2025, 0, 31, 9, 5, 7, 42).getTime()
@@ -27,6 +27,10 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
+})
+afterAll(() => {
+  vi.resetModules() // a store that is full would drop the traces of other tests
+  localStorage.clear()
 })
 
 test('a trace reads as a timed list, without addresses', async () => {

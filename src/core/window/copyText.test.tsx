@@ -1,11 +1,9 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { toastRoot } from '@/core/notify/toast'
 import { copyText } from '@/core/window/copyText'
 
-afterEach(() => {
-  vi.restoreAllMocks()
-  toastRoot().remove()
-})
+beforeEach(() => toastRoot().remove())
+afterEach(() => void vi.restoreAllMocks())
 
 test.each([
   ['the clipboard takes it', true, false, 'Готово'],
