@@ -18,15 +18,15 @@ function rowWidth(row: HTMLElement): number {
 
 /** The narrowest list that cuts no title. Reads the layout only of rows that `known` lacks. */
 export function minimalChatListWidth(list: HTMLElement, known: RowWidths): number {
-  let widest = 0
-  let first: HTMLElement | undefined
-  for (const row of list.querySelectorAll<HTMLElement>('.chat-row:not(.skeleton)')) {
-    first ??= row
-    let width = known.get(row)
-    if (width === undefined) known.set(row, (width = rowWidth(row)))
-    widest = Math.max(widest, width)
-  }
+  const rows = [...list.querySelectorAll<HTMLElement>('.chat-row:not(.skeleton)')]
+  const changed = rows.filter((row) => !known.has(row))
+  // Rows out of sight have no layout. Asked for one by one, each would cost a layout of its own.
+  for (const row of changed) row.style.contentVisibility = 'visible'
+  for (const row of changed) known.set(row, rowWidth(row))
+  for (const row of changed) row.style.contentVisibility = ''
+
+  const widest = rows.reduce((most, row) => Math.max(most, known.get(row)!), 0)
   // Paddings, borders and the scroll bar around the rows.
-  const around = first ? list.offsetWidth - first.offsetWidth : 0
+  const around = rows[0] ? list.offsetWidth - rows[0].offsetWidth : 0
   return Math.max(CHAT_LIST_MIN_WIDTH, Math.ceil(widest + around) + 1)
 }

@@ -1,7 +1,8 @@
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { PlanetAvatar } from '@/look/planets/PlanetAvatar'
 import { planetLevel } from '@/look/planets/planetLevels'
+import { planetPicture } from '@/look/planets/planetPicture'
+import './planets.css'
 import { useContactLevel } from '@/look/ports'
 
 interface LevelEmblemProps {
@@ -20,7 +21,7 @@ export function LevelEmblem({ jid, level, size = 26, className = '' }: LevelEmbl
   const title = `Уровень ${planet.level}: ${planet.nameRu}`
   return (
     <span className={`profile-level-emblem ${className}`.trimEnd()} style={{ width: size, height: size }} title={title}>
-      <PlanetAvatar level={planet.level} size={size} title={title} />
+      <img src={planetPicture(planet)} width={size} height={size} alt={title} />
     </span>
   )
 }
