@@ -246,8 +246,6 @@ export const attachments = {
 
 export const flushFileOutbox = settled()
 export const retryFailedVideoNotes = nothing()
-/** Sends a recording again that is still in memory. */
-export const retryVideoNote = port((_messageId: string, _peer: string): Promise<void> => Promise.resolve())
 
 /** The system notifications of the Android shell. */
 export const androidNotifications = {

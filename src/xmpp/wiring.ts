@@ -21,6 +21,7 @@ import {
   displayedMarkers,
   eventTakers,
   handleChatMessage as handleChatMessageSlot,
+  retryFailedVideoNotes,
   rooms,
 } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
@@ -29,6 +30,7 @@ import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { revokeAllBlobUrls } from '@/xmpp/sending/sentPreviews'
+import { retryFailedPoops } from '@/xmpp/sending/videoNotes'
 
 /** Connects what the session calls but other files of this folder do. */
 export function wireMessaging(): void {
@@ -47,6 +49,7 @@ export function wireMessaging(): void {
   archive.collectResult.connect(collectMamResult)
   archive.catchUp.connect(catchUpArchive)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
+  retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.sentPreviews.connect(revokeAllBlobUrls)
   accountReset.displayedMarkers.connect(() => {
     resetDisplayedSync()

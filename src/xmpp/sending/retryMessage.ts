@@ -1,9 +1,9 @@
 import { conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
-import { retryVideoNote } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
+import { retryVideoNote } from '@/xmpp/sending/videoNotes'
 
 /** Sends an own message again that failed. Its bubble shows how that ends. */
 export async function retryChatMessage(id: string, peer: string): Promise<void> {

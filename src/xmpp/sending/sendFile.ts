@@ -123,7 +123,7 @@ export async function sendFileMessage(
   const { link, kind } = sent
   log.info('upload', 'sent', { kind, encrypted: true })
   check()
-  if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link })
+  if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link, encrypted: true })
   else {
     rememberBlobUrl(id, URL.createObjectURL(file))
     addMessage({

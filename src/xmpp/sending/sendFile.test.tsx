@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { attachments, encryption, type StickerType } from '@/xmpp/ports'
+import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
+import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
+import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
+import { friendlySendError, retryFailedPoops, retryVideoNote, sendVideoNoteMessage } from '@/xmpp/sending/videoNotes'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+
+let sent: Element[]
+let uploads: number
+/** Runs while the file is being uploaded. */
+let duringUpload: () => void
+const undo: (() => void)[] = []
+
+const newClient = () =>
+  ({
+    streamManagement: { enabled: false },
+    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+    iqCaller: { request: () => Promise.resolve(xml('iq')) },
+  }) as unknown as XmppClient
+
+beforeEach(() => {
+  sent = []
+  uploads = 0
+  duringUpload = () => {}
+  setXmpp(newClient())
+  useSession.getState().setOnline(`${anna}/1`)
+  const sticker: StickerType = { mime: 'video/webm', ext: 'webm', kind: 'webm' }
+  undo.push(
+    encryption.canEncrypt.connect(() => true),
+    encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)])),
+    attachments.prepareUpload.connect((file) =>
+      Promise.resolve({ uploadBlob: file, uploadName: 'x.bin', uploadMime: 'a/b', finish: (url) => `aesgcm://${url}` }),
+    ),
+    attachments.upload.connect(() => {
+      uploads++
+      duringUpload()
+      return Promise.resolve({ getUrl: 'share.test/x.bin' })
+    }),
+    attachments.sniffStickerType.connect((_file, declared) =>
+      Promise.resolve(declared === 'gzip' ? { mime: '', ext: 'tgs', kind: 'tgs' } : sticker),
+    ),
+  )
+})
+afterEach(() => {
+  setXmpp(null)
+  useSession.getState().reset()
+  for (const disconnect of undo.splice(0)) disconnect()
+})
+
+const messages = (): ChatMessage[] => Object.values(useSession.getState().messages).flat()
+const descriptors = () => sent.map((stanza) => parseMediaDescriptor(stanza.getChildText('encrypted') ?? ''))
+
+test('the link goes inside the encrypted text, and the bubble shows the own copy', async () => {
+  await sendFileMessage(`${boris}/phone`, new File(['x'], 'кот.png', { type: 'image/png' }))
+  const [message] = messages()
+  const link = 'aesgcm://share.test/x.bin'
+  expect(descriptors()).toEqual([{ body: link, name: 'кот.png', mime: 'image/png', kind: 'image' }])
+  expect(sent[0]!.children.map((child) => (child as Element).name)).toEqual([
+    'origin-id',
+    'encrypted',
+    'active',
+    'request',
+    'store',
+  ])
+  expect(message).toMatchObject({ to: boris, mediaUrl: link, mediaKind: 'image', receipt: 'sent', encrypted: true })
+  expect(getBlobUrl(message!.id)).toMatch(/^blob:/)
+})
+
+test('a file of an earlier connection is not sent by the next one', async () => {
+  duringUpload = () => setXmpp(newClient())
+  await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow(
+    'Аккаунт или соединение сменились – файл не отправлен',
+  )
+  expect([sent, messages()]).toEqual([[], []])
+})
+
+test('a group without known members gets no file', async () => {
+  await expect(sendFileMessage('club@groups.kavinta.test', new Blob(['x']))).rejects.toThrow(
+    '🔒 В группе нет получателей OMEMO для файла',
+  )
+  expect(uploads).toBe(0)
+})
+
+test('a sticker goes under the type that it really has', async () => {
+  await sendStickerMessage(boris, new Blob(['x']), 'котик', 'image/webp')
+  expect(descriptors()[0]).toMatchObject({
+    name: expect.stringMatching(/^sticker-\d+\.webm$/),
+    mime: 'video/webm',
+    kind: 'sticker',
+  })
+  await expect(sendStickerMessage(boris, new Blob(['x']), 'a.webp', 'gzip')).rejects.toThrow('Telegram .tgs')
+})
+
+test('a video note that failed goes again after the next connection', async () => {
+  duringUpload = () => {
+    throw new Error('Upload network error')
+  }
+  await sendVideoNoteMessage(boris, new Blob(['x'.repeat(800)]))
+  expect(messages()).toMatchObject([{ receipt: 'failed', sendError: 'Сеть оборвалась. Нажмите Повторить' }])
+  duringUpload = () => {}
+  retryFailedPoops()
+  await expect.poll(messages).toMatchObject([{ receipt: 'sent', mediaUrl: 'aesgcm://share.test/x.bin' }])
+  expect(messages()[0]!.sendError).toBeUndefined()
+  expect(descriptors()[0]).toMatchObject({ name: expect.stringMatching(/^poop-note-\d+\.webm$/), kind: 'videonote' })
+})
+
+test('a video note that is too short, or gone, says so', async () => {
+  await sendVideoNoteMessage(boris, new Blob(['x']))
+  expect(messages()).toMatchObject([{ receipt: 'failed', sendError: 'Запись слишком короткая или пустая' }])
+  expect(uploads).toBe(0)
+  useSession.getState().addMessage({ id: 'old', from: anna, to: boris, body: '', ts: 1, mine: true })
+  await retryVideoNote('old', boris)
+  expect(messages()[0]).toMatchObject({ receipt: 'failed', sendError: expect.stringMatching('Снимите каку ещё раз') })
+})
+
+test.each([
+  ['Not connected', 'Нет сети. Нажмите Повторить, когда связь вернётся'],
+  ['Загрузка файла: таймаут сети', 'Сеть не успела. Нажмите Повторить'],
+  ['🔒 Своё', '🔒 Своё'],
+])('%s is told as %s', (error, text) => expect(friendlySendError(error)).toBe(text))
