@@ -12,6 +12,7 @@ import { PasswordField } from '@/look/controls/PasswordField'
 import { Progress } from '@/look/controls/Progress'
 import { Row } from '@/look/controls/Row'
 import { SearchField } from '@/look/controls/SearchField'
+import { Slider } from '@/look/controls/Slider'
 import { Spinner } from '@/look/controls/Spinner'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
@@ -181,6 +182,7 @@ function Lists() {
 }
 
 function States() {
+  const [volume, setVolume] = useState(0.6)
   return (
     <Card title="Ожидание">
       <div className="book-line">
@@ -188,6 +190,7 @@ function States() {
       </div>
       <Progress label="Смета.pdf" value={0.62} detail="0,7 из 1,2 МБ" />
       <Progress label="Готовим копию" />
+      <Slider label="Громкость" min={0} max={1} step={0.05} value={volume} onChange={setVolume} />
       <EmptyState icon="chat" title="Пока тихо" text="Добавьте человека по адресу, и здесь появится переписка.">
         <Button kind="filled" icon="plus">
           Добавить контакт
