@@ -1,4 +1,4 @@
-import { createElement, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { showToast } from '@/core/notify/toast'
 import { port } from '@/core/ports'
 
@@ -8,48 +8,6 @@ import { port } from '@/core/ports'
  */
 
 const place = <P extends object>() => port((_props: P): ReactNode => null)
-
-// Attachments
-
-export const players = {
-  VoicePlayer: port(({ src }: { src: string }): ReactNode => createElement('audio', { src, controls: true })),
-  VideoNotePlayer: port(({ src }: { src: string }): ReactNode => createElement('video', { src, controls: true })),
-}
-
-export interface SaveResult {
-  ok: boolean
-  canceled?: boolean
-  error?: string
-  traceId?: string
-  path?: string
-  browserHandoff?: boolean
-}
-
-/** One running download. */
-export interface DownloadJob<Progress> {
-  update: (progress: Progress) => void
-  /** False when the job was dropped meanwhile. */
-  finish: () => boolean
-}
-
-interface AttachmentInfo {
-  fileName?: string
-  mime?: string
-}
-
-export const downloads = {
-  /** A hook: how far the download with this key is; nothing while none runs. */
-  useProgress: port((_key: string | undefined): { label: string; percent?: number } | undefined => undefined),
-  /** Nothing when one with this key runs already. */
-  start: port((_key: string, _label: string): DownloadJob<unknown> | undefined => undefined),
-  save: port((_url: string, _info: AttachmentInfo & { onProgress: (progress: unknown) => void }): Promise<SaveResult> =>
-    Promise.resolve({ ok: false }),
-  ),
-  fetchAsFile: port((_url: string, _info: AttachmentInfo): Promise<File> =>
-    Promise.reject(new Error('Вложения пока недоступны')),
-  ),
-  showTrace: port((_traceId: string, _account: string): void => {}),
-}
 
 // Around the messages
 

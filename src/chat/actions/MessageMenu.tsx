@@ -7,9 +7,9 @@ import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { QuickReactions } from '@/chat/messages/ReactionsBar'
 import type { Point } from '@/chat/messages/rowContract'
 import { downloadKeyOf } from '@/chat/messages/RowMedia'
-import { downloads } from '@/chat/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
+import { useDownloadJobs } from '@/media/download/downloadJobs'
 
 interface MessageMenuProps {
   peer: string
@@ -25,7 +25,8 @@ interface MessageMenuProps {
 /** Everything that can be done with one message. */
 export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuProps) {
   const { mine, mediaKind, mediaUrl } = message
-  const downloading = downloads.useProgress(downloadKeyOf(peer, message)) !== undefined
+  const downloadKey = downloadKeyOf(peer, message)
+  const downloading = useDownloadJobs(({ jobs }) => downloadKey !== undefined && jobs.has(downloadKey))
   const copy: ContextMenuItem = {
     id: 'copy',
     label: 'Копировать',

@@ -1,8 +1,10 @@
-import { downloads } from '@/chat/ports'
 import { downloadKeyOf } from '@/chat/messages/RowMedia'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { startDownloadJob } from '@/media/download/downloadJobs'
+import { saveAttachment } from '@/media/download/saveAttachment'
+import { showDownloadTrace } from '@/media/trace/MediaDownloadTraceOverlay'
 
 const FAILED = 'Не удалось сохранить файл'
 
@@ -11,10 +13,10 @@ export async function downloadAttachment(peer: string, message: ChatMessage): Pr
   const { mediaUrl, fileName, mime } = message
   const key = downloadKeyOf(peer, message)
   const account = useSession.getState().jid ?? ''
-  const job = mediaUrl && key ? downloads.start(key, fileName || 'Вложение') : undefined
+  const job = mediaUrl && key ? startDownloadJob(key, fileName || 'Вложение') : undefined
   if (!job || !mediaUrl) return
   try {
-    const result = await downloads.save(mediaUrl, { fileName, mime, onProgress: job.update })
+    const result = await saveAttachment(mediaUrl, { fileName, mime, onProgress: job.update })
     if (!job.finish() || result.canceled) return
     if (result.ok)
       return showToast(
@@ -25,7 +27,7 @@ export async function downloadAttachment(peer: string, message: ChatMessage): Pr
             : 'Сохранено',
       )
     const { traceId } = result
-    const diagnosis = traceId && { label: 'Диагностика', onClick: () => downloads.showTrace(traceId, account) }
+    const diagnosis = traceId && { label: 'Диагностика', onClick: () => showDownloadTrace(traceId, account) }
     showToast(result.error || FAILED, { sticky: true, ...(diagnosis && { action: diagnosis }) })
   } catch {
     if (job.finish()) showToast(FAILED, { sticky: true })

@@ -1,8 +1,8 @@
-import { downloads } from '@/chat/ports'
 import { errorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
+import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
@@ -11,7 +11,7 @@ const KEPT_KINDS: ReadonlySet<MediaKind | undefined> = new Set(['sticker', 'vide
 
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
   const { fileName, mime, mediaKind } = message
-  const file = await downloads.fetchAsFile(url, { fileName, mime })
+  const file = await fetchAttachmentAsFile(url, { fileName, mime })
   await sendFileMessage(target, file, file.name, file.type || mime, KEPT_KINDS.has(mediaKind) ? { mediaKind } : {})
 }
 

@@ -1,17 +1,18 @@
 import { useState } from 'react'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
-import { downloads, players } from '@/chat/ports'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { messageIdentity } from '@/core/session/messageOrder'
 import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
+import { downloadJobKey, downloadPercent, downloadPhaseLabel, useDownloadJobs } from '@/media/download/downloadJobs'
 import { EncryptedMedia } from '@/media/players/EncryptedMedia'
+import { VideoNotePlayer } from '@/media/players/VideoNotePlayer'
+import { VoicePlayer } from '@/media/players/VoicePlayer'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 /** Key of the message's download, as long as it has something to download. */
 export const downloadKeyOf = (peer: string, message: ChatMessage): string | undefined =>
-  message.mediaUrl && !message.retracted ? JSON.stringify([peer, messageIdentity(message)]) : undefined
+  message.mediaUrl && !message.retracted ? downloadJobKey(peer, message) : undefined
 
 const WEBM = /\.webm$/i
 
@@ -57,9 +58,10 @@ export function MessageImage({ source, name, onOpen }: MessageImageProps) {
 }
 
 function DownloadStatus({ downloadKey }: { downloadKey: string }) {
-  const running = downloads.useProgress(downloadKey)
-  if (!running) return null
-  const { label, percent } = running
+  const job = useDownloadJobs(({ jobs }) => jobs.get(downloadKey))
+  if (!job) return null
+  const label = downloadPhaseLabel(job.progress)
+  const percent = downloadPercent(job.progress)
   return (
     <Progress
       label={label}
@@ -76,7 +78,7 @@ interface FileAttachmentButtonProps {
 }
 
 function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachmentButtonProps) {
-  const running = downloads.useProgress(downloadKey) !== undefined
+  const running = useDownloadJobs(({ jobs }) => jobs.has(downloadKey))
   const { fileName, fileSize, encrypted } = message
   return (
     <button
@@ -112,7 +114,6 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
   const key = downloadKeyOf(chat.peer, message)
   if (!key || !mediaUrl) return null
   const url = getBlobUrl(message.id) ?? mediaUrl
-  const { VideoNotePlayer, VoicePlayer } = players
 
   const content = () => {
     switch (shownKind(message)) {
