@@ -29,6 +29,7 @@ beforeEach(() => {
       return Promise.resolve(answer)
     },
   }
+  useSession.getState().reset()
   useSession.getState().setOnline('anna@kavinta.test')
 })
 afterEach(() => {
@@ -95,6 +96,7 @@ test('nothing of an account is saved for the next one', async () => {
   await vi.waitUntil(() => service.asked.length)
   useSession.getState().setOnline('boris@kavinta.test')
   expect(useDownloadJobs.getState().jobs.size).toBe(0)
+  useSession.getState().reset()
   useSession.getState().setOnline('anna@kavinta.test')
   resume()
   expect(await save).toMatchObject({ ok: false, canceled: true })

@@ -31,6 +31,7 @@ beforeEach(() => {
   uploads = 0
   duringUpload = () => {}
   setXmpp(newClient())
+  useSession.getState().reset()
   useSession.getState().setOnline(`${anna}/1`)
   const sticker: StickerType = { mime: 'video/webm', ext: 'webm', kind: 'webm' }
   undo.push(
