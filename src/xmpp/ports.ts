@@ -247,6 +247,9 @@ export const attachments = {
 export const flushFileOutbox = settled()
 export const retryFailedVideoNotes = nothing()
 
+/** The user clicked on a notification of a message. */
+export const openNotifiedChat = port((_peer: string): void => {})
+
 /** The system notifications of the Android shell. */
 export const androidNotifications = {
   incoming: port((_message: { from: string; fromName: string; body: string }): Promise<void> => Promise.resolve()),

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { emptyAccount, isLegacyAccount } from '@/core/config'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { useSession } from '@/core/session/sessionStore'
@@ -10,7 +10,7 @@ import { BootSplash } from '@/look/splash/BootSplash'
 import { LoginMatter } from '@/look/splash/LoginMatter'
 import { setGuestMode } from '@/shell/guest/guestMode'
 import { LoginHelp } from '@/shell/login/LoginHelp'
-import { emptyLogin, restoreProfile } from '@/shell/login/restoreProfile'
+import { emptyLogin, type LoginState, restoreProfile } from '@/shell/login/restoreProfile'
 import { submitLogin } from '@/shell/login/submitLogin'
 import './login.css'
 
@@ -20,19 +20,20 @@ const SETTLING_MS = 3000
 function useRestoredLogin() {
   const [state, setState] = useState(emptyLogin)
   const [settling, setSettling] = useState(true)
+  const update = useCallback((change: Partial<LoginState>) => setState((current) => ({ ...current, ...change })), [])
   useEffect(() => {
     let open = true
     const timer = setTimeout(setSettling, SETTLING_MS, false)
     void restoreProfile(
-      (change) => open && setState((current) => ({ ...current, ...change })),
+      (change) => open && update(change),
       () => open,
     )
     return () => {
       open = false
       clearTimeout(timer)
     }
-  }, [])
-  return { ...state, settling, update: (change: Partial<typeof state>) => setState({ ...state, ...change }) }
+  }, [update])
+  return { ...state, settling, update }
 }
 
 /** On a touch screen the keyboard would cover the form before anyone asked for it. */

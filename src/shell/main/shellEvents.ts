@@ -24,7 +24,7 @@ function hideRooms(): void {
 }
 
 /** Ctrl or Cmd with K, on a Russian keyboard too. */
-export function isServicesShortcut(event: KeyboardEvent): boolean {
+function isServicesShortcut(event: KeyboardEvent): boolean {
   const { ctrlKey, metaKey, altKey, shiftKey, key, code } = event
   return (ctrlKey || metaKey) && !altKey && !shiftKey && (/^[kл]$/i.test(key) || code === 'KeyK')
 }

@@ -5,7 +5,7 @@ import { playMessageSound } from '@/core/notify/sounds'
 import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { androidNotifications } from '@/xmpp/ports'
+import { androidNotifications, openNotifiedChat } from '@/xmpp/ports'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
 import {
@@ -114,7 +114,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
     else {
       const body = notificationText(message.body)
       const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: `msg-${peer}` }
-      await showDesktopNotification(request, () => useSession.getState().setActive(peer))
+      await showDesktopNotification(request, () => openNotifiedChat(peer))
       flashWindow()
     }
   }
