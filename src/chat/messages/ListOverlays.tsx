@@ -60,7 +60,7 @@ export function ListOverlays({ chat, messages, overlay, onChange, onSelect }: Li
       return <Lightbox src={overlay.source} alt={overlay.name} onClose={close} />
     case 'trace': {
       const message = messages.find((each) => messageIdentity(each) === overlay.key)
-      return message?.omemoError ? <DecryptionTrace chat={chat} message={message} onClose={close} /> : null
+      return message ? <DecryptionTrace chat={chat} message={message} onClose={close} /> : null
     }
   }
 }
@@ -71,7 +71,7 @@ interface DecryptionTraceProps {
   onClose: () => void
 }
 
-/** The steps of a decryption that failed; gone once the message opens. */
+/** The steps of a decryption that failed. */
 function DecryptionTrace({ chat, message, onClose }: DecryptionTraceProps) {
   const { account, peer } = chat
   const { id, mine, mucNick = '' } = message

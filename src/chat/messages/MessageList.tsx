@@ -47,6 +47,10 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   return <Conversation key={`${account} ${bareJid(props.peerJid)}`} account={account} {...props} />
 })
 
+/** Whether the message is there and still didn't open; its trace goes when it does. */
+const isBroken = (messages: readonly ChatMessage[], key: string) =>
+  messages.some((message) => message.omemoError && !message.retracted && messageIdentity(message) === key)
+
 /** What is open in one row: its quick reactions or its readers. */
 interface OpenInRow {
   part: 'reactions' | 'readers'
@@ -72,7 +76,8 @@ function Conversation({
   const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
   const selection = useSelection(peer, isRoom, visible)
   const { repair, requestCopy } = useDecryptRepair(account, peer, isRoom, visible)
-  const [overlay, setOverlay] = useState<ListOverlay>()
+  const [opened, setOverlay] = useState<ListOverlay>()
+  const overlay = opened?.kind === 'trace' && !isBroken(visible, opened.key) ? undefined : opened
   const [inRow, setInRow] = useState<OpenInRow>()
 
   const { setReply } = replyDraftStore.getState()

@@ -186,7 +186,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   const goToEnd = useEffectEvent(toBottom)
   const stay = useEffectEvent(() => {
-    if (sticks.current) toBottom()
+    if (sticks.current && !searching) toBottom()
     else anchor.current?.restore()
   })
   useEffect(() => {
