@@ -18,7 +18,7 @@ export interface Profanity {
 /** Signs in and makes its encryption keys. The server has to run for tests: it then speaks the client's older ways. */
 export async function startProfanity(person: Person, port: number, home: string): Promise<Profanity> {
   const data = join(home, '.local/share/profanity')
-  for (const folder of [join(home, '.config/profanity'), join(data, 'scripts')]) mkdirSync(folder, { recursive: true })
+  for (const folder of [join(home, '.config/profanity'), data]) mkdirSync(folder, { recursive: true })
   const address = `${person.name}@${domain}`
   writeFileSync(
     join(home, '.config/profanity/profrc'),
@@ -48,10 +48,8 @@ muc.service=groups.${domain}
 muc.nick=${person.name}
 presence.last=online
 presence.login=online
-script.start=start
 `,
   )
-  writeFileSync(join(data, 'scripts/start'), '/omemo gen\n')
 
   // It wants a terminal, which "script" makes.
   const [command, args] = tiedToUs('script', [
@@ -87,6 +85,9 @@ script.start=start
       await ended
     },
   }
+  // As a script run at login, the next line breaks its connection with newer versions of its XML library.
+  await until(() => screen.includes('logged in successfully'), 'signed in')
+  profanity.types('/omemo gen')
   await until(() => screen.includes('Blind trust'), 'made its keys') // it then knows its own device from the server
   return profanity
 }
