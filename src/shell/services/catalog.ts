@@ -5,7 +5,7 @@ import type { IconName } from '@/look/icons/Icon'
 export const SERVICE_IDS = ['partner', 'vpn', 'link', 'zozazud', 'shop', 'sos'] as const
 export type ServiceId = (typeof SERVICE_IDS)[number]
 
-export interface ServiceEntry {
+interface ServiceEntry {
   icon: IconName
   /** On the desktop rail, in pixels. */
   iconSize: number
@@ -36,7 +36,7 @@ export const servicesCatalog: Record<ServiceId, ServiceEntry> = {
 /** The services with a place of their own on the desktop rail and in the list of services. */
 export const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')
 
-export interface ServiceRow {
+interface ServiceRow {
   id: ServiceId | 'rooms' | 'map'
   title: string
   icon: IconName
