@@ -28,6 +28,13 @@ test('the list shows who writes, counts what is unread and finds it again', asyn
   ).toBeInViewport()
   await page.getByRole('searchbox').fill('')
   await expect(row.getByLabel(/непрочитанных/)).toBeHidden()
+
+  for (const name of ['Ещё', 'Меню: новый разговор, группа, архив']) {
+    await page.getByRole('button', { name }).click()
+    await expect(page.getByRole('menu')).toBeVisible()
+    await page.getByRole('button', { name }).click()
+    await expect(page.getByRole('menu')).toBeHidden()
+  }
 })
 
 test('strangers become contacts only when both want it', async ({ people }) => {
@@ -66,7 +73,7 @@ test('a new group opens at once, and a fourth one is refused', async ({ people }
   for (const [n, name] of ['Дача', 'Семья', 'Поход'].entries()) {
     await create(`${name} ${anna.name}`)
     await expect(page.getByRole('region', { name: `${name} ${anna.name}` })).toBeVisible()
-    await expect(page.getByTitle('Группа')).toHaveCount(n + 1)
+    await expect(page.getByRole('complementary').getByTitle('Группа')).toHaveCount(n + 1)
   }
   await create('Работа')
   await expect(page.getByText('Группы 3/3 · Каналы 0/1')).toBeVisible()
@@ -139,4 +146,58 @@ test('the list keeps the width that the user gave it, and cuts no name', async (
   await expect.poll(width).toBeGreaterThan(340)
   const title = page.getByRole('complementary').getByText(long)
   expect(await title.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+})
+
+test('a wallpaper is made smaller, and one without room leaves all settings as they were', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const menuItem = async (name: string) => {
+    await page.getByRole('button', { name: boris.name }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name }).click()
+  }
+  const chooseWallpaper = async (spots: number) => {
+    const picture = await page.evaluate(async (count) => {
+      const canvas = new OffscreenCanvas(3000, 1500)
+      const pen = canvas.getContext('2d')!
+      for (let n = 0; n < count; n++) {
+        pen.fillStyle = `hsl(${(n * 37) % 360} 60% 50%)`
+        pen.fillRect((n * 997) % 3000, (n * 577) % 1500, 90, 60)
+      }
+      const file = await canvas.convertToBlob({ type: 'image/jpeg', quality: 1 })
+      return [...new Uint8Array(await file.arrayBuffer())]
+    }, spots)
+    const chooser = page.waitForEvent('filechooser')
+    await menuItem('Фон чата…')
+    await (await chooser).setFiles({ name: 'sea.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(picture) })
+  }
+  const stored = () => page.evaluate(() => localStorage.getItem('tremzorchat-chat-prefs') ?? '')
+
+  await chooseWallpaper(100)
+  await expect.poll(stored).toContain('data:image/webp;base64,')
+  const address = /data:image[^"]*/.exec(await stored())![0]
+  const width = await page.evaluate(async (source) => {
+    const image = new Image()
+    image.src = source
+    await image.decode()
+    return image.naturalWidth
+  }, address)
+  expect(width).toBe(1920)
+
+  await page.evaluate(() => {
+    localStorage.setItem('spare', 'x'.repeat(1000))
+    for (let size = 2 ** 22; size >= 1024; size /= 2) {
+      try {
+        for (let n = 0; ; n++) localStorage.setItem(`filler ${size} ${n}`, 'x'.repeat(size))
+      } catch {
+        // no room for one more of this size
+      }
+    }
+    localStorage.removeItem('spare')
+  })
+  await chooseWallpaper(4000)
+  await expect(page.getByText('Не хватило места для фона. Выберите картинку поменьше.')).toBeVisible()
+  await menuItem('В архив')
+  await expect.poll(stored).toContain('"archived":true')
+  expect(await stored()).toContain(address)
 })

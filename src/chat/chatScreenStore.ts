@@ -128,6 +128,6 @@ useSession.subscribe(({ jid, activeJid }, before) => {
   } else if (activeJid !== before.activeJid) {
     const { searchTarget } = useChatScreen.getState()
     const kept = searchTarget && sameBareJid(searchTarget.peer, activeJid) ? searchTarget : null
-    patchChatScreen({ ...CLOSED_SEARCH, membersOpen: false, searchTarget: kept })
+    patchChatScreen({ ...CLOSED_SEARCH, headerMenu: null, membersOpen: false, searchTarget: kept })
   }
 })

@@ -13,7 +13,10 @@ interface FolderTabsProps {
 export function FolderTabs({ folders, controls }: FolderTabsProps) {
   const chosen = useChatScreen((screen) => screen.folderId)
   const current = folders.some(({ id }) => id === chosen) ? chosen : null
-  const tabs: { id: string | null; name: string }[] = [{ id: null, name: 'Все' }, ...folders]
+  const tabs: { id: string | null; name: string }[] = [
+    { id: null, name: 'Все' },
+    ...folders.toSorted((a, b) => a.order - b.order),
+  ]
 
   const move = (event: KeyboardEvent<HTMLElement>) => {
     const chips = [...event.currentTarget.querySelectorAll('button')]

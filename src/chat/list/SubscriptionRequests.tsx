@@ -13,6 +13,8 @@ export function SubscriptionRequests() {
 
 function SubscriptionRequest({ jid }: { jid: string }) {
   const [busy, setBusy] = useState(false)
+  const online = useSession((session) => session.conn === 'online')
+  const button = { disabled: busy || !online, title: online ? undefined : 'Нет связи' }
   const answer = async (send: (jid: string) => Promise<void>, failure: string) => {
     setBusy(true)
     try {
@@ -28,10 +30,10 @@ function SubscriptionRequest({ jid }: { jid: string }) {
         <strong>{localPart(jid)}</strong> хочет добавить вас в контакты
       </p>
       <p className="contact-request-jid">{jid}</p>
-      <Button disabled={busy} onClick={() => void answer(acceptSubRequest, 'accept failed')}>
+      <Button {...button} onClick={() => void answer(acceptSubRequest, 'accept failed')}>
         Принять
       </Button>
-      <Button kind="plain" disabled={busy} onClick={() => void answer(declineSubRequest, 'decline failed')}>
+      <Button {...button} kind="plain" onClick={() => void answer(declineSubRequest, 'decline failed')}>
         Отклонить
       </Button>
     </div>

@@ -10,6 +10,7 @@ import {
   type WidthBounds,
 } from '@/chat/list/listWidth'
 import { minimalChatListWidth, type RowWidths } from '@/chat/list/measureRows'
+import { useSettings } from '@/core/settings/settingsStore'
 
 const WIDTH = '--chat-list-w'
 const STEP = 8
@@ -192,11 +193,15 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
   content.observe(list, { childList: true, characterData: true, subtree: true })
   const styles = new MutationObserver(measureAnew)
   styles.observe(shell, { attributeFilter: ['class'] })
-  styles.observe(root, { attributeFilter: ['class', 'data-mobile', 'data-platform', 'data-look'] })
+  styles.observe(root, { attributeFilter: ['class', 'data-mobile', 'data-platform'] })
+  const stopFonts = useSettings.subscribe(({ look }, before) => {
+    if (look !== before.look) measureAnew()
+  })
   measure()
 
   return () => {
     revert()
+    stopFonts()
     stopping.abort()
     for (const observer of [sizes, content, styles]) observer.disconnect()
     measuring.cancel()

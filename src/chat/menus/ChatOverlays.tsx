@@ -1,5 +1,5 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
-import { chatContextMenuItems, chatHeaderMenuItems } from '@/chat/menus/chatMenuItems'
+import { chatContextMenuItems } from '@/chat/menus/chatMenuItems'
 import { ChatPicker } from '@/chat/menus/ChatPicker'
 import { ContactDevices } from '@/chat/menus/ContactDevices'
 import { DeleteChatDialog } from '@/chat/menus/DeleteChatDialog'
@@ -7,7 +7,6 @@ import { folderChipMenuItems, folderMenuItems } from '@/chat/menus/folderMenus'
 import { shareContact } from '@/chat/menus/shareContact'
 import { MUTE_PRESETS } from '@/core/chatprefs/chatPrefEntry'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { useSession } from '@/core/session/sessionStore'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 
 const muteMenuItems = (jid: string): ContextMenuItem[] =>
@@ -20,8 +19,7 @@ const muteMenuItems = (jid: string): ContextMenuItem[] =>
 
 /** The menus and questions about chats. They lie over the whole window, whichever screen opened them. */
 export function ChatOverlays() {
-  const activeJid = useSession((session) => session.activeJid)
-  const { rowMenu, headerMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid } = useChatScreen()
+  const { rowMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid } = useChatScreen()
   return (
     <>
       {rowMenu && (
@@ -29,13 +27,6 @@ export function ChatOverlays() {
           {...rowMenu}
           items={chatContextMenuItems(rowMenu.jid, rowMenu)}
           onClose={() => patchChatScreen({ rowMenu: null })}
-        />
-      )}
-      {headerMenu && activeJid && (
-        <ContextMenu
-          {...headerMenu}
-          items={chatHeaderMenuItems(activeJid, headerMenu)}
-          onClose={() => patchChatScreen({ headerMenu: null })}
         />
       )}
       {muteMenu && (

@@ -1,4 +1,4 @@
-import { type MenuAnchor, openChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
+import { type MenuAnchor, patchChatScreen } from '@/chat/chatScreenStore'
 import { exportChatLog } from '@/chat/menus/chatLogDump'
 import { clearChatHistory } from '@/chat/menus/clearChats'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
@@ -7,18 +7,14 @@ import { openGeoMap } from '@/chat/ports'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isCabinRoom, sameBareJid } from '@/core/jid'
-import { showLocalErrors } from '@/core/log/errorJournal'
 import { showToast } from '@/core/notify/toast'
-import { isMobileShell } from '@/core/platform/detect'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import type { ContextMenuItem } from '@/look/menu/ContextMenu'
-import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 
 /** Items that are there only sometimes. */
-const only = (when: boolean, ...items: ContextMenuItem[]): ContextMenuItem[] => (when ? items : [])
+export const only = (when: boolean, ...items: ContextMenuItem[]): ContextMenuItem[] => (when ? items : [])
 
 /** Everything that one can do with a chat as a whole. `anchor` is where its menu stands. */
 export function chatContextMenuItems(jid: string, anchor?: MenuAnchor): ContextMenuItem[] {
@@ -112,38 +108,4 @@ async function exportAndTell(jid: string): Promise<void> {
   if (!ok) showToast(error || 'Не удалось выгрузить лог')
   else
     showToast(via === 'clipboard' ? 'Лог скопирован. Вставьте его в чат со мной.' : 'Лог сохранён. Пришлите этот файл.')
-}
-
-function openEncryptionSettings(): void {
-  const { setSection, setOpen } = useSettings.getState()
-  setSection('encryption')
-  setOpen(true)
-}
-
-function showMembers(room: string): void {
-  patchChatScreen({ membersOpen: true })
-  fetchMucRoster(room).catch(() => {}) // who is known already shows
-}
-
-/** The "Ещё" menu of the open chat. On a phone it also holds what the header has no room for. */
-export function chatHeaderMenuItems(jid: string, anchor: MenuAnchor): ContextMenuItem[] {
-  const { jid: account, contacts } = useSession.getState()
-  const mobile = isMobileShell()
-  return [
-    { id: 'hm-errors', label: 'Журнал ошибок', icon: 'log', onClick: () => showLocalErrors('chats') },
-    ...only(mobile && !sameBareJid(jid, account), {
-      id: 'hm-omemo',
-      label: 'Настройки шифрования',
-      icon: 'lock',
-      onClick: openEncryptionSettings,
-    }),
-    ...only(mobile, { id: 'hm-search', label: 'Поиск в чате', icon: 'search', onClick: openChatSearch }),
-    ...only(mobile && findContact(contacts, jid)?.kind === 'group', {
-      id: 'hm-members',
-      label: 'Участники',
-      icon: 'members',
-      onClick: () => showMembers(jid),
-    }),
-    ...chatContextMenuItems(jid, anchor),
-  ]
 }

@@ -1,4 +1,6 @@
+import { useState } from 'react'
 import { closeChatSearch, openChatSearch, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
+import { ChatHeaderMenu } from '@/chat/menus/ChatHeaderMenu'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { chatPlaces } from '@/chat/ports'
@@ -25,7 +27,8 @@ interface ChatHeaderButtonsProps {
 export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtonsProps) {
   const searching = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen)
-  const menuOpen = useChatScreen((screen) => screen.headerMenu !== null)
+  const menu = useChatScreen((screen) => screen.headerMenu)
+  const [more, setMore] = useState<HTMLButtonElement | null>(null)
   const peer = contact.jid
   const inRoom = isRoom(contact)
   const withPerson = !saved && !inRoom && !contact.mucNick
@@ -62,14 +65,17 @@ export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtons
       />
       <IconButton className="only-mobile" icon="attach" label="Прикрепить файл" onClick={requestComposerAttach} />
       <IconButton
+        ref={setMore}
         icon="more"
         label="Ещё"
-        aria-expanded={menuOpen}
+        aria-haspopup="menu"
+        aria-expanded={menu !== null}
         onClick={({ currentTarget }) => {
           const { right, bottom } = currentTarget.getBoundingClientRect()
-          patchChatScreen({ headerMenu: { x: Math.max(8, right - MENU_WIDTH), y: bottom + 4 } })
+          patchChatScreen({ headerMenu: menu ? null : { x: Math.max(8, right - MENU_WIDTH), y: bottom + 4 } })
         }}
       />
+      {menu && <ChatHeaderMenu peer={peer} at={menu} opener={more} />}
     </>
   )
 }
