@@ -1,0 +1,60 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
+import { useSession } from '@/core/session/sessionStore'
+import { loadRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { button, mount, send } from '@/look/testMount'
+
+const anna = 'anna@kavinta.test'
+const room = 'dacha@groups.kavinta.test'
+
+let unmount: () => void
+beforeEach(() => {
+  localStorage.clear()
+  useSession.getState().setOnline(anna)
+  useSession.getState().setContacts([
+    { jid: room, name: 'Дача', kind: 'group' },
+    { jid: 'boris@kavinta.test', name: 'Боря' },
+  ])
+  useSession.getState().setActive(room)
+  unmount = mount(<GroupRecipientsGate account={anna} room={room} groupName="Дача" />)
+})
+afterEach(() => {
+  unmount()
+  useSession.getState().reset()
+})
+
+const members = (...names: string[]) =>
+  act(() =>
+    useSession.getState().setMucMembers(
+      room,
+      [anna, ...names.map((name) => `${name}@kavinta.test`)].map((jid) => ({ jid, affiliation: 'member' })),
+    ),
+  )
+const press = (text: string) => send(button(text)!, new MouseEvent('click', { bubbles: true }))
+const dialog = () => document.querySelector('[role=dialog]')?.textContent
+
+test('approves exactly the people whom the user saw', () => {
+  members('boris')
+  expect(dialog()).toContain('Боряboris@kavinta.testЖдёт разрешения')
+  members('boris', 'clara')
+  press('Разрешить всем')
+  expect(loadRoomRecipients(anna, room)).toEqual([])
+  expect(dialog()).toContain('Состав группы изменился. Проверьте новый список.')
+  expect(dialog()).toContain('clara')
+  press('Разрешить всем')
+  expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'clara@kavinta.test'])
+  expect(document.body.textContent).toBe('')
+})
+
+test('asks again by itself only when other people wait', () => {
+  members('boris')
+  press('Позже')
+  members('boris')
+  expect(dialog()).toBeUndefined()
+  press('Проверить участников')
+  expect(dialog()).toContain('Боря')
+  press('Позже')
+  members('boris', 'clara')
+  expect(dialog()).toContain('clara')
+})
