@@ -3,6 +3,7 @@ import type { MenuAnchor } from '@/chat/chatScreenStore'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { ChatMark, KindMark } from '@/chat/list/ChatMark'
 import { parsePreviewText } from '@/chat/list/previewText'
+import { SAVED_MESSAGES_HINT } from '@/chat/list/savedMessages'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
 import type { Contact } from '@/core/session/contact'
 import { Icon } from '@/look/icons/Icon'
@@ -52,7 +53,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         </span>
         <span className="chat-row-line">
           <span className={`chat-row-preview${typing ? ' typing' : ''}`}>
-            {typing ? 'печатает…' : <Preview text={contact.lastPreview ?? (saved ? 'Заметки для себя' : '')} />}
+            {typing ? 'печатает…' : <Preview text={contact.lastPreview ?? (saved ? SAVED_MESSAGES_HINT : '')} />}
           </span>
           {time && <span className="chat-row-time">{time}</span>}
           {unread > 0 ? (
