@@ -2,8 +2,10 @@ import { onAnnounced } from '@/core/appBus'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
+import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
+import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -20,6 +22,12 @@ function onTrustNews(resume: (peer: string) => void): () => void {
     onAnnounced('tremzor-omemo-device-list-changed', news),
   ]
   return () => undo.forEach((stop) => stop())
+}
+
+/** A new connection opens the keys first. Nothing is wrong then, and no text needs another way out. */
+function areKeysOpening(): boolean {
+  const client = getXmpp()
+  return client !== null && !encryption.canEncrypt() && liveStanzaBufferOf(client) !== undefined
 }
 
 function create(): TextOutbox {
@@ -49,7 +57,7 @@ function create(): TextOutbox {
       log.error('msg', 'SEND_FAIL', { id: item.id, attempts: item.attempts, error })
     },
     subscribe: (listener) => useSession.subscribe(listener),
-    defer: (item) => isRoomJid(item.to) && !isMucSendReady(item.to),
+    defer: (item) => areKeysOpening() || (isRoomJid(item.to) && !isMucSendReady(item.to)),
   })
   onTrustNews((peer) => outbox.resumeTrust(peer))
   return outbox

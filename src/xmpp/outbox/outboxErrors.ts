@@ -13,3 +13,10 @@ export class DeliveryUnconfirmed extends Error {
     super('Подключение изменилось. Повторим отправку.')
   }
 }
+
+/** The connection went away before the text was written. The next one starts afresh, without a counted attempt. */
+export class ConnectionChanged extends Error {
+  constructor() {
+    super('Подключение изменилось. Повторим отправку.')
+  }
+}

@@ -67,8 +67,17 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
   }
 }
 
-export const dueItems = (items: readonly OutboxItem[], now: number): OutboxItem[] =>
-  items.filter((item) => !item.failed && !item.awaitingTrust && item.nextAt <= now).toSorted((a, b) => a.ts - b.ts)
+/**
+ * The texts that are next in their chats, oldest first: one that waits for another try holds back the later ones,
+ * or they would overtake it.
+ */
+export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
+  const chats = new Set<string>()
+  return items
+    .filter((item) => !item.failed && !item.awaitingTrust)
+    .toSorted((a, b) => a.ts - b.ts)
+    .filter(({ to }) => !chats.has(to) && chats.add(to))
+}
 
 /** Replaces the item in its place or appends it. */
 export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): OutboxItem[] {

@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DeliveryUnconfirmed, TextOmemoTrustRequired, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import {
+  ConnectionChanged,
+  DeliveryUnconfirmed,
+  TextOmemoTrustRequired,
+  TextOmemoUnavailable,
+} from '@/xmpp/outbox/outboxErrors'
 import { MAX_ATTEMPTS, outboxKey, retryDelayMs, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { createTextOutbox, type OutboxHooks, type TextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -84,6 +89,39 @@ test('six counted failures end in failed, with growing pauses', async () => {
   expect(transmit).toHaveBeenCalledTimes(MAX_ATTEMPTS)
   expect(failed).toHaveBeenCalledWith(expect.objectContaining({ id: 'm1', error: 'нет' }))
   expect(useTextOutbox.getState().phase).toEqual({ m1: 'failed' })
+})
+
+test('no text overtakes an earlier one to the same chat that waits for another try', async () => {
+  let refused = false
+  start({
+    transmit: (item) => {
+      if (item.id === 'm1' && !refused) {
+        refused = true
+        return Promise.reject(new Error('нет'))
+      }
+      sent.push(item.id)
+      return Promise.resolve()
+    },
+  })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  outbox.enqueue(text('m2'))
+  outbox.enqueue(text('m3', { to: 'carol@a.test' }))
+  await outbox.flush()
+  expect(sent).toEqual(['m3'])
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['m3', 'm1', 'm2'])
+})
+
+test('an attempt that lost its connection to a new one goes on there, uncounted', async () => {
+  const errors = [new ConnectionChanged()]
+  const transmit = vi.fn(() => (errors.length > 0 ? Promise.reject(errors.pop()!) : Promise.resolve()))
+  const failed = vi.fn()
+  start({ transmit, onRetryLater: failed })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  expect(outbox.items()).toEqual([])
+  expect(failed).not.toHaveBeenCalled()
 })
 
 test('a dropped line costs no attempt, an unconfirmed stanza does and stays first', async () => {

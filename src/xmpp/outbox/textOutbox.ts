@@ -1,9 +1,14 @@
 import { bareJid } from '@/core/jid'
-import { DeliveryUnconfirmed, TextOmemoTrustRequired, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
 import {
-  dueItems,
+  ConnectionChanged,
+  DeliveryUnconfirmed,
+  TextOmemoTrustRequired,
+  TextOmemoUnavailable,
+} from '@/xmpp/outbox/outboxErrors'
+import {
   isPlaintextCandidate,
   loadOutbox,
+  nextItems,
   noteFailure,
   OUTBOX_BODY_LIMIT,
   OUTBOX_ITEM_LIMIT,
@@ -125,7 +130,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   function schedule(): void {
     cancelTimer()
     if (!hooks.online()) return
-    const waiting = items.filter((item) => !item.failed && !item.awaitingTrust && !inflight.has(item.id))
+    const waiting = nextItems(items).filter((item) => !inflight.has(item.id))
     const next = Math.min(...waiting.map((item) => item.nextAt))
     if (Number.isFinite(next)) wakeIn(Math.max(0, next - now()), () => void flush())
   }
@@ -143,7 +148,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const parked = { ...item, error: message }
       items = upsertItem(items, parked)
       hooks.onTrustPending?.(parked)
-    } else if (!hooks.online() && !(error instanceof DeliveryUnconfirmed)) {
+    } else if (error instanceof ConnectionChanged || (!hooks.online() && !(error instanceof DeliveryUnconfirmed))) {
       items = upsertItem(items, { ...item, nextAt: now(), error: message })
     } else {
       const noted = noteFailure(item, message, now(), rand())
@@ -193,7 +198,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     }
   }
 
-  const nextDue = () => dueItems(items, now()).find((item) => !inflight.has(item.id))
+  const nextDue = () => nextItems(items).find((item) => item.nextAt <= now() && !inflight.has(item.id))
 
   async function run(): Promise<void> {
     for (let item = nextDue(); item && hooks.online(); item = nextDue()) await attempt(item)

@@ -6,7 +6,12 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { TextOmemoTrustRequired, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import {
+  ConnectionChanged,
+  DeliveryUnconfirmed,
+  TextOmemoTrustRequired,
+  TextOmemoUnavailable,
+} from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptOptions, roomRecipients } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -100,8 +105,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
   progress.addLog(peer, `OMEMO: ключи сформированы (${sealed.length} блоков, ${wire.length} байт)`, 'ok')
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
-  if (getXmpp() !== client || markWireAttempted?.() === false)
-    throw new Error('Подключение изменилось. Повторим отправку.')
+  if (getXmpp() !== client || markWireAttempted?.() === false) throw new ConnectionChanged()
   await sendConfirmed(client, stanza)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
@@ -120,9 +124,13 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
 
 /** One encrypted attempt of a text: resolves when the server has it. */
 export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: () => boolean): Promise<void> {
+  const client = getXmpp()
   try {
     await transmit(item, markWireAttempted)
-  } catch (error) {
+  } catch (failure) {
+    // Whatever a step says that lost its connection, the next connection may do better.
+    const lost = client !== null && getXmpp() !== client && !(failure instanceof DeliveryUnconfirmed)
+    const error = lost ? new ConnectionChanged() : failure
     const message = error instanceof Error ? error.message : String(error)
     sendProgressStore.getState().addLog(item.to, `Не ушло: ${message}`, 'warn')
     log.warn('msg', 'SEND_ATTEMPT_FAIL', { id: item.id, error: message, attempt: item.attempts + 1 })
