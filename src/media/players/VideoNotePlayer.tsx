@@ -1,4 +1,4 @@
-import { type CSSProperties, type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
 import { detectLetterbox } from '@/media/players/letterbox'
@@ -17,16 +17,22 @@ export const VideoNotePlayer = ({ src }: { src: string }) => <Player key={src} s
 function useCrop() {
   const [crop, setCrop] = useState<CSSProperties>()
   const lookedAt = useRef(-Infinity)
-  const look = ({ currentTarget: video, timeStamp }: SyntheticEvent<HTMLVideoElement>) => {
-    if (timeStamp - lookedAt.current < DETECT_INTERVAL_MS) return
-    lookedAt.current = timeStamp
+  /** Looks at frames until one is bright enough to judge. */
+  const look = (video: HTMLVideoElement) => {
+    const now = performance.now()
+    if (now - lookedAt.current < DETECT_INTERVAL_MS) return
+    lookedAt.current = now
     const { rect, warmup } = detectLetterbox(video)
     if (warmup) return
     lookedAt.current = Infinity
     const scale = rect ? Math.max(video.videoWidth / rect.w, video.videoHeight / rect.h) : 1
     if (scale > SMALLEST_ZOOM) setCrop({ transform: `scale(${scale.toFixed(3)})` })
   }
-  return { crop, look }
+  /** A paused video can be read a moment after it says that its first frame is there. */
+  const lookAtFirst = (video: HTMLVideoElement) => {
+    for (let moment = 1; moment <= 3; moment++) setTimeout(() => look(video), moment * DETECT_INTERVAL_MS)
+  }
+  return { crop, look, lookAtFirst }
 }
 
 function Player({ src }: { src: string }) {
@@ -36,7 +42,7 @@ function Player({ src }: { src: string }) {
   const [volume, setVolume] = useState(1)
   /** Where the theatre takes over; it is open as long as this is set. */
   const [theatre, setTheatre] = useState<Playback>()
-  const { crop, look } = useCrop()
+  const { crop, look, lookAtFirst } = useCrop()
 
   useEffect(() => {
     if (!bubble.current) return
@@ -75,8 +81,8 @@ function Player({ src }: { src: string }) {
           loop
           playsInline
           preload="metadata"
-          onLoadedData={look}
-          onTimeUpdate={look}
+          onLoadedData={({ currentTarget }) => lookAtFirst(currentTarget)}
+          onTimeUpdate={({ currentTarget }) => look(currentTarget)}
           onPlay={() => setPlaying(true)}
           onPause={() => setPlaying(false)}
         />
