@@ -3,7 +3,7 @@ import { addFiles, tooLargeText } from '@/chat/composer/addFiles'
 import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
 import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
-import { type PickedSticker, sendStickerMessage, StickerPicker } from '@/chat/composer/filePorts'
+import { type PickedSticker, StickerPicker } from '@/chat/composer/filePorts'
 import { MessageField } from '@/chat/composer/MessageField'
 import { pickHintProverb } from '@/chat/composer/pickHintProverb'
 import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
@@ -44,6 +44,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import './composer.css'
+import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
 
 interface MessageFormProps extends ComposerProps {
   place: WritingPlace

@@ -24,13 +24,7 @@ export const StickerPicker = port(
     onSticker: (sticker: PickedSticker, image: Blob) => void
   }): ReactNode => null,
 )
-export const sendStickerMessage = port((_to: string, _image: Blob, _name: string, _mime: string): Promise<void> =>
-  Promise.reject(new Error('Стикеры пока недоступны')),
-)
 
 export const VideoNoteRecorder = port(
   (_props: { open: boolean; onClose: () => void; onRecorded: (note: Blob) => void }): ReactNode => null,
-)
-export const sendVideoNoteMessage = port((_to: string, _note: Blob): Promise<void> =>
-  Promise.reject(new Error('Видео-ноты пока недоступны')),
 )

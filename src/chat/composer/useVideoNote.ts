@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { sendVideoNoteMessage } from '@/chat/composer/filePorts'
 import { isSignedIn } from '@/chat/composer/sendComposed'
 import { requestScrollToBottom } from '@/chat/text/chatEvents'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
+import { sendVideoNoteMessage } from '@/xmpp/sending/videoNotes'
 
 /** The open video recorder. Its note goes to the chat that was open when it was opened. */
 export function useVideoNote(owner: string) {
