@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { useSettings } from '@/core/settings/settingsStore'
 import { applyLook } from '@/core/theme/applyLook'
 import { defaultLook, LOOK_FONTS, LOOK_PALETTES, type Look, MOTION_MODES } from '@/core/theme/palettes'
 import { Chip } from '@/look/controls/Chip'
@@ -23,7 +24,11 @@ export function LookSwitch() {
   const [id, setId] = useState(LOOKS.find((look) => look.id === query.get('look'))?.id ?? 'gold')
   const [font, setFont] = useState(query.get('font'))
   const [motion, setMotion] = useState(MOTION_MODES.find((mode) => mode.id === query.get('motion'))?.id ?? 'full')
-  useEffect(() => applyLook(document.documentElement, lookOf(id, font), motion), [id, font, motion])
+  useEffect(() => {
+    const look = lookOf(id, font)
+    applyLook(document.documentElement, look, motion)
+    useSettings.setState({ look, motion }) // pictures on a canvas take their colours from here
+  }, [id, font, motion])
   return (
     <nav className="book-bar">
       {LOOKS.map((look) => (

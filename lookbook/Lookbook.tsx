@@ -22,6 +22,7 @@ import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
 import { PassportStates } from './PassportStates'
 import { PlanetSheet } from './PlanetSheet'
+import { Splashes } from './Splashes'
 
 export function Lookbook() {
   return (
@@ -36,6 +37,7 @@ export function Lookbook() {
         <Lists />
         <States />
         <PassportStates />
+        <Splashes />
         <Type />
       </div>
       <PlanetSheet />

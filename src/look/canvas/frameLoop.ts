@@ -1,29 +1,32 @@
+import { onWindowModeChange, windowMode } from '@/core/window/windowMode'
+import { isMotionLight, isMotionOff, reducedMotion } from '@/look/canvas/motion'
+
 export interface Frames {
-  /** Frames a second with full and with light motion. */
-  fps: { full: number; light: number }
+  /** Frames a second with full and with light motion; without it, as many as the screen shows. */
+  fps?: { full: number; light: number }
   /** @param seconds since the last frame, at most 0.05 */
   draw: (seconds: number, light: boolean) => void
-  /** Motion ended, or can't begin: draw the picture as it rests. */
+  /** Motion ended: draw the picture as it rests. */
   rest?: () => void
+  /** What doesn't still it: the user's setting, or the system's wish for less motion neither. */
+  despite?: 'setting' | 'everything'
 }
 
 const LONGEST_STEP_S = 0.05
 /** Screens come a little early at times: waiting for the next one would halve the rate. */
 const TOLERANCE_MS = 1
 
-const root = () => document.documentElement
-
-/** Draws frames for as long as the element can be seen and the user wants motion. The answer ends that. */
-export function animate(element: Element, { fps, draw, rest }: Frames): () => void {
-  const still = matchMedia('(prefers-reduced-motion: reduce)')
+/** Draws frames for as long as the element can be seen and may move. The answer ends that. */
+export function animate(element: Element, { fps, draw, rest, despite }: Frames): () => void {
+  const still = reducedMotion()
   let onScreen = false
   let frame: number | undefined
   let last = 0
 
   const step = (now: number) => {
     frame = requestAnimationFrame(step)
-    const light = root().dataset.motion === 'light'
-    if (now - last < 1000 / (light ? fps.light : fps.full) - TOLERANCE_MS) return
+    const light = isMotionLight()
+    if (fps && now - last < 1000 / (light ? fps.light : fps.full) - TOLERANCE_MS) return
     const seconds = Math.min(LONGEST_STEP_S, (now - last) / 1000)
     last = now
     draw(seconds, light)
@@ -32,8 +35,9 @@ export function animate(element: Element, { fps, draw, rest }: Frames): () => vo
     if (frame !== undefined) cancelAnimationFrame(frame)
     frame = undefined
   }
+  const mayMove = () => despite === 'everything' || (!still.matches && (despite === 'setting' || !isMotionOff()))
   const decide = () => {
-    const moves = onScreen && !document.hidden && !still.matches && root().dataset.motion !== 'off'
+    const moves = onScreen && windowMode() === 'shown' && mayMove()
     if (moves === (frame !== undefined)) return
     if (moves) frame = requestAnimationFrame(step)
     else {
@@ -47,15 +51,15 @@ export function animate(element: Element, { fps, draw, rest }: Frames): () => vo
     decide()
   })
   const setting = new MutationObserver(decide)
+  const stopWindowMode = onWindowModeChange(decide)
   seen.observe(element)
-  setting.observe(root(), { attributeFilter: ['data-motion'] })
+  setting.observe(document.documentElement, { attributeFilter: ['data-motion'] })
   still.addEventListener('change', decide)
-  document.addEventListener('visibilitychange', decide)
   return () => {
     stop()
     seen.disconnect()
     setting.disconnect()
+    stopWindowMode()
     still.removeEventListener('change', decide)
-    document.removeEventListener('visibilitychange', decide)
   }
 }

@@ -1,14 +1,18 @@
-import { LoginMatter } from './LoginMatter'
+import { SpaceBackdrop } from '@/look/backdrops/SpaceBackdrop'
+import { LoginMatter } from '@/look/splash/LoginMatter'
 
 /** Fills the window while the program isn't ready. */
 export function BootSplash({ status }: { status?: string }) {
   return (
-    <div className="splash">
-      <LoginMatter />
-      <p className="splash-title">TREMZOR</p>
-      <p className="splash-status" role="status">
-        {status}
-      </p>
+    <div className="boot-splash">
+      <SpaceBackdrop density={1.15} />
+      <LoginMatter centered />
+      <p className="boot-title">TREMZOR</p>
+      {status && (
+        <p className="status" role="status">
+          {status}
+        </p>
+      )}
     </div>
   )
 }
