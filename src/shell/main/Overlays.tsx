@@ -1,5 +1,7 @@
 import { ChatOverlays } from '@/chat/menus/ChatOverlays'
+import { useSettings } from '@/core/settings/settingsStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
+import { OmemoTrustPane } from '@/crypto/screens/OmemoTrustPane'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
@@ -21,6 +23,18 @@ function PeopleMap() {
   )
 }
 
+/** The one section of the settings that people need to write to each other: they compare fingerprints there. */
+function EncryptionSettings() {
+  const shown = useSettings((settings) => settings.open && settings.section === 'encryption')
+  return (
+    shown && (
+      <Dialog wide title="Настройки" onClose={() => useSettings.getState().setOpen(false)}>
+        <OmemoTrustPane />
+      </Dialog>
+    )
+  )
+}
+
 /** What may lie over the main window. */
 export const Overlays = () => (
   <>
@@ -28,6 +42,7 @@ export const Overlays = () => (
     <ChatOverlays />
     <DroppedFiles />
     <PeopleMap />
+    <EncryptionSettings />
     <OpenPromptDialog />
   </>
 )

@@ -1,0 +1,195 @@
+import { useState } from 'react'
+import { confirmAction } from '@/core/ask/confirm'
+import { errorText } from '@/core/errorText'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import type { OwnDeviceRow, OwnFingerprint } from '@/crypto/manager/deviceListing'
+import { diagnoseAndFix } from '@/crypto/manager/diagnosis'
+import { forceAnnounce } from '@/crypto/manager/omemoManager'
+import { purgeOtherOwnDevices, removeOwnDeviceFromList } from '@/crypto/manager/ownDevices'
+import { copyFingerprint, Fingerprint, OwnDevice } from '@/crypto/screens/OwnDevice'
+import { useOwnDevices } from '@/crypto/screens/useOwnDevices'
+import { cycleTrustLevel, setDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { Button } from '@/look/controls/Button'
+import { Card } from '@/look/controls/Card'
+import { IconButton } from '@/look/controls/IconButton'
+import { Notice } from '@/look/controls/Notice'
+import { CheckBox, Switch } from '@/look/controls/Switch'
+import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
+import './screens.css'
+
+const HELP = 'https://xmpp.org/extensions/xep-0384.html'
+
+const PURGE_QUESTION = `Удалить публичные ключи других ваших устройств с сервера?
+
+В списке OMEMO останется только это устройство (Tremzor).
+Телефон  снова появятся после следующего входа там.
+Полезно, если накопились «мертвые» device id.`
+
+/** The section of the settings on encryption: this device's fingerprint, and the user's word on the others. */
+export function OmemoTrustPane() {
+  const account = useSession((session) => bareJid(session.jid))
+  const blindTrust = useSettings((settings) => settings.omemoBlindTrust)
+  const { own, others, error, loading, reload } = useOwnDevices(account)
+  const [withInactive, setWithInactive] = useState(false)
+  const [busy, setBusy] = useState(false)
+  const [refusal, setRefusal] = useState('')
+  const shown = others.filter(({ active }) => active || withInactive)
+
+  /** A change on the server: one at a time. What it answers is shown. */
+  async function onServer(change: () => Promise<string | void>): Promise<void> {
+    setBusy(true)
+    try {
+      const report = await change()
+      if (report) showToast(report, { sticky: true })
+      reload()
+    } catch (failure) {
+      showToast(errorText(failure))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  async function changeTrust({ deviceId, fingerprint, active, trust }: OwnDeviceRow): Promise<void> {
+    const level = trust.reason === 'new_device' ? 'verified' : cycleTrustLevel(trust.level)
+    const question = `Сверьте отпечаток с разделом «Шифрование» на другом вашем устройстве.\n\n${fingerprint}`
+    if (level === 'verified' && !(active && (await confirmAction(question, 'Отпечатки совпадают')))) return
+    if (!sameBareJid(useSession.getState().jid, account)) return
+    setRefusal('')
+    try {
+      setDeviceTrust(account, deviceId, level, { expectedFingerprint: fingerprint })
+      reload()
+      if (level === 'verified') await refreshActiveChatHistory(account)
+    } catch (failure) {
+      setRefusal(errorText(failure))
+    }
+  }
+
+  async function remove({ deviceId }: OwnDeviceRow): Promise<void> {
+    const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`
+    if (await confirmAction(question, 'Убрать устройство')) await onServer(() => removeOwnDeviceFromList(deviceId))
+  }
+
+  async function purge(): Promise<void> {
+    if (!(await confirmAction(PURGE_QUESTION, 'Удалить ключи'))) return
+    await onServer(async () => {
+      const { kept, removed } = await purgeOtherOwnDevices()
+      return removed.length > 0
+        ? `Удалено устройств: ${removed.length}. Остался device ${kept}.`
+        : 'Лишних устройств не было.'
+    })
+  }
+
+  return (
+    <div className="trust-pane">
+      <h2>Шифрование OMEMO</h2>
+      <Card className="trust-always">
+        <p>
+          Сквозное шифрование по умолчанию
+          <small>
+            Защищённые сообщения ждут готовности ключей. Для обычного текста в личном чате можно выбрать отправку без
+            шифрования.
+          </small>
+        </p>
+        <strong>Всегда</strong>
+      </Card>
+
+      <h2>Управление доверием</h2>
+      <a href={HELP} target="_blank" rel="noopener noreferrer">
+        Подробнее о OMEMO и доверии
+      </a>
+      <Card>
+        <Switch
+          label="Слепое доверие"
+          hint="Доверие при первом знакомстве. Новые устройства знакомого собеседника всегда нужно проверить по отпечатку."
+          checked={blindTrust}
+          onChange={(omemoBlindTrust) => useSettings.getState().patch({ omemoBlindTrust })}
+        />
+      </Card>
+      <p>
+        Сообщения <em>не уходят открытым текстом</em>, если OMEMO не удался. Устройства контакта: ПКМ по чату →
+        «Устройства OMEMO».
+      </p>
+
+      <h2>Отпечаток для данного устройства</h2>
+      <Card>{own ? <ThisDevice own={own} /> : <p>{missingFingerprint(account, loading, error)}</p>}</Card>
+
+      <h2>Другие устройства, подключённые к вашей учётной записи</h2>
+      <p>
+        Чтобы исходящие сообщения открывались и на ПК, и на телефоне, сверьте отпечатки и подтвердите каждое устройство
+        на другом.
+      </p>
+      <div className="trust-actions">
+        <CheckBox label="Показать неактивные устройства" checked={withInactive} onChange={setWithInactive} />
+        <Button kind="danger" disabled={busy || !account} onClick={() => void purge()}>
+          Удалить публичные ключи…
+        </Button>
+      </div>
+      {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
+      {shown.length > 0 ? (
+        <ul>
+          {shown.map((device) => (
+            <OwnDevice
+              key={device.deviceId}
+              device={device}
+              busy={busy}
+              onTrust={(chosen) => void changeTrust(chosen)}
+              onRemove={(chosen) => void remove(chosen)}
+            />
+          ))}
+        </ul>
+      ) : (
+        <p>
+          {loading && !own
+            ? 'Загрузка устройств…'
+            : `Других устройств в списке OMEMO нет${withInactive ? '' : ' (включите «неактивные»)'}.`}
+        </p>
+      )}
+
+      <div className="trust-actions">
+        <Button icon="refresh" disabled={loading || busy} onClick={reload}>
+          Обновить список
+        </Button>
+        <Button
+          title="Заново опубликовать bundle и device list"
+          disabled={busy || !own}
+          onClick={() => void onServer(forceAnnounce)}
+        >
+          Опубликовать ключи снова
+        </Button>
+        <Button
+          title="Проверить: наш rid в списке? опубликованный ключ = локальный? Чинит автоматически"
+          disabled={busy || !account}
+          onClick={() => void onServer(diagnoseAndFix)}
+        >
+          Диагностика OMEMO
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+function missingFingerprint(account: string, loading: boolean, error: string | undefined): string {
+  if (!account) return 'Войдите в аккаунт, чтобы увидеть отпечаток'
+  if (loading) return 'Загрузка…'
+  return error ?? 'Отпечаток недоступен – OMEMO ещё инициализируется'
+}
+
+function ThisDevice({ own: { deviceId, fingerprint } }: { own: OwnFingerprint }) {
+  return (
+    <div className="this-device">
+      <Fingerprint text={fingerprint} />
+      <small>{`Это устройство · ID ${deviceId}`}</small>
+      <IconButton
+        icon="copy"
+        label="Копировать"
+        onClick={() => void copyFingerprint(`${fingerprint}\nDevice-ID: ${deviceId}`)}
+      />
+      <Button kind="plain" title={`Device ID ${deviceId}`} onClick={() => void copyFingerprint(String(deviceId))}>
+        ⌗
+      </Button>
+    </div>
+  )
+}
