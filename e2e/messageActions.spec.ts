@@ -55,3 +55,32 @@ test('what is done with a message shows on both sides: edited, reacted to, answe
   await expect(message(here, 'Встреча в шесть')).toHaveCount(0)
   await expect(message(there, 'Сообщение удалено')).toBeVisible()
 })
+
+test('in a group, people stand under their nicks, and its owner deletes for everybody', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 1200, height: 800 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+  await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
+  await page.getByPlaceholder('Название группы').fill(`Поход ${anna.name}`)
+  await page.getByRole('button', { name: 'Создать', exact: true }).click()
+  const room = `поход-${anna.jid.replace('@', '@groups.')}`
+  const chat = page.getByRole('region', { name: `Поход ${anna.name}` })
+  await expect(chat).toBeVisible()
+
+  const other = await boris.connects()
+  other.send(`<presence xmlns="jabber:client" to="${room}/Боря"><x xmlns="http://jabber.org/protocol/muc"/></presence>`)
+  await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  for (const [id, body] of Object.entries({ g1: 'Кто берёт палатку?', g2: 'Купите слона' }))
+    other.send(`<message xmlns="jabber:client" type="groupchat" to="${room}" id="${id}"><body>${body}</body></message>`)
+  await expect(message(page, 'Кто берёт палатку?').getByText('Боря')).toBeVisible()
+  await expect(message(page, 'Купите слона').getByText('Боря')).toHaveCount(0) // goes on under the same name
+
+  await chat.getByRole('button', { name: 'Участники' }).click()
+  await expect(page.getByRole('complementary', { name: 'Участники' })).toContainText(`${boris.jid}`)
+
+  await choose(page, 'Купите слона', 'Удалить у всех в группе')
+  await page.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await other.receives(/<retract[^>]*>.*<moderated/)
+  await expect(message(page, 'Купите слона')).toHaveCount(0)
+})
