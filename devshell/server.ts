@@ -36,10 +36,12 @@ export async function startDevShell({ folder, ports, network }: DevShellOptions)
   const answers = new Map<string, unknown>()
   const say = (message: object) => pages.forEach((page) => page.send(JSON.stringify(message)))
   const tell: Tell = (event, value) => say({ event, value })
+  let flushed = () => {}
   const members = new Map<string, (...args: never[]) => unknown>(Object.entries(shellMembers(folder, network, tell)))
 
   const site = await listen(pageWithBridge(resolve('dist'), token, [...members.keys()]), ports)
   const host = `localhost:${site.port}`
+  members.set('flushed', () => flushed()) // the page's answer to "appFlush"
 
   const perform = async (member: string, args: unknown[]) => {
     if (answers.has(member)) return answers.get(member)
@@ -53,7 +55,10 @@ export async function startDevShell({ folder, ports, network }: DevShellOptions)
       origin === `http://${host}` && req.url === `/shell?token=${token}`,
   }).on('connection', (page) => {
     pages.add(page)
-    page.on('close', () => pages.delete(page))
+    page.on('close', () => {
+      pages.delete(page)
+      if (pages.size === 0) flushed()
+    })
     let announced: PageCall | undefined
     page.on('message', (data: Buffer, isBinary: boolean) => {
       const call = isBinary ? announced! : (JSON.parse(data.toString('utf8')) as PageCall)
@@ -75,9 +80,11 @@ export async function startDevShell({ folder, ports, network }: DevShellOptions)
     tell,
     async flush() {
       if (pages.size === 0) return
-      const flushed = new Promise<void>((done) => members.set('flushed', () => done()))
-      say({ event: 'appFlush' })
-      await Promise.race([flushed, new Promise((done) => setTimeout(done, PATIENCE_MS).unref())])
+      await new Promise<void>((done) => {
+        flushed = done
+        setTimeout(done, PATIENCE_MS).unref()
+        say({ event: 'appFlush' })
+      })
     },
     stop: () => site.stop(),
   }
