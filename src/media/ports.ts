@@ -17,3 +17,11 @@ export const SendToDevelopersButton = port((_report: DeveloperReport): ReactNode
 
 /** Leads an element's sound to the chosen output device. */
 export const applyAudioOutput = port((_element: HTMLMediaElement): void => {})
+
+/** The cabin that the user is in, and who is there. */
+export interface CurrentCabin {
+  room: string
+  /** `jid`: the real bare one, where the room reveals it. */
+  members: readonly { nick: string; jid?: string; isMe: boolean }[]
+}
+export const currentCabin = port((): CurrentCabin | null => null)

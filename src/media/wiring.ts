@@ -3,11 +3,14 @@ import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { forgetDownloadsWithAccount } from '@/media/download/downloadJobs'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
+import { resetGeoSession } from '@/media/location/geoLink'
+import { handleGeoMessage } from '@/media/location/handleGeoMessage'
+import { clearDomvaraPositions } from '@/media/location/peoplePositions'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { resetUploadLimit } from '@/media/transport/uploadLimit'
-import { accountReset, attachments, flushFileOutbox as flushFileOutboxSlot } from '@/xmpp/ports'
+import { accountReset, attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
 
 /** Plugs attachments into the session and into encryption. */
 export function wireMedia(): void {
@@ -18,6 +21,9 @@ export function wireMedia(): void {
   flushFileOutboxSlot.connect(flushFileOutbox)
   onOmemoRepairChange(flushWhenEncryptionOpens)
   forgetDownloadsWithAccount()
+  messageTakers.geo.connect(handleGeoMessage)
+  accountReset.geoSession.connect(resetGeoSession)
+  accountReset.mapPositions.connect(clearDomvaraPositions)
   accountReset.uploadLimit.connect(resetUploadLimit)
   accountReset.mediaObjectUrls.connect(revokeMediaObjectUrls)
 }

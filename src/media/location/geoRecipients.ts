@@ -1,0 +1,33 @@
+import { bareJid } from '@/core/jid'
+import { type Contact, isRosterContact } from '@/core/session/contact'
+import type { CurrentCabin } from '@/media/ports'
+
+export interface GeoRecipient {
+  jid: string
+  type: 'chat' | 'groupchat'
+}
+
+interface Audience {
+  /** The user's own bare JID. */
+  own: string
+  contacts: readonly Contact[]
+  /** Who must not see the user. */
+  denied: readonly string[]
+  cabin: CurrentCabin | null
+}
+
+/**
+ * Everybody who may see where the user is. A cabin gets it as a whole only when nobody in it is denied, as far as its
+ * members are known; with anybody denied, those who are known get it one by one too.
+ */
+export function geoRecipients({ own, contacts, denied, cabin }: Audience): GeoRecipient[] {
+  const deny = new Set(denied.map(bareJid))
+  const people = new Set(contacts.filter(isRosterContact).map(({ jid }) => bareJid(jid)))
+  const others = cabin?.members.filter(({ jid, isMe }) => !isMe && bareJid(jid) !== own) ?? []
+  const everybodyMay = deny.size === 0 || others.every(({ jid }) => jid && !deny.has(bareJid(jid)))
+  if (deny.size > 0) for (const { jid } of others) if (jid) people.add(bareJid(jid))
+  return [
+    ...[...people].filter((jid) => jid !== own && !deny.has(jid)).map((jid) => ({ jid, type: 'chat' as const })),
+    ...(cabin && everybodyMay ? [{ jid: bareJid(cabin.room), type: 'groupchat' as const }] : []),
+  ]
+}

@@ -1,0 +1,157 @@
+import { bareJid, isCabinRoom, jidResource, localPart, sameBareJid } from '@/core/jid'
+import { isRosterContact } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import {
+  cutNick,
+  findGeoElement,
+  type GeoName,
+  LIVE_SESSION,
+  readMovement,
+  readNumber,
+  readPoint,
+  readStatus,
+} from '@/media/location/geoElements'
+import { startGeoSession } from '@/media/location/geoLink'
+import { changeGeoPin, changeGeoSession, findGeoPin, putGeoPin, useGeoSession } from '@/media/location/geoSession'
+import { continueTrack } from '@/media/location/geoTrail'
+import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
+import { geoIcon } from '@/media/map/mapIcons'
+import type { GeoPoint } from '@/media/map/mercator'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { control } from '@/xmpp/ports'
+
+interface Sender {
+  /** Bare JID of the contact or the room. */
+  chat: string
+  group: boolean
+  /** The key of the pin. */
+  key: string
+  /** The key among all of one's people. */
+  positionKey: string
+  name: string
+}
+
+/** None for what another device of the user sent, or the room sent back. */
+function senderOf({ attrs: { from, type } }: Element): Sender | undefined {
+  const { contacts, jid } = useSession.getState()
+  const chat = bareJid(from)
+  const contact = findContact(contacts, chat)
+  if (type !== 'groupchat') {
+    const name = contact?.name || localPart(chat)
+    return sameBareJid(chat, jid) ? undefined : { chat, group: false, key: chat, positionKey: chat, name }
+  }
+  const nick = jidResource(from)
+  const own = nick.toLowerCase() === contact?.mucNick?.toLowerCase()
+  return own ? undefined : { chat, group: true, key: nick, positionKey: `${chat}/${nick}`, name: nick }
+}
+
+function putPosition({ chat, group, positionKey, name }: Sender, element: Element, point: GeoPoint): void {
+  const { nick, icon, bat } = element.attrs
+  putDomvaraPosition({
+    key: positionKey,
+    jid: group ? '' : chat,
+    nick: cutNick(nick || name),
+    name,
+    ...point,
+    ...readMovement(element),
+    icon: geoIcon(icon).id,
+    mine: false,
+    sharing: true,
+    ts: Date.now(),
+    battery: readNumber(bat),
+    room: group ? chat : undefined,
+  })
+}
+
+/** Positions that go to all of one's people. */
+function handleLivePosition(sender: Sender, element: Element): void {
+  const { contacts } = useSession.getState()
+  const known = sender.group ? isCabinRoom(sender.chat) : isRosterContact(findContact(contacts, sender.chat))
+  if (!known) return
+  if (element.name === 'geo-off') return stopDomvaraPosition(sender.positionKey)
+  const point = readPoint(element)
+  if (point) putPosition(sender, element, point)
+}
+
+const linkWith = (chat: string) => {
+  const link = useGeoSession.getState()
+  return link?.peer === chat ? link : undefined
+}
+
+/** A link that the other side goes on with, though this device doesn't know it, waits behind its button. */
+function ensureLink({ chat }: Sender, session = ''): void {
+  if (!linkWith(chat)) startGeoSession(chat, { session, open: false })
+}
+
+function takePin(sender: Sender, element: Element, point: GeoPoint): void {
+  const { nick, icon, st, alt, bat, mx } = element.attrs
+  const whose = { key: sender.key, mine: false }
+  const before = findGeoPin(whose)
+  const movement = readMovement(element)
+  putGeoPin({
+    ...whose,
+    ...movement,
+    ...continueTrack(before, point, { ...movement, maxSpeed: readNumber(mx) }),
+    name: sender.name,
+    nick: cutNick(nick || sender.name),
+    icon: geoIcon(icon).id,
+    sharing: true,
+    altitude: readNumber(alt),
+    battery: readNumber(bat),
+    status: readStatus(st || before?.status),
+  })
+}
+
+type Handler = (sender: Sender, element: Element) => void
+
+const handlers: Record<GeoName, Handler> = {
+  'geo-ask'(sender, { attrs: { session = '' } }) {
+    ensureLink(sender, session)
+    changeGeoSession({ session, pendingAsk: { from: sender.key, session, name: sender.name } })
+  },
+
+  'geo-ok'(sender, { attrs: { session } }) {
+    // Nobody opens a map on this screen who wasn't asked from here.
+    if (linkWith(sender.chat)) changeGeoSession({ open: true, ...(session && { session }) })
+    else ensureLink(sender, session)
+  },
+
+  'geo-meet'(sender, element) {
+    const { session, off } = element.attrs
+    ensureLink(sender, session)
+    const meet = off === '1' ? null : readPoint(element)
+    if (meet !== undefined) changeGeoSession({ meet })
+  },
+
+  'geo-status'({ chat, key }, { attrs: { kind } }) {
+    if (linkWith(chat)) changeGeoPin({ key, mine: false }, { status: readStatus(kind) })
+  },
+
+  'geo-pos'(sender, element) {
+    const { session } = element.attrs
+    ensureLink(sender, session)
+    if (session && session !== useGeoSession.getState()?.session) changeGeoSession({ session })
+    const point = readPoint(element)
+    if (!point) return
+    takePin(sender, element, point)
+    putPosition(sender, element, point)
+  },
+
+  'geo-off'({ chat, key, positionKey }) {
+    stopDomvaraPosition(positionKey)
+    if (linkWith(chat)) changeGeoPin({ key, mine: false }, { sharing: false })
+  },
+}
+
+/** True for everything that belongs to maps, also when it is dropped: nothing of it is a text. */
+export function handleGeoMessage(message: Element): boolean {
+  const element = message.attrs.from ? findGeoElement(message) : undefined
+  if (!element) return false
+  const sender = control.isAuthenticated(message) ? senderOf(message) : undefined
+  if (!sender) return true
+  const live = element.attrs.session === LIVE_SESSION && (element.name === 'geo-pos' || element.name === 'geo-off')
+  if (live) handleLivePosition(sender, element)
+  else handlers[element.name as GeoName](sender, element)
+  return true
+}

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { findGeoElement } from '@/media/location/geoElements'
+import { startLiveGeoSharing, useGeoShareStatus } from '@/media/location/liveSharing'
+import { clearDomvaraPositions, isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
+import { testGps } from '@/media/location/testGps'
+import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { control } from '@/xmpp/ports'
+
+const people = ['boris', 'clara', 'dora', 'egor', 'fedor', 'galja']
+
+let sent: string[]
+let sealing: number
+let gps: ReturnType<typeof testGps>
+const undo: (() => void)[] = []
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+  sent = []
+  sealing = 0
+  gps = testGps()
+  undo.push(
+    control.seal.connect(async (_kind, to, _type, child) => {
+      expect(++sealing).toBeLessThanOrEqual(4)
+      await new Promise((resolve) => setTimeout(resolve, 100))
+      sealing--
+      if (to.startsWith('dora')) throw new Error('Не удалось проверить получателя')
+      return [child]
+    }),
+  )
+  const send = (stanza: Element) => {
+    const { name, attrs } = findGeoElement(stanza)!
+    return Promise.resolve(void sent.push(`${stanza.attrs.to!.split('@')[0]} ${name} ${attrs.lat ?? ''}`.trim()))
+  }
+  setXmpp({ send } as unknown as XmppClient)
+  useSession.getState().setOnline('anna@kavinta.test/here')
+  useSession
+    .getState()
+    .setContacts([
+      ...people.map((name) => ({ jid: `${name}@kavinta.test`, name, subscription: 'both' })),
+      { jid: 'stranger@kavinta.test', name: 'Чужой' },
+    ])
+  undo.push(startLiveGeoSharing())
+})
+afterEach(() => {
+  useSettings.getState().patch({ geoShare: false })
+  for (const stop of undo.splice(0)) stop()
+  setXmpp(null)
+  clearDomvaraPositions()
+  useSession.getState().reset()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const later = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const told = () => sent.splice(0).toSorted()
+const reached = (what: string) => ['boris', 'clara', 'egor', 'fedor', 'galja'].map((name) => `${name} ${what}`)
+const share = (geoShare: boolean) => useSettings.getState().patch({ geoShare })
+
+test('contacts get the position with every move and every 15 seconds, until it is turned off', async () => {
+  gps.moveTo({ latitude: 1, longitude: 1 })
+  expect(gps.watchers.size).toBe(0)
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(1000)
+  expect(told()).toEqual(reached('geo-pos 50'))
+  gps.moveTo({ latitude: 50.0002, longitude: 30 })
+  await later(1000)
+  expect(told()).toEqual([])
+  gps.moveTo({ latitude: 50.001, longitude: 30 })
+  await later(1000)
+  expect(told()).toEqual(reached('geo-pos 50.001'))
+
+  await later(120_000)
+  expect(new Set(told())).toEqual(new Set(reached('geo-pos 50.001')))
+  expect(useDomvaraPositions.getState().map((position) => isDomvaraPositionFresh(position))).toEqual([true])
+
+  share(false)
+  await later(60_000)
+  expect(told()).toEqual(reached('geo-off'))
+  expect(useDomvaraPositions.getState()[0]!.sharing).toBe(false)
+  expect(gps.watchers.size).toBe(0)
+})
+
+test('a round that is under way goes on with the newest position; none goes out once sharing is off', async () => {
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(50)
+  gps.moveTo({ latitude: 51, longitude: 30 })
+  gps.moveTo({ latitude: 52, longitude: 30 })
+  await later(2000)
+  expect(sent.filter((line) => line.endsWith(' 51'))).toEqual([])
+  expect(new Set(sent.slice(-5))).toEqual(new Set(reached('geo-pos 52')))
+  told()
+  gps.moveTo({ latitude: 53, longitude: 30 })
+  await later(50)
+  share(false)
+  await later(2000)
+  expect(told()).toEqual(reached('geo-off'))
+})
+
+test('tells why there is no position', () => {
+  share(true)
+  gps.fail(3)
+  expect(useGeoShareStatus.getState()).toEqual({ fix: false, error: 'GPS не ответил' })
+  gps.moveTo({ latitude: 1, longitude: 1 })
+  expect(useGeoShareStatus.getState()).toEqual({ fix: true, error: null })
+})

@@ -1,0 +1,172 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { observableStore } from '@/core/observableStore'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
+import { type Fix, watchFixes } from '@/media/location/geolocation'
+import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
+import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
+import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
+import { geoIcon } from '@/media/map/mapIcons'
+import { currentCabin } from '@/media/ports'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { control } from '@/xmpp/ports'
+
+/* While the user wishes it, all of his people see where he is. */
+
+const BROADCAST_EVERY_MS = 15_000
+const MAX_FIX_AGE_MS = 10_000
+/** In degrees: about thirty metres. */
+const MOVED = 0.0003
+/** Sealed at once; more would keep texts waiting for the same worker. */
+const AT_ONCE = 4
+
+export interface GeoShareStatus {
+  /** The device knows where it is. */
+  fix: boolean
+  /** Why it doesn't, for the user. */
+  error: string | null
+}
+const NOTHING_SHARED: GeoShareStatus = { fix: false, error: null }
+
+export const useGeoShareStatus = observableStore<GeoShareStatus>(() => NOTHING_SHARED)
+
+let lastFix: Fix | undefined
+let lastBroadcast = 0
+let stopWatching: (() => void) | undefined
+
+const ownJid = () => bareJid(useSession.getState().jid)
+const isSharing = () => useSettings.getState().geoShare && lastFix !== undefined
+const ownIcon = () => geoIcon(storedGeoIcon() || 'planet').id
+const ownNick = () => storedGeoNick() || ownMapName()
+
+function updateOwnDomvaraPin({ lat, lon, speed, heading, accuracy }: Fix): void {
+  const jid = ownJid()
+  putDomvaraPosition({
+    key: jid,
+    jid,
+    nick: ownNick(),
+    name: ownMapName(),
+    lat,
+    lon,
+    speed,
+    heading,
+    accuracy,
+    icon: ownIcon(),
+    mine: true,
+    sharing: true,
+    ts: Date.now(),
+  })
+}
+
+const liveElement = (): Element =>
+  isSharing()
+    ? geoElement('geo-pos', { session: LIVE_SESSION, ...positionAttributes(lastFix!, ownIcon(), ownNick()) })
+    : geoElement('geo-off', { session: LIVE_SESSION })
+
+/** Whom the last attempt didn't reach: logged once, not every time. */
+const unreached = new Set<string>()
+
+async function sendToAll(): Promise<void> {
+  const client = getXmpp()
+  const own = ownJid()
+  if (!client || !own) return
+  const sharing = isSharing()
+  const stillMeant = () => getXmpp() === client && ownJid() === own && isSharing() === sharing
+
+  const sendTo = async ({ jid, type }: GeoRecipient) => {
+    try {
+      const sealed = await control.seal('geo', jid, type, liveElement())
+      if (!stillMeant()) return
+      await client.send(geoMessage(jid, type, sealed))
+      unreached.delete(jid)
+    } catch (error) {
+      if (!unreached.has(jid)) log.warn('ui', 'geo live encrypted send', { to: jid, error })
+      unreached.add(jid)
+    }
+  }
+  const { contacts } = useSession.getState()
+  const denied = useSettings.getState().geoDeny
+  const waiting = geoRecipients({ own, contacts, denied, cabin: currentCabin() }).values()
+  const sendOneByOne = async () => {
+    for (const recipient of waiting) if (stillMeant()) await sendTo(recipient)
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, sendOneByOne))
+  lastBroadcast = Date.now()
+}
+
+let broadcasting = false
+let outdated = false
+
+/** Tells everybody where the user is, or that he doesn't share it any more. One round at a time, the newest wins. */
+async function broadcastGeoPosition(): Promise<void> {
+  outdated = true
+  if (broadcasting) return
+  broadcasting = true
+  try {
+    while (outdated) {
+      outdated = false
+      await sendToAll()
+    }
+  } finally {
+    broadcasting = false
+  }
+}
+
+function takeFix(fix: Fix): void {
+  const moved = !lastFix || Math.hypot(fix.lat - lastFix.lat, fix.lon - lastFix.lon) > MOVED
+  lastFix = fix
+  updateOwnDomvaraPin(fix)
+  useGeoShareStatus.setState({ fix: true, error: null })
+  if (moved || Date.now() - lastBroadcast > BROADCAST_EVERY_MS) void broadcastGeoPosition()
+}
+
+function applyGeoShareSetting(): void {
+  if (useSettings.getState().geoShare && useSession.getState().jid) {
+    stopWatching ??= watchFixes({
+      maximumAge: MAX_FIX_AGE_MS,
+      onFix: takeFix,
+      onError(error) {
+        log.warn('ui', 'geo live', error)
+        useGeoShareStatus.setState({ fix: false, error })
+      },
+    })
+    return
+  }
+  if (!stopWatching && !lastFix) return
+  stopWatching?.()
+  stopWatching = lastFix = undefined
+  void broadcastGeoPosition()
+  stopDomvaraPosition(ownJid())
+  useGeoShareStatus.setState(NOTHING_SHARED)
+}
+
+/** Also for who rests: his device may report nothing new, and the others forget him after a while. */
+function repeatPosition(): void {
+  if (!isSharing()) return
+  updateOwnDomvaraPin(lastFix!)
+  void broadcastGeoPosition()
+}
+
+let started = false
+
+/** Follows the setting and the account from now on. The answer ends that; only the first start counts. */
+export function startLiveGeoSharing(): () => void {
+  if (started) return () => {}
+  started = true
+  const undo = [
+    useSettings.subscribe(({ geoShare }, before) => geoShare !== before.geoShare && applyGeoShareSetting()),
+    useSession.subscribe(({ jid }, before) => jid !== before.jid && applyGeoShareSetting()),
+  ]
+  const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)
+  applyGeoShareSetting()
+  return () => {
+    for (const unsubscribe of undo) unsubscribe()
+    clearInterval(timer)
+    stopWatching?.()
+    stopWatching = undefined
+    started = false
+  }
+}
