@@ -69,6 +69,7 @@ test('without encryption goes only what the user agreed to', async ({ people }) 
   // An answer quotes what may have been secret.
   await chat(page, boris.name).getByText('Погода хорошая').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Ответить' }).click()
+  await expect(field(page)).toBeFocused()
   await expect(page.getByText('Этот черновик отправится с шифрованием')).toBeVisible()
 })
 

@@ -81,9 +81,9 @@ export function MessageForm({
 
   const recording = voice.running !== undefined
   const busy = sending || voice.sendingTo === to
-  const withFiles = pending.some((attachment) => goesWith(to, attachment))
-  const sendsPlain = plain.on && !reply && !withFiles
-  const hasContent = !recording && (text.trim() !== '' || withFiles)
+  const going = pending.filter((attachment) => goesWith(to, attachment))
+  const sendsPlain = plain.on && !reply && going.length === 0
+  const hasContent = !recording && (text.trim() !== '' || going.length > 0)
   const isSaved = sameBareJid(to, place.owner)
 
   const focusField = () => requestAnimationFrame(() => field.current?.focus())
@@ -94,7 +94,10 @@ export function MessageForm({
     return () => cancelAnimationFrame(frame)
   }, [])
   useEffect(() => {
-    if (reply) field.current?.focus()
+    if (!reply) return
+    // A frame later, since the menu that it was chosen from gives the focus back to the message.
+    const frame = requestAnimationFrame(() => field.current?.focus())
+    return () => cancelAnimationFrame(frame)
   }, [field, reply])
 
   function takeFiles(files: readonly File[]): void {
@@ -139,7 +142,7 @@ export function MessageForm({
   async function send(): Promise<void> {
     if (!hasContent || busy || !isSignedIn(place.owner)) return
     if (sendsPlain) return sendPlain()
-    const tooLarge = pending.find(({ size }) => size > maxAttachmentBytes)
+    const tooLarge = going.find(({ size }) => size > maxAttachmentBytes)
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
     const written = text.trim()

@@ -100,7 +100,7 @@ export function OmemoContactDevicesDialog({
         Сверьте каждый отпечаток с собеседником голосом или лично.
       </p>
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
-      {devices ? (
+      {devices && devices.length > 0 ? (
         <ul className="devices">
           {devices.map((device) => (
             <ContactDevice
@@ -112,7 +112,7 @@ export function OmemoContactDevicesDialog({
           ))}
         </ul>
       ) : (
-        loading && <EmptyState icon="loading" title="Загрузка…" />
+        loading && !devices && <EmptyState icon="loading" title="Загрузка…" />
       )}
       {devices?.length === 0 && <p>У контакта нет опубликованных устройств OMEMO.</p>}
       {onSendWithoutOmemo && (

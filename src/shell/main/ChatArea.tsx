@@ -1,4 +1,5 @@
 import { type CSSProperties, type TouchEvent, useMemo } from 'react'
+import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { OpenChatView } from '@/chat/open/OpenChatView'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { hapticLight } from '@/core/mobile/haptics'
@@ -8,7 +9,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { closeChat } from '@/shell/main/chatNavigation'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
-import { useFileDrop } from '@/shell/main/fileDrop'
+import { takeDroppedFiles } from '@/shell/main/fileDrop'
 
 /** The open chat, or what to do instead. */
 export function ChatArea({ account }: { account: string }) {
@@ -47,9 +48,9 @@ function useSwipeBack() {
 
 function ActiveChat({ account, contact }: { account: string; contact: Contact }) {
   const wallpaper = useChatPrefs((prefs) => prefs.get(contact.jid).wallpaper)
-  const { over, zone } = useFileDrop()
+  const { over, handlers } = useFileDrop(takeDroppedFiles)
   return (
-    <div className="chat-area" style={wallpaperStyle(wallpaper)} {...zone} {...useSwipeBack()}>
+    <div className="chat-area" style={wallpaperStyle(wallpaper)} {...handlers} {...useSwipeBack()}>
       <OpenChatView account={account} contact={contact} onBack={closeChat} onTrustRequired={openOmemoDevices} />
       {over && <p className="chat-area-drop">Отпустите файлы, чтобы отправить</p>}
     </div>

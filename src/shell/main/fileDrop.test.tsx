@@ -1,13 +1,14 @@
 import { act } from 'react'
 import { afterEach, expect, test } from 'vitest'
+import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { clearPendingAttachments, getPendingAttachments } from '@/chat/drafts/pendingAttachments'
 import { button, mount, send } from '@/look/testMount'
-import { DroppedFiles, useFileDrop } from '@/shell/main/fileDrop'
+import { DroppedFiles, takeDroppedFiles } from '@/shell/main/fileDrop'
 
 function Page() {
-  const { over, zone } = useFileDrop()
+  const { over, handlers } = useFileDrop(takeDroppedFiles)
   return (
-    <div id="zone" {...zone}>
+    <div id="zone" {...handlers}>
       {over && 'отпустите'}
       <DroppedFiles />
     </div>
