@@ -1,0 +1,71 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { button, mount } from '@/look/testMount'
+import { mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
+import { EncryptedMedia } from '@/media/players/EncryptedMedia'
+import { fileService } from '@/media/testFiles'
+
+beforeEach(revokeMediaObjectUrls)
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const show = (url: string) =>
+  mount(
+    <EncryptedMedia url={url} lazy={false}>
+      {(src) => <img src={src} alt="" />}
+    </EncryptedMedia>,
+  )
+const shown = () => document.querySelector('img')?.getAttribute('src')
+const pageText = () => document.body.textContent
+
+test('a picture whose download another viewer began and left is shown all the same', async () => {
+  const service = fileService()
+  const links = await Promise.all(['1', '2', '3', '4'].map((text) => service.holds(text)))
+  const resume = service.pause()
+  const busy = links.slice(0, 3).map((link) => mediaObjectUrl(link))
+  const leaving = new AbortController()
+  const left = mediaObjectUrl(links[3]!, undefined, { signal: leaving.signal }).catch(() => {})
+  const unmount = show(links[3]!)
+  leaving.abort()
+  await act(async () => {
+    await left
+    resume()
+    await Promise.all(busy)
+  })
+  await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
+  unmount()
+})
+
+test('a server that is down is asked again by itself, then at the press of a button', async () => {
+  const service = fileService()
+  const link = await service.holds('кот')
+  const file = service.answers.get(link.replace('aesgcm:', 'https:').split('#', 1)[0]!)!
+  for (const url of service.answers.keys()) service.answers.set(url, () => new Response('', { status: 503 }))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const unmount = show(link)
+  for (let asked = 1; asked <= 6; asked++) {
+    await act(() => vi.waitFor(() => expect(service.asked).toHaveLength(asked)))
+    expect(pageText()).toContain('🔓 Расшифровка…')
+    await act(() => vi.advanceTimersByTimeAsync(40_000))
+  }
+  await act(() => vi.waitFor(() => expect(service.asked).toHaveLength(7)))
+  expect(pageText()).toContain('share.test ответил HTTP 503 и файл не отдал.')
+  for (const url of service.answers.keys()) service.answers.set(url, file)
+  act(() => button('Повторить')!.click())
+  await act(() => vi.waitFor(() => expect(service.asked).toHaveLength(8)))
+  await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
+  unmount()
+})
+
+test.each([
+  ['https://share.test/cat.png', true],
+  ['file://host/cat.png', false],
+  ['\\\\host\\cat.png', false],
+])('the plain address %s is shown: %s', (url, direct) => {
+  const unmount = show(url)
+  expect(shown() === url).toBe(direct)
+  unmount()
+})
