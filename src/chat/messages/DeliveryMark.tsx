@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react'
 import { type DeliveryState, deliveryStateTexts } from '@/chat/messages/deliveryState'
+import './delivery.css'
 
 const TICK = <path d="m2 7.4 3 3.1 6.6-7" />
 

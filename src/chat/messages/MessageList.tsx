@@ -4,16 +4,18 @@ import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { dayLabel } from '@/chat/list/timeLabels'
+import { useToday } from '@/chat/list/useToday'
 import { ArchiveHeader } from '@/chat/messages/ArchiveHeader'
 import { ListOverlays, type ListOverlay } from '@/chat/messages/ListOverlays'
 import { isFollowUp, startsNewDay } from '@/chat/messages/listModel'
 import { MessageRow } from '@/chat/messages/MessageRow'
 import type { MessageHelp, RowActions, RowChat } from '@/chat/messages/rowContract'
 import { SelectionBar } from '@/chat/messages/SelectionBar'
-import { useSteadyFunctions } from '@/chat/messages/steadyFunctions'
+import { useSteadyFunctions, useSteadyRecord } from '@/chat/messages/steadyProps'
 import { useDecryptRepair } from '@/chat/messages/useDecryptRepair'
 import { type SearchTarget, useListScroll } from '@/chat/messages/useListScroll'
 import { useMessageGestures } from '@/chat/messages/useMessageGestures'
+import { useOpenInRow } from '@/chat/messages/useOpenInRow'
 import { useSelection } from '@/chat/messages/useSelection'
 import { walkMessages } from '@/chat/messages/walkMessages'
 import { bareJid } from '@/core/jid'
@@ -51,12 +53,6 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
 const isBroken = (messages: readonly ChatMessage[], key: string) =>
   messages.some((message) => message.omemoError && !message.retracted && messageIdentity(message) === key)
 
-/** What is open in one row: its quick reactions or its readers. */
-interface OpenInRow {
-  part: 'reactions' | 'readers'
-  key: string
-}
-
 function Conversation({
   account,
   messages,
@@ -78,15 +74,12 @@ function Conversation({
   const { repair, requestCopy } = useDecryptRepair(account, peer, isRoom, visible)
   const [opened, setOverlay] = useState<ListOverlay>()
   const overlay = opened?.kind === 'trace' && !isBroken(visible, opened.key) ? undefined : opened
-  const [inRow, setInRow] = useState<OpenInRow>()
+  const inRow = useOpenInRow()
+  const today = useToday()
 
   const { setReply } = replyDraftStore.getState()
-  const toggleInRow = (part: OpenInRow['part'], message: ChatMessage) => {
-    const key = messageIdentity(message)
-    setInRow((open) => (open?.part === part && open.key === key ? undefined : { part, key }))
-  }
   const react = (message: ChatMessage, emoji: string) => {
-    setInRow(undefined)
+    inRow.close()
     reactToMessage(peer, message, emoji)
   }
   const gestures = useMessageGestures({
@@ -95,17 +88,17 @@ function Conversation({
     reply: setReply,
     toggleSelected: selection.toggle,
     doubleTap: (message) => react(message, QUICK_REACTION),
-    tap: (message) => toggleInRow('reactions', message),
+    tap: (message) => inRow.toggle('reactions', message),
   })
   const actions = useSteadyFunctions<RowActions>({
     ...gestures,
     reply: setReply,
     showQuoted: scroll.showQuoted,
     openImage: (source, name) => setOverlay({ kind: 'image', source, name }),
-    toggleReaders: (message) => toggleInRow('readers', message),
+    toggleReaders: (message) => inRow.toggle('readers', message),
     react,
     openReactionPicker: (message, at) => {
-      setInRow(undefined)
+      inRow.close()
       setOverlay({ kind: 'reactions', message, at })
     },
     showTrace: (message) => setOverlay({ kind: 'trace', key: messageIdentity(message) }),
@@ -114,54 +107,24 @@ function Conversation({
     sendWithoutEncryption: (message) => void sendWithoutEncryption(message, () => scroll.area.current !== null),
     requestCopy: (message) => void requestCopy(message),
   })
-  const chat = useMemo<RowChat>(
-    () => ({
-      account,
-      peer,
-      peerName,
-      isRoom,
-      search,
-      selecting: selection.selecting,
-      actions,
-      onTrustRequired,
-      onOmemoHelp,
-      onJoinCabinInvite,
-      joiningCabinInviteKey,
-    }),
-    [
-      account,
-      peer,
-      peerName,
-      isRoom,
-      search,
-      selection.selecting,
-      actions,
-      onTrustRequired,
-      onOmemoHelp,
-      onJoinCabinInvite,
-      joiningCabinInviteKey,
-    ],
-  )
-
-  // Any press elsewhere closes what is open in a row; presses on messages don't get that far.
-  useEffect(() => {
-    if (!inRow) return
-    const close = () => setInRow(undefined)
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) close()
-    }
-    window.addEventListener('click', close)
-    window.addEventListener('keydown', onKey)
-    return () => {
-      window.removeEventListener('click', close)
-      window.removeEventListener('keydown', onKey)
-    }
-  }, [inRow])
+  const chat = useSteadyRecord<RowChat>({
+    account,
+    peer,
+    peerName,
+    isRoom,
+    search,
+    selecting: selection.selecting,
+    actions,
+    onTrustRequired,
+    onOmemoHelp,
+    onJoinCabinInvite,
+    joiningCabinInviteKey,
+  })
 
   const back = useSteadyFunctions({
     step: () => {
       if (overlay) setOverlay(undefined)
-      else if (inRow) setInRow(undefined)
+      else if (inRow.anything) inRow.close()
       else if (selection.selecting) selection.stop()
       else return false
       return true
@@ -198,7 +161,7 @@ function Conversation({
             const key = messageIdentity(message)
             return (
               <Fragment key={key}>
-                {startsNewDay(message, previous) && <div className="msgs-day">{dayLabel(message.ts)}</div>}
+                {startsNewDay(message, previous) && <div className="msgs-day">{dayLabel(message.ts, today)}</div>}
                 {key === scroll.unreadKey && <div className="msgs-unread">Непрочитанные</div>}
                 <MessageRow
                   chat={chat}
@@ -206,8 +169,8 @@ function Conversation({
                   followUp={isFollowUp(message, previous)}
                   found={key === searchTarget?.messageKey}
                   selected={selection.keys.has(key)}
-                  reacting={inRow?.part === 'reactions' && inRow.key === key}
-                  readersOpen={inRow?.part === 'readers' && inRow.key === key}
+                  reacting={inRow.is('reactions', key)}
+                  readersOpen={inRow.is('readers', key)}
                   repair={message.omemoError ? repair : undefined}
                 />
               </Fragment>
@@ -225,7 +188,7 @@ function Conversation({
           overlay={overlay}
           onChange={setOverlay}
           onSelect={(message) => {
-            setInRow(undefined)
+            inRow.close()
             selection.start(message)
           }}
         />

@@ -3,6 +3,7 @@ import type { MessageRowProps, Point } from '@/chat/messages/rowContract'
 import { sameBareJid } from '@/core/jid'
 import { IconButton } from '@/look/controls/IconButton'
 import { QUICK_EMOJIS } from '@/xmpp/sending/emojiTables'
+import './reactions.css'
 
 /** Where the full picker opens for a button that asks for it. */
 export function pointBelow(button: Element): Point {

@@ -9,6 +9,7 @@ import { EncryptedMedia } from '@/media/players/EncryptedMedia'
 import { VideoNotePlayer } from '@/media/players/VideoNotePlayer'
 import { VoicePlayer } from '@/media/players/VoicePlayer'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
+import './attachments.css'
 
 /** Key of the message's download, as long as it has something to download. */
 export const downloadKeyOf = (peer: string, message: ChatMessage): string | undefined =>

@@ -62,18 +62,25 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const unread = useRef(0)
   const handled = useRef<SearchTarget>(null)
   const anchor = useRef<ViewAnchor>(undefined)
+  /** Where the view stood after the last scroll. */
   const lastTop = useRef(0)
   const seen = useRef<{ count: number; newest?: string }>(undefined)
 
-  const toBottom = () => {
-    const element = area.current
-    sticks.current = true
-    setAway(false)
-    if (end < messages.length) return drawNewest() // and then again
-    if (!element) return
-    element.scrollTop = element.scrollHeight
+  /** Every scroll that isn't the user's goes through here or `keepPlace`. */
+  const scrollTo = (element: HTMLElement, top: number) => {
+    element.scrollTop = top
     lastTop.current = element.scrollTop
     anchor.current?.mark()
+  }
+  const keepPlace = () => {
+    lastTop.current += anchor.current?.restore() ?? 0
+  }
+
+  const toBottom = () => {
+    sticks.current = true
+    setAway(false)
+    if (end < messages.length) drawNewest() // and then again
+    else if (area.current) scrollTo(area.current, area.current.scrollHeight)
   }
 
   /** Brings a message to the top of the view; false while its row isn't drawn yet. */
@@ -87,8 +94,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     }
     const top = rowTop(element, messageIdentity(message))
     if (top === undefined) return false
-    element.scrollTop += top - element.getBoundingClientRect().top - GAP_PX
-    anchor.current?.mark()
+    scrollTo(element, element.scrollTop + top - element.getBoundingClientRect().top - GAP_PX)
     return true
   }
 
@@ -131,7 +137,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const grew = seen.current !== undefined && messages.length > seen.current.count && newest !== seen.current.newest
     seen.current = { count: messages.length, newest }
 
-    if (!sticks.current) anchor.current?.restore()
+    if (!sticks.current) keepPlace()
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
@@ -168,10 +174,11 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const element = area.current
     if (!element) return
     const distance = distanceToEnd(element)
-    // A picture may have loaded since the scroll: only who moves up leaves the end.
     const isWhole = end === messages.length
-    const stays = sticks.current === true && element.scrollTop >= lastTop.current
-    sticks.current = isWhole && (distance < STICKY_PX || stays)
+    const moved = element.scrollTop - lastTop.current
+    // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up.
+    if (Math.abs(moved) >= 1)
+      sticks.current = isWhole && (distance < STICKY_PX || (sticks.current === true && moved > 0))
     lastTop.current = element.scrollTop
     anchor.current?.mark()
     setAway(!isWhole || (!sticks.current && distance > AWAY_PX))
@@ -187,7 +194,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const goToEnd = useEffectEvent(toBottom)
   const stay = useEffectEvent(() => {
     if (sticks.current && !searching) toBottom()
-    else anchor.current?.restore()
+    else keepPlace()
   })
   useEffect(() => {
     const element = area.current!

@@ -27,12 +27,17 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
     const row = rowAt(content, area.getBoundingClientRect().top)
     anchor = row && { row, offset: offsetOf(row) }
   }
-  /** To be called when the content may have changed, before it is painted. */
-  const restore = () => {
-    if (!anchor?.row.isConnected) return mark()
+  /** To be called when the content may have changed, before it is painted. Answers by how much the view moved. */
+  const restore = (): number => {
+    if (!anchor?.row.isConnected) {
+      mark()
+      return 0
+    }
     const offset = offsetOf(anchor.row)
-    if (offset !== anchor.offset) area.scrollTop += offset - anchor.offset
+    const growth = offset - anchor.offset
+    if (growth) area.scrollTop += growth
     anchor.offset = offset
+    return growth
   }
   return { mark, restore }
 }

@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageIdentity } from '@/core/session/messageOrder'
+
+type Part = 'reactions' | 'readers'
+
+/** What is open in one row, of all rows: its quick reactions or its readers. */
+export function useOpenInRow() {
+  const [open, setOpen] = useState<{ part: Part; key: string }>()
+  const close = () => setOpen(undefined)
+
+  // Any press elsewhere closes it; presses on messages don't get as far as the window.
+  useEffect(() => {
+    if (!open) return
+    const onClick = () => setOpen(undefined)
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) setOpen(undefined)
+    }
+    window.addEventListener('click', onClick)
+    window.addEventListener('keydown', onKey)
+    return () => {
+      window.removeEventListener('click', onClick)
+      window.removeEventListener('keydown', onKey)
+    }
+  }, [open])
+
+  return {
+    anything: open !== undefined,
+    is: (part: Part, key: string) => open?.part === part && open.key === key,
+    toggle: (part: Part, message: ChatMessage) => {
+      const key = messageIdentity(message)
+      setOpen(open?.part === part && open.key === key ? undefined : { part, key })
+    },
+    close,
+  }
+}
