@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { addFiles, tooLargeText } from '@/chat/composer/addFiles'
 import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
@@ -15,6 +15,7 @@ import { isSignedIn, sendText, sendWithoutEncryption } from '@/chat/composer/sen
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useAutoGrow } from '@/chat/composer/useAutoGrow'
 import { useDraftText } from '@/chat/composer/useDraftText'
+import { useFieldFocus } from '@/chat/composer/useFieldFocus'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { usePlainMode } from '@/chat/composer/usePlainMode'
 import { useRecordPress } from '@/chat/composer/useRecordPress'
@@ -86,19 +87,8 @@ export function MessageForm({
   const hasContent = !recording && (text.trim() !== '' || going.length > 0)
   const isSaved = sameBareJid(to, place.owner)
 
-  const focusField = () => requestAnimationFrame(() => field.current?.focus())
-  const focusFirst = useEffectEvent(() => (autoFocus ? focusField() : 0))
-  useEffect(() => {
-    replyDraftStore.getState().clearReply()
-    const frame = focusFirst()
-    return () => cancelAnimationFrame(frame)
-  }, [])
-  useEffect(() => {
-    if (!reply) return
-    // A frame later, since the menu that it was chosen from gives the focus back to the message.
-    const frame = requestAnimationFrame(() => field.current?.focus())
-    return () => cancelAnimationFrame(frame)
-  }, [field, reply])
+  useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
+  const focusField = useFieldFocus(field, autoFocus)
 
   function takeFiles(files: readonly File[]): void {
     if (files.length === 0 || !isSignedIn(place.owner)) return
