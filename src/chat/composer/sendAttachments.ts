@@ -3,6 +3,7 @@ import { isSignedIn } from '@/chat/composer/sendComposed'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { errorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { enqueueFileOutbox, flushFileOutbox } from '@/media/outbox/fileOutbox'
@@ -24,10 +25,10 @@ const isPicture = ({ mode, mime }: PendingAttachment) =>
 const kindOf = ({ mode, mime }: PendingAttachment) =>
   mode === 'file' || !/^(image|video)\//.test(mime) ? 'file' : undefined
 
-async function sendOne(chat: string, attachment: PendingAttachment): Promise<void> {
+async function sendOne(chat: string, attachment: PendingAttachment, existingId: string): Promise<void> {
   const { file, name, mime } =
     attachment.mode === 'auto' && isCompressible(attachment.mime) ? await compressImageForSend(attachment) : attachment
-  await sendFileMessage(chat, file, name, mime, { mediaKind: kindOf(attachment) })
+  await sendFileMessage(chat, file, name, mime, { mediaKind: kindOf(attachment), existingId })
 }
 
 const unsent = ({ file, name, mode }: PendingAttachment) => makePendingAttachment(file, name, mode)
@@ -39,6 +40,8 @@ function keepUnsent(
   { owner, chat }: WritingPlace,
   left: readonly PendingAttachment[],
   error: unknown,
+  /** Of the first one's message, which may have arrived all the same. */
+  triedId: string,
 ): DirectTransferOffer | undefined {
   const message = errorText(error)
   if (error instanceof UploadError && error.permanent) {
@@ -53,7 +56,7 @@ function keepUnsent(
     return undefined
   }
   addPendingAttachments(
-    left.map((attachment) => {
+    left.map((attachment, index) => {
       const { file, name, mime } = attachment
       const id = enqueueFileOutbox({
         owner,
@@ -63,6 +66,7 @@ function keepUnsent(
         mime,
         mediaKind: kindOf(attachment),
         error: message,
+        ...(index === 0 && { messageId: triedId }),
       })
       return { ...unsent(attachment), ...(id && { queued: { id, chat } }) }
     }),
@@ -83,10 +87,11 @@ export async function sendAttachments(
   const order = [...attachments.filter(isPicture), ...attachments.filter((attachment) => !isPicture(attachment))]
   for (const [sent, attachment] of order.entries()) {
     if (!isSignedIn(place.owner)) return undefined
+    const messageId = makeId('m')
     try {
-      await sendOne(place.chat, attachment)
+      await sendOne(place.chat, attachment, messageId)
     } catch (error) {
-      return isSignedIn(place.owner) ? keepUnsent(place, order.slice(sent), error) : undefined
+      return isSignedIn(place.owner) ? keepUnsent(place, order.slice(sent), error, messageId) : undefined
     }
   }
   return undefined

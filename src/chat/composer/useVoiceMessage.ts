@@ -3,6 +3,7 @@ import { isSignedIn } from '@/chat/composer/sendComposed'
 import { keptText } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
 import { errorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
 import { hapticHeavy } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
 import { requestGeneration } from '@/core/requestGeneration'
@@ -20,13 +21,14 @@ interface Running {
 
 async function sendVoice(owner: string, to: string, file: File): Promise<void> {
   const { name, type: mime } = file
+  const messageId = makeId('m')
   try {
-    await sendFileMessage(to, file, name, mime)
+    await sendFileMessage(to, file, name, mime, { existingId: messageId })
   } catch (failure) {
     if (!isSignedIn(owner)) return
     const error = errorText(failure)
     const permanent = failure instanceof UploadError && failure.permanent
-    const kept = !permanent && enqueueFileOutbox({ owner, to, file, name, mime, error }) !== null
+    const kept = !permanent && enqueueFileOutbox({ owner, to, file, name, mime, error, messageId }) !== null
     showToast(kept ? keptText(error) : error)
   }
 }

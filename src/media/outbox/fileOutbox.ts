@@ -28,12 +28,13 @@ export interface QueuedFile {
   mediaKind?: MediaKind
   /** Why it didn't go. */
   error: string
+  /** Of the message that was tried: with the same id, one that arrived unconfirmed isn't shown twice. */
+  messageId?: string
 }
 
 interface Entry extends QueuedFile {
   id: string
   attempts: number
-  /** The same in every attempt: a message that arrived unconfirmed isn't shown twice. */
   messageId: string
 }
 
@@ -68,7 +69,7 @@ export function enqueueFileOutbox(queued: QueuedFile): string | null {
   const owner = bareJid(queued.owner)
   if (!owner || owner !== currentOwner()) return null
   const id = `ob-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  entries = [...entries, { ...queued, owner, id, attempts: 1, messageId: makeId('m') }]
+  entries = [...entries, { ...queued, owner, id, attempts: 1, messageId: queued.messageId ?? makeId('m') }]
   log.info('upload', 'outbox enqueue', { id, to: queued.to, size: queued.file.size, error: queued.error })
   return id
 }

@@ -32,7 +32,7 @@ export function EncryptedMedia({ url, mime, lazy = true, children }: EncryptedMe
       (entries) => {
         if (entries.some((entry) => entry.isIntersecting)) setSeen(true)
       },
-      { rootMargin: MARGIN },
+      { rootMargin: MARGIN, scrollMargin: MARGIN }, // the list scrolls, not the page
     )
     observer.observe(gate.current)
     return () => observer.disconnect()

@@ -7,13 +7,15 @@ interface SpeedControlProps {
   min: number
   max: number
   speed: number
+  /** The speed as it is shown. */
+  text: string
   onChange: (speed: number) => void
 }
 
-export function SpeedControl({ label, min, max, speed, onChange }: SpeedControlProps) {
+export function SpeedControl({ label, min, max, speed, text, onChange }: SpeedControlProps) {
   return (
     <div className="playback-row">
-      <span title="Замедлить / ускорить">{formatSpeed(speed)}</span>
+      <span title="Замедлить / ускорить">{text}</span>
       <Slider
         label={label}
         title={`${formatSpeed(min)} … ${formatSpeed(max)}`}

@@ -143,7 +143,14 @@ export function VideoNoteTheatre({ src, start, crop, speed, volume, ...on }: Vid
               <span>{formatPlayerTime(end)}</span>
             </div>
           </div>
-          <SpeedControl label="Скорость" min={0.5} max={2.5} speed={speed} onChange={on.onSpeed} />
+          <SpeedControl
+            label="Скорость"
+            min={0.5}
+            max={2.5}
+            speed={speed}
+            text={`${speed.toFixed(1)}×`}
+            onChange={on.onSpeed}
+          />
           <VolumeControl volume={volume} onChange={on.onVolume} />
         </div>
       </div>

@@ -3,7 +3,7 @@ import { Slider } from '@/look/controls/Slider'
 import { IconButton } from '@/look/controls/IconButton'
 import { applyAudioOutput } from '@/media/ports'
 import { SpeedControl, VolumeControl } from '@/media/players/PlaybackControls'
-import { formatPlayerTime, positiveOrZero } from '@/media/players/playbackFormats'
+import { formatPlayerTime, formatSpeed, positiveOrZero } from '@/media/players/playbackFormats'
 import './players.css'
 
 const VOICE_SPEED_MIN = 0.1
@@ -134,6 +134,7 @@ function Player({ src }: { src: string }) {
         min={VOICE_SPEED_MIN}
         max={VOICE_SPEED_MAX}
         speed={speed}
+        text={formatSpeed(speed)}
         onChange={setSpeed}
       />
       <VolumeControl volume={volume} onChange={setVolume} />

@@ -46,7 +46,7 @@ beforeEach(() => {
     const field = xml('field', { var: 'max-file-size' }, xml('value', {}, limit))
     return Promise.resolve(xml('iq', {}, xml('query', {}, xml('x', { xmlns: NS.DATA_FORMS }, field))))
   }
-  setXmpp({ iqCaller: { request } } as unknown as XmppClient)
+  setXmpp({ iqCaller: { request }, on() {}, removeListener() {} } as unknown as XmppClient)
 })
 afterEach(() => {
   setXmpp(null)

@@ -6,10 +6,12 @@ import { megabytes, overLimit, tooLarge, UploadError, uploadErrorFromIq } from '
 import { fetchUploadLimit, uploadServiceHost } from '@/media/transport/uploadLimit'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const MAX_UPLOAD_BYTES = 2 * 1024 ** 3
 const SLOT_TIMEOUT_MS = 90_000
 const SLOWEST_BYTES_PER_MS = 40
+const NETWORK_ERROR = 'Upload network error'
 
 export interface UploadedFile {
   /** Answers with the same bytes later. */
@@ -48,10 +50,8 @@ async function requestSlot(client: XmppClient, attributes: Record<string, string
   log.info('upload', 'request slot', { host, ...attributes })
   const request = xml('request', { xmlns: NS.HTTP_UPLOAD, ...attributes })
   try {
-    const answer = await client.iqCaller.request(
-      xml('iq', { type: 'get', to: host, id: makeId('up') }, request),
-      SLOT_TIMEOUT_MS,
-    )
+    const iq = xml('iq', { type: 'get', to: host, id: makeId('up') }, request)
+    const answer = await whileConnected(client, client.iqCaller.request(iq, SLOT_TIMEOUT_MS), NETWORK_ERROR)
     const slot = answer.getChild('slot', NS.HTTP_UPLOAD) ?? answer.getChild('slot')
     if (!slot) throw new Error('Сервер не выдал upload slot')
     return slot
@@ -97,7 +97,7 @@ function putFile(file: Blob, url: string, headers: Map<string, string>): Promise
       else resolve()
     }
     request.ontimeout = () => reject(new Error('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'))
-    request.onerror = request.onabort = () => reject(new Error('Upload network error'))
+    request.onerror = request.onabort = () => reject(new Error(NETWORK_ERROR))
     setUploadProgress(0)
     request.send(file)
   }).finally(() => setUploadProgress(null))
