@@ -16,8 +16,6 @@ export const chatPlaces = {
   SignalModeSlot: place<{ account: string; peer: string }>(),
   GeoMiniButton: place<{ peer: string }>(),
   CallButtons: place<{ peer: string }>(),
-  /** Files that go directly from device to device. */
-  TransferTray: place<{ peer: string; onOpenChat: (jid: string) => void }>(),
   /** Where a call shrinks to. */
   CallDock: place<object>(),
 }

@@ -1,9 +1,12 @@
-/** A fresh id: the prefix, the time and seven random characters. */
-export function makeId(prefix = 'tc'): string {
-  let tail = ''
-  for (const byte of crypto.getRandomValues(new Uint8Array(7))) tail += (byte % 36).toString(36)
-  return prefix + Date.now().toString(36) + tail
+/** Digits and small letters that nobody can guess. */
+export function randomText(length: number): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(length))
+  return Array.from(bytes, (byte) => (byte % 36).toString(36)).join('')
 }
+
+/** A fresh id: the prefix, the time and some random characters. */
+export const makeId = (prefix = 'tc', randomLength = 7): string =>
+  prefix + Date.now().toString(36) + randomText(randomLength)
 
 /** What a native notification's button said to a call. */
 export function normalizeInviteAnswer(value: unknown): 'accept' | 'decline' | 'none' {

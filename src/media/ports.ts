@@ -25,3 +25,6 @@ export interface CurrentCabin {
   members: readonly { nick: string; jid?: string; isMe: boolean }[]
 }
 export const currentCabin = port((): CurrentCabin | null => null)
+
+/** The servers that help two devices to reach each other directly. Without any, only one network leads there. */
+export const transferIceServers = port((): Promise<RTCIceServer[]> => Promise.resolve([]))

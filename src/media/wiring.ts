@@ -7,6 +7,7 @@ import { resetGeoSession } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { clearDomvaraPositions } from '@/media/location/peoplePositions'
 import { sniffStickerType } from '@/media/stickers/stickerType'
+import { abortAllTransfers, handleP2pFileMessage } from '@/media/transfer/transferSession'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { resetUploadLimit } from '@/media/transport/uploadLimit'
@@ -24,6 +25,8 @@ export function wireMedia(): void {
   messageTakers.geo.connect(handleGeoMessage)
   accountReset.geoSession.connect(resetGeoSession)
   accountReset.mapPositions.connect(clearDomvaraPositions)
+  accountReset.fileTransfers.connect(abortAllTransfers)
+  messageTakers.directFiles.connect(handleP2pFileMessage)
   accountReset.uploadLimit.connect(resetUploadLimit)
   accountReset.mediaObjectUrls.connect(revokeMediaObjectUrls)
 }

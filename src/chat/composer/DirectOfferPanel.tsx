@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { DirectTransferOffer } from '@/chat/composer/sendAttachments'
 import { isSignedIn } from '@/chat/composer/sendComposed'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
-import { offerFile } from '@/chat/composer/filePorts'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
@@ -10,6 +9,7 @@ import { Card } from '@/look/controls/Card'
 import { IconButton } from '@/look/controls/IconButton'
 import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
 import { formatFileBytes } from '@/media/transfer/transferFormats'
+import { offerFile } from '@/media/transfer/transferSession'
 
 interface DirectOfferPanelProps {
   place: WritingPlace

@@ -17,6 +17,7 @@ import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { P2pTransferTray } from '@/media/transfer/TransferTray'
 import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 import './open.css'
 
@@ -38,7 +39,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
   const search = useChatSearch(account, peer, messages)
-  const { TransferTray, CallDock } = chatPlaces
+  const { CallDock } = chatPlaces
   return (
     <section className="open-chat" aria-label={name}>
       <header className="open-chat-header">
@@ -55,7 +56,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
       </header>
       <div className="open-chat-main">
         {saved && <SavedChatNotice />}
-        <TransferTray peer={peer} onOpenChat={useSession.getState().setActive} />
+        <P2pTransferTray peer={peer} onOpenChat={useSession.getState().setActive} />
         {searchOpen && <ChatSearchBar count={search.count} selected={search.selected} />}
         <SendStatusBar peer={peer} onRetry={(messageId) => messageId && void retryChatMessage(messageId, peer)} />
         <MessageList

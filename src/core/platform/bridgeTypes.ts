@@ -59,6 +59,18 @@ export interface SavedFile extends BridgeResult {
   browserHandoff?: boolean
 }
 
+/** A file that a shell is ready to write. */
+export interface OpenedFileStream extends BridgeResult {
+  streamId?: string
+  path?: string
+}
+
+export interface FinishedFileStream extends BridgeResult {
+  path?: string
+  /** What the file holds. */
+  bytes?: number
+}
+
 /** Where an update of the program stands. */
 export interface UpdateState {
   status: 'idle' | 'checking' | 'available' | 'downloading' | 'ready' | 'none' | 'error'
@@ -115,6 +127,11 @@ export interface PlatformBridge {
   avatarCacheLoad?(owner: string, contact: string): unknown
   avatarCacheSave?(owner: string, contact: string, record: { id: string; dataUrl: string | null }): unknown
   saveFile?(file: SaveFileRequest): Promise<SavedFile>
+  /** The next four write one large file piece by piece, where the user wants it. */
+  p2pFileOpen?(file: { fileName: string; size: number }): Promise<OpenedFileStream & { canceled?: boolean }>
+  p2pFileWrite?(streamId: string, bytes: Bytes): Promise<BridgeResult>
+  p2pFileFinish?(streamId: string, expectedBytes: number): Promise<FinishedFileStream>
+  p2pFileAbort?(streamId: string): Promise<unknown>
   netFetch?(request: FetchRequest): Promise<FetchResult>
   linkReferenceTime?(): Promise<number | null>
   onWindowMode?(listener: (mode: string) => void): Unsubscribe

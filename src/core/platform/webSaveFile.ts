@@ -7,30 +7,37 @@ interface FilePicker {
   showSaveFilePicker?(options: { suggestedName: string }): Promise<FileSystemFileHandle>
 }
 
-/** The name of the file the user chose, or none when he closed the picker. */
-async function saveThroughPicker(suggestedName: string, blob: Blob): Promise<string | undefined> {
-  let file: FileSystemFileHandle
+export const canPickSaveFile = (): boolean => 'showSaveFilePicker' in window
+
+/** Asks the user where to save; none when he closed the picker. Throws where the page may not use it. */
+export async function pickSaveFile(suggestedName: string): Promise<FileSystemFileHandle | undefined> {
   try {
-    file = await (window as FilePicker).showSaveFilePicker!({ suggestedName })
+    return await (window as FilePicker).showSaveFilePicker!({ suggestedName })
   } catch (error) {
     if ((error as Error).name === 'AbortError') return undefined
     throw error
   }
+}
+
+/** The name of the file the user chose, or none when he closed the picker. */
+async function saveThroughPicker(suggestedName: string, blob: Blob): Promise<string | undefined> {
+  const file = await pickSaveFile(suggestedName)
+  if (!file) return undefined
   const writer = await file.createWritable()
   await writer.write(blob)
   await writer.close()
   return file.name || suggestedName
 }
 
-/** Puts a file among the user's downloads. */
-export function downloadBlob(name: string, blob: Blob): void {
+/** Puts a file among the user's downloads. `linkMs`: how long the browser may take to begin with it. */
+export function downloadBlob(name: string, blob: Blob, linkMs = 2000): void {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(blob)
   link.download = name
   document.body.append(link)
   link.click()
   link.remove()
-  setTimeout(() => URL.revokeObjectURL(link.href), 2000)
+  setTimeout(() => URL.revokeObjectURL(link.href), linkMs)
 }
 
 /** Saves a file from a plain page: where the user picks, or among his downloads. */
@@ -38,7 +45,7 @@ export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileReques
   try {
     const name = safeDownloadName(fileName, Date.now())
     const blob = new Blob([fromBase64(dataBase64)], { type: mime || 'application/octet-stream' })
-    if ('showSaveFilePicker' in window) {
+    if (canPickSaveFile()) {
       try {
         const path = await saveThroughPicker(name, blob)
         return path ? { ok: true, path, bytes: blob.size } : { ok: false, error: 'canceled' }

@@ -1,2 +1,4 @@
 /** The largest file that goes directly from device to device, 20 GiB. */
 export const P2P_MAX_FILE_BYTES = 20 * 1024 ** 3
+/** One frame of it. */
+export const P2P_CHUNK_BYTES = 64 * 1024

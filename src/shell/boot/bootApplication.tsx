@@ -11,6 +11,7 @@ import { ensurePlatformBridge } from '@/core/platform/installBridge'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
+import { removeOldPrivateFiles } from '@/media/transfer/pageSinks'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
 import { RootFrame } from '@/shell/boot/RootFrame'
@@ -37,6 +38,7 @@ export function bootApplication(): void {
   initLocalHistory()
   startAvatarSync()
   getTextOutbox()
+  void removeOldPrivateFiles()
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()
   installWindowsInputFocus()

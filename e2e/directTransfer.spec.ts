@@ -1,0 +1,40 @@
+import { readFileSync } from 'node:fs'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+test('a file goes directly to the other device, once the person there takes it', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  // Nobody would answer the browser's save dialog: without it, files go to the downloads.
+  await there.addInitScript(() => Reflect.deleteProperty(window, 'showSaveFilePicker'))
+  await there.reload()
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await there.getByRole('button', { name: anna.name }).click()
+  const uploads: string[] = []
+  here.on('request', (request) => request.method() === 'PUT' && uploads.push(request.url()))
+
+  const content = Buffer.alloc(3_000_000, 'Привет, Борис! ')
+  const offers = async () => {
+    const file = { name: 'CON.txt', mimeType: 'text/plain', buffer: content }
+    await here.locator('.composer input[type=file]').setInputFiles(file)
+    await here.getByRole('button', { name: 'Напрямую (P2P)', exact: true }).click()
+    await here.getByRole('button', { name: 'Отправить напрямую (P2P)' }).click()
+  }
+  const card = there.getByRole('region', { name: 'Прямая передача без серверов (P2P): _CON.txt' })
+
+  await offers()
+  await expect(card.getByText('Входящий файл напрямую (P2P)')).toBeVisible()
+  await card.getByRole('button', { name: 'Отклонить' }).click()
+  await expect(here.getByText('Передача отменена')).toBeVisible()
+  await expect(here.getByText('Отклонено получателем')).toBeVisible()
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Скрыть', exact: true }).click()
+
+  await offers()
+  const download = there.waitForEvent('download')
+  await card.getByRole('button', { name: 'Принять и сохранить' }).click()
+  await expect(here.getByText('Файл передан напрямую')).toBeVisible({ timeout: 45_000 })
+  await expect(card.getByText('Файл сохранён')).toBeVisible()
+  expect(content.equals(readFileSync(await (await download).path()))).toBe(true)
+  expect(uploads).toEqual([])
+})

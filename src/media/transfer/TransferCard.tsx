@@ -1,0 +1,71 @@
+import { useState } from 'react'
+import { Button } from '@/look/controls/Button'
+import { Card } from '@/look/controls/Card'
+import { Progress } from '@/look/controls/Progress'
+import { Icon, type IconName } from '@/look/icons/Icon'
+import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
+import { formatFileBytes, p2pStatusText, transferPercent, transferProgressText } from '@/media/transfer/transferFormats'
+import { acceptFileOffer, cancelTransfer, declineFileOffer } from '@/media/transfer/transferSession'
+import { isTransferFinished, type P2pTransfer } from '@/media/transfer/transferStore'
+
+const ICONS: Partial<Record<P2pTransfer['status'], IconName>> = { done: 'check', error: 'warning' }
+
+/** One direct transfer: what happens to it, and what the user can do. */
+export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
+  const { id, status, fileName, savedPath, error } = transfer
+  const [conditions, showConditions] = useState(status === 'incoming')
+  const finished = isTransferFinished(transfer)
+  const running = !finished && status !== 'incoming'
+  return (
+    <Card className={`transfer transfer-${status}`} aria-label={`${P2P_TITLE}: ${fileName}`}>
+      <header>
+        <Icon name={ICONS[status] ?? 'file'} />
+        <div>
+          <p className="transfer-file">
+            <strong title={fileName}>{fileName}</strong>
+            <span>{formatFileBytes(transfer.size)}</span>
+          </p>
+          <p className="transfer-status">{transferProgressText(transfer)}</p>
+          {status === 'done' && savedPath && (
+            <p className="transfer-path" title={savedPath}>{`Сохранено: ${savedPath}`}</p>
+          )}
+          {(status === 'error' || status === 'cancelled') && error && <p>{error}</p>}
+        </div>
+        {finished && (
+          <Button kind="plain" onClick={() => cancelTransfer(id)}>
+            Скрыть
+          </Button>
+        )}
+      </header>
+      {running && (
+        <Progress
+          label={p2pStatusText(transfer)}
+          hideLabel
+          value={status === 'transferring' ? transferPercent(transfer) / 100 : undefined}
+        />
+      )}
+      {status === 'incoming' && (
+        <footer>
+          <Button kind="filled" icon="download" onClick={() => void acceptFileOffer(id)}>
+            Принять и сохранить
+          </Button>
+          <Button onClick={() => declineFileOffer(id)}>Отклонить</Button>
+        </footer>
+      )}
+      {running && !conditions && (
+        <p className="transfer-reminder">
+          Не закрывайте Tremzor, не выключайте экран и интернет – файл идёт напрямую без серверов.
+        </p>
+      )}
+      {!finished && conditions && <P2pConditions compact={running} />}
+      {running && (
+        <footer>
+          <Button kind="plain" aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
+            {conditions ? 'Скрыть условия' : 'Условия'}
+          </Button>
+          <Button onClick={() => cancelTransfer(id)}>Отменить</Button>
+        </footer>
+      )}
+    </Card>
+  )
+}
