@@ -83,7 +83,7 @@ function wordsOf(message: ChatMessage, search: string): ReactNode {
 }
 
 /** A few emoji and nothing else show large. */
-const FEW_EMOJI = /^(?:\p{Extended_Pictographic}[\p{Emoji_Modifier}\u{FE0F}\u{200D}]*){1,3}$/u
+const FEW_EMOJI = /^(?:\p{RI}{2}|\p{Extended_Pictographic}[\p{Emoji_Modifier}\u{FE0F}\u{200D}]*){1,3}$/u
 
 function InviteButton({ chat, message }: PartProps) {
   const joining = chat.joiningCabinInviteKey === messageIdentity(message)
@@ -173,7 +173,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       <div
         className={`msg-bubble${words ? '' : ' msg-wordless'}`}
         onDoubleClick={() => {
-          if (!retracted && !isSignalModeMessage(message)) actions.reply(message)
+          if (!retracted && !chat.selecting && !isSignalModeMessage(message)) actions.reply(message)
         }}
       >
         {isRoom && !mine && !followUp && <Author chat={chat} message={message} />}
