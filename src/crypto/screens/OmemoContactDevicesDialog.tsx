@@ -62,6 +62,11 @@ export function OmemoContactDevicesDialog({
     }
   }
 
+  function refresh(): void {
+    setRefusal('')
+    reload()
+  }
+
   async function sendPlain(): Promise<void> {
     setBusy('plain')
     try {
@@ -84,7 +89,7 @@ export function OmemoContactDevicesDialog({
       onClose={onClose}
       actions={
         <>
-          <Button icon="refresh" disabled={loading || busy !== undefined} onClick={reload}>
+          <Button icon="refresh" disabled={loading || busy !== undefined} onClick={refresh}>
             Обновить
           </Button>
           <Button kind="filled" onClick={onClose}>

@@ -149,7 +149,14 @@ export function OmemoTrustPane() {
       )}
 
       <div className="trust-actions">
-        <Button icon="refresh" disabled={loading || busy} onClick={reload}>
+        <Button
+          icon="refresh"
+          disabled={loading || busy}
+          onClick={() => {
+            setRefusal('')
+            reload()
+          }}
+        >
           Обновить список
         </Button>
         <Button
