@@ -51,7 +51,13 @@ function ActiveChat({ account, contact }: { account: string; contact: Contact })
   const { over, handlers } = useFileDrop(takeDroppedFiles)
   return (
     <div className="chat-area" style={wallpaperStyle(wallpaper)} {...handlers} {...useSwipeBack()}>
-      <OpenChatView account={account} contact={contact} onBack={closeChat} onTrustRequired={openOmemoDevices} />
+      <OpenChatView
+        account={account}
+        contact={contact}
+        onBack={closeChat}
+        onTrustRequired={openOmemoDevices}
+        onOmemoHelp={openOmemoDevices}
+      />
       {over && <p className="chat-area-drop">Отпустите файлы, чтобы отправить</p>}
     </div>
   )
