@@ -19,7 +19,6 @@ import { darkenStatusBar } from '@/shell/boot/statusBar'
 import { connectPorts } from '@/shell/wiring'
 import { initLocalHistory } from '@/xmpp/history/localHistory'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
-import '@/look/theme/theme.css'
 
 /** The log's own hooks count failures; these lines hold them whole. */
 function logFailures(): void {
