@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { showToast } from '@/core/notify/toast'
 import { port } from '@/core/ports'
 
 /*
@@ -14,7 +13,6 @@ const place = <P extends object>() => port((_props: P): ReactNode => null)
 export const chatPlaces = {
   /** Chooses the way of encryption, where there is a choice. */
   SignalModeSlot: place<{ account: string; peer: string }>(),
-  GeoMiniButton: place<{ peer: string }>(),
   CallButtons: place<{ peer: string }>(),
   /** Where a call shrinks to. */
   CallDock: place<object>(),
@@ -24,5 +22,3 @@ export const chatPlaces = {
 
 /** Drops what still waits to be sent to a chat in its own way of encryption; false when that failed. */
 export const cancelSignalQueue = port((_account: string, _peer: string): Promise<boolean> => Promise.resolve(true))
-/** Opens the map on which two people see each other. */
-export const openGeoMap = port((_peer: string): void => showToast('Связь GPS пока недоступна'))

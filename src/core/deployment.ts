@@ -24,3 +24,6 @@ export const DENIED_TELEGRAM_BOT = env.VITE_DENIED_TELEGRAM_BOT ?? '1000000001'
 
 /** The chat in which people of the space answer questions. */
 export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `https://${TELEGRAM_DOMAIN}/tremzor`
+
+/** Pictures of the map come from here, once the user agreed: `/{zoom}/{column}/{row}.png`. */
+export const MAP_TILE_SERVER = env.VITE_MAP_TILE_SERVER ?? 'https://tile.openstreetmap.org'

@@ -3,7 +3,6 @@ import { exportChatLog } from '@/chat/menus/chatLogDump'
 import { clearChatHistory } from '@/chat/menus/clearChats'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { chooseWallpaper } from '@/chat/menus/wallpaper'
-import { openGeoMap } from '@/chat/ports'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isCabinRoom, sameBareJid } from '@/core/jid'
@@ -12,6 +11,7 @@ import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { ContextMenuItem } from '@/look/menu/ContextMenu'
+import { openGeoMap } from '@/media/location/geoLink'
 
 /** Items that are there only sometimes. */
 export const only = (when: boolean, ...items: ContextMenuItem[]): ContextMenuItem[] => (when ? items : [])

@@ -5,6 +5,7 @@ import { refreshMembers } from '@/chat/open/GroupMembersPanel'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { chatPlaces } from '@/chat/ports'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
+import { GeoMiniButton } from '@/chat/widgets/GeoMiniButton'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -32,7 +33,7 @@ export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtons
   const peer = contact.jid
   const inRoom = isRoom(contact)
   const withPerson = !saved && !inRoom && !contact.mucNick
-  const { SignalModeSlot, GeoMiniButton, CallButtons } = chatPlaces
+  const { SignalModeSlot, CallButtons } = chatPlaces
   return (
     <>
       {withPerson && <SignalModeSlot account={account} peer={peer} />}

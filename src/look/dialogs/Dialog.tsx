@@ -16,6 +16,8 @@ type DialogProps = {
   /** A question that has its own "no" needs no cross, and a stray press beside it answers nothing. */
   question?: boolean
   wide?: boolean
+  /** Most of the window, and all of a phone's: for a map. */
+  roomy?: boolean
   /** Buttons below the content: the way out first, the deed last. */
   actions?: ReactNode
   children: ReactNode
@@ -33,6 +35,7 @@ export function Dialog({
   closeLabel = 'Закрыть',
   question,
   wide,
+  roomy,
   actions,
   children,
 }: DialogProps) {
@@ -55,7 +58,7 @@ export function Dialog({
           if (!question && besideIt.current && event.target === event.currentTarget) onClose?.()
         }}
       >
-        <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}`}>
+        <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}`}>
           <header className="ui-dialog-head">
             <h2 id={id}>{title}</h2>
             {onClose && !question && <IconButton icon="close" label={closeLabel} onClick={onClose} />}

@@ -5,6 +5,7 @@ import { OmemoTrustPane } from '@/crypto/screens/OmemoTrustPane'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
+import { GpsLinkOverlay } from '@/media/map/GpsLinkOverlay'
 import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
 import { DroppedFiles } from '@/shell/main/fileDrop'
 
@@ -41,6 +42,7 @@ export const Overlays = () => (
     <NoKeyPrompt />
     <ChatOverlays />
     <DroppedFiles />
+    <GpsLinkOverlay />
     <PeopleMap />
     <EncryptionSettings />
     <OpenPromptDialog />

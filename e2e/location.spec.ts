@@ -1,0 +1,60 @@
+import type { BrowserContextOptions, Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { serveMapTiles } from './support/mapTiles'
+import { signIn } from './support/signIn'
+
+const standing = (latitude: number, longitude: number): BrowserContextOptions => ({
+  permissions: ['geolocation'],
+  geolocation: { latitude, longitude },
+})
+
+/** The stanzas with sealed positions and the like that the page sends from now on. */
+function sentFromMap(page: Page): string[] {
+  const sent: string[] = []
+  page.on('websocket', (socket) =>
+    socket.on('framesent', ({ payload }) => {
+      if (/<control[^>]*kind="geo"/.test(String(payload))) sent.push(String(payload))
+    }),
+  )
+  return sent
+}
+
+test('two people meet on a map: one asks, the other agrees, and each sees where the other is', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(standing(55.751, 37.618)), boris.opens(standing(55.756, 37.63))])
+  const sent = sentFromMap(here)
+  const tiles = await serveMapTiles(here)
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+
+  await here.getByRole('button', { name: boris.name }).click()
+  await here.getByRole('button', { name: 'Ещё' }).click()
+  await here.getByRole('menuitem', { name: 'Связь GPS' }).click()
+  await expect(there.getByText(`${anna.name} предлагает связь GPS. Видеть друг друга на карте?`)).toBeVisible()
+  await there.getByRole('button', { name: 'Да' }).click()
+  await there.getByRole('button', { name: 'Включить мой GPS' }).click()
+  await expect(here.locator('.map').getByTitle(boris.name)).toContainText('сейчас')
+  await here.getByRole('button', { name: 'Включить мой GPS' }).click()
+  await expect(here.getByText('934 м · пешком 11 мин · на машине 1 мин')).toBeVisible()
+  await expect(there.locator('.map').getByTitle(anna.name)).toBeVisible()
+
+  await here.getByRole('button', { name: 'Точка встречи' }).click()
+  await here.locator('.map').click({ position: { x: 60, y: 200 } })
+  await expect(there.locator('.map').getByText('сюда')).toBeVisible()
+  await here.getByRole('button', { name: 'Я на месте' }).click()
+  await expect(there.locator('.map').getByTitle(anna.name)).toContainText('на месте')
+
+  expect(tiles).toEqual([])
+  await here.getByRole('button', { name: 'Показать подложку' }).click()
+  await expect.poll(() => tiles).toContain('/15/19808/10243.png')
+
+  await here.getByRole('button', { name: 'Закрыть', exact: true }).click()
+  await here.getByRole('button', { name: 'Связь GPS' }).click()
+  await here.getByRole('button', { name: 'Выключить мой GPS' }).click()
+  await expect(there.getByRole('dialog').getByRole('button', { name: anna.name })).toContainText('выкл')
+
+  expect(sent.length).toBeGreaterThan(4)
+  for (const stanza of sent) {
+    expect(stanza).toContain('<no-store xmlns="urn:xmpp:hints"/>')
+    expect(stanza).not.toContain('urn:tremzor:geo')
+  }
+})

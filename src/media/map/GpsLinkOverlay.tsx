@@ -1,0 +1,110 @@
+import { type ReactNode, useState } from 'react'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { errorText } from '@/core/errorText'
+import { localPart } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { Button } from '@/look/controls/Button'
+import { Notice } from '@/look/controls/Notice'
+import { Dialog } from '@/look/dialogs/Dialog'
+import { Overlay } from '@/look/overlay/Overlay'
+import { acceptGeoAsk, closeGeoMap, dismissGeoAsk, setGeoMeetPoint } from '@/media/location/geoLink'
+import { type GeoSession, useGeoSession } from '@/media/location/geoSession'
+import { setMyGeoSharing } from '@/media/location/linkGps'
+import { GpsLinkMap } from '@/media/map/GpsLinkMap'
+import { GpsLinkPanel } from '@/media/map/GpsLinkPanel'
+import type { GeoPoint } from '@/media/map/mercator'
+import { useMapView } from '@/media/map/useMapView'
+
+const TITLE = 'Связь GPS'
+
+/** Somebody wants to meet on the map. */
+const GeoAsk = ({ name }: { name: string }) => (
+  <Notice
+    icon="globe"
+    action={
+      <>
+        <Button kind="filled" onClick={acceptGeoAsk}>
+          Да
+        </Button>
+        <Button onClick={dismissGeoAsk}>Нет</Button>
+      </>
+    }
+  >
+    {name} предлагает связь GPS. Видеть друг друга на карте?
+  </Notice>
+)
+
+function GpsButton({ on }: { on: boolean }) {
+  const [busy, setBusy] = useState(false)
+  const toggle = () => {
+    setBusy(true)
+    setMyGeoSharing(!on)
+      .catch((error: unknown) => showToast(errorText(error)))
+      .finally(() => setBusy(false))
+  }
+  return (
+    <Button kind={on ? 'danger' : 'filled'} wide busy={busy} onClick={toggle}>
+      {on ? 'Выключить мой GPS' : 'Включить мой GPS'}
+    </Button>
+  )
+}
+
+/** Whoever turns the GPS on must know for whom. */
+function useChatName(peer: string): string {
+  const contact = useSession(({ contacts }) => findContact(contacts, peer))
+  const name = useChatPrefs((prefs) => contact && prefs.displayName(contact))
+  return name || localPart(peer)
+}
+
+function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNode }) {
+  const [compass, setCompass] = useState(false)
+  const [picking, setPicking] = useState(false)
+  const sharing = link.pins.filter((pin) => pin.sharing)
+  const me = sharing.find((pin) => pin.mine)
+  const map = useMapView({ zoom: 15, height: 340, turn: compass ? -(me?.heading ?? 0) : 0, me, all: sharing })
+
+  const pickMeetPoint = (point: GeoPoint) => {
+    setGeoMeetPoint(point)
+    setPicking(false)
+    showToast('Точка встречи поставлена')
+  }
+  return (
+    <Dialog roomy title={`${TITLE} · ${useChatName(link.peer)}`} label={TITLE} onClose={closeGeoMap}>
+      <div className="map-window">
+        <GpsLinkMap
+          link={link}
+          map={map}
+          compass={compass}
+          onCompass={() => setCompass(!compass)}
+          onPick={picking ? pickMeetPoint : undefined}
+        />
+        <div className="map-panel">
+          <div className="map-people">
+            {children}
+            <GpsLinkPanel link={link} map={map} picking={picking} onPicking={() => setPicking(!picking)} />
+          </div>
+          <GpsButton on={link.mySharing} />
+        </div>
+      </div>
+    </Dialog>
+  )
+}
+
+/** The map of the GPS link, and the question of whoever proposes one. */
+export function GpsLinkOverlay() {
+  const link = useGeoSession()
+  const ask = link?.pendingAsk && <GeoAsk name={link.pendingAsk.name} />
+  if (link?.open) return <GpsLinkDialog link={link}>{ask}</GpsLinkDialog>
+  return (
+    ask && (
+      // The user may be writing: it takes neither the focus nor the keys.
+      <Overlay onDismiss={dismissGeoAsk} keeps={() => true}>
+        <div className="geo-ask" role="dialog" aria-label={TITLE}>
+          {ask}
+        </div>
+      </Overlay>
+    )
+  )
+}
