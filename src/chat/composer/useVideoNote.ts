@@ -13,8 +13,9 @@ export function useVideoNote(owner: string) {
     setChat(undefined)
     if (!chat || !isSignedIn(owner)) return
     try {
-      await sendVideoNoteMessage(chat, note)
-      requestScrollToBottom()
+      const sent = sendVideoNoteMessage(chat, note)
+      requestScrollToBottom() // its bubble is there at once
+      await sent
     } catch (error) {
       if (isSignedIn(owner)) showToast(errorText(error))
     }

@@ -1,0 +1,83 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { Composer } from '@/chat/composer/Composer'
+import { isPlainChatMode, setPlainChatMode } from '@/chat/composer/plainChatMode'
+import { clearAllChatDrafts, getChatDraft } from '@/chat/drafts/chatDrafts'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { announce, type AssistantDraftRequest } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
+import { mount, press, send } from '@/look/testMount'
+import { isPlainChatMode as plainModeSlot, signalMode } from '@/xmpp/ports'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+
+const undo: (() => void)[] = []
+const open = (to = boris) => undo.push(mount(<Composer to={to} />))
+beforeEach(() => {
+  localStorage.clear()
+  clearAllChatDrafts()
+  useSession.getState().setOnline(anna)
+})
+afterEach(() => {
+  for (const stop of undo.splice(0).reverse()) stop()
+  document.body.replaceChildren()
+  useSession.getState().reset()
+})
+
+const field = () => document.querySelector('textarea')!
+function type(text: string): void {
+  Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(field(), text)
+  send(field(), new Event('input', { bubbles: true }))
+  field().focus()
+}
+const settled = () => act(() => new Promise((resolve) => setTimeout(resolve)))
+
+test('a text that could not leave comes back before what was typed meanwhile, and is no draft on the disk', async () => {
+  let refuse = (_why: Error) => {}
+  undo.push(
+    signalMode.chatCryptoMode.connect(() => 'signal-chat'),
+    signalMode.sendText.connect(() => new Promise((_, reject) => (refuse = reject))),
+  )
+  setPlainChatMode(anna, boris, true)
+  open()
+  expect(isPlainChatMode(anna, boris)).toBe(false) // the chat has an encryption of its own now
+  type('Первое')
+  press('Enter', { shiftKey: true })
+  expect(field().value).toBe('Первое')
+  press('Enter')
+  expect(field().value).toBe('')
+  type('второе')
+  refuse(new Error('Очередь закрыта'))
+  await settled()
+  expect(field().value).toBe('Первое\nвторое')
+  expect(document.body.textContent).toContain('Не удалось отправить: Очередь закрыта')
+  expect(getChatDraft(boris)).toBe('')
+})
+
+test("the assistant's text goes into an empty field only", () => {
+  open()
+  const ask = (fields: Partial<AssistantDraftRequest> = {}) => {
+    const request: AssistantDraftRequest = { jid: boris, owner: anna, text: 'Готово', outcome: 'unhandled', ...fields }
+    act(() => announce('tremzor-tre-insert-draft', request))
+    return request.outcome
+  }
+  expect(ask({ jid: 'clara@kavinta.test' })).toBe('unhandled')
+  expect(ask({ owner: 'clara@kavinta.test' })).toBe('unhandled')
+  expect(ask()).toBe('accepted')
+  expect(field().value).toBe('Готово')
+  expect(ask()).toBe('busy')
+})
+
+test('an answer in a plain chat is encrypted, and belongs to that chat alone', () => {
+  undo.push(plainModeSlot.connect(isPlainChatMode))
+  setPlainChatMode(anna, boris, true)
+  open()
+  const reply = { id: 'm1', body: 'aesgcm://share.test/x.png#0', from: boris, mine: false }
+  expect(document.body.textContent).toContain('Текст без сквозного шифрования')
+  act(() => replyDraftStore.setState({ reply }))
+  expect(document.body.textContent).toContain('Ответ boris🖼 Фото')
+  expect(document.body.textContent).toContain('Этот черновик отправится с шифрованием')
+  open('clara@kavinta.test')
+  expect(replyDraftStore.getState().reply).toBeNull()
+})
