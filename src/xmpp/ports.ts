@@ -176,8 +176,11 @@ export const notePushAck = port((_sender: string, _node: string, _request: strin
 
 // Messages, rooms and archive
 
-/** Takes every chat message that nobody else took. May reject; only the session's guarded handler calls it. */
-export const handleChatMessage = port((_message: Element): Promise<void> => Promise.resolve())
+/**
+ * Takes every chat message that nobody else took, with the time when it came if it had to wait. May reject; only the
+ * session's guarded handler calls it.
+ */
+export const handleChatMessage = port((_message: Element, _arrivedAt?: number): Promise<void> => Promise.resolve())
 
 export const rooms = {
   handlePresence: taker(),
@@ -202,7 +205,11 @@ export interface StartupBuffer {
 
 export const archive = {
   createStartupBuffer: port(
-    (_client: XmppClient, _isCurrent: () => boolean, _handle: (message: Element) => Promise<void>): StartupBuffer => ({
+    (
+      _client: XmppClient,
+      _isCurrent: () => boolean,
+      _handle: (message: Element, arrivedAt: number) => Promise<void>,
+    ): StartupBuffer => ({
       defer: () => false,
       finish: () => Promise.resolve({ overflowed: false }),
     }),

@@ -67,3 +67,17 @@ test('another copy adds the ids that its servers gave', () => {
   expect(mergeMessageUpdate({ ...opened, stanzaIds: [a] }, { ...opened, stanzaIds: [b, a] })?.stanzaIds).toEqual([a, b])
   expect(mergeMessageUpdate({ ...opened, stanzaIds: [a, b] }, { ...opened, stanzaIds: [a] })).toBeUndefined()
 })
+
+test('the archive moves a received text to the second when its server had it, and leaves it within that second', () => {
+  const archived: ChatMessage = { ...opened, ts: 5000, fromArchive: true }
+  expect(mergeMessageUpdate({ ...opened, ts: 5900 }, archived)).toBeUndefined()
+  expect(mergeMessageUpdate({ ...opened, ts: 65_000 }, archived)?.ts).toBe(5000)
+  expect(mergeMessageUpdate({ ...opened, ts: 65_000, mine: true }, { ...archived, mine: true })).toBeUndefined()
+})
+
+test('an own text that a server hands back is no longer under way', () => {
+  const own: ChatMessage = { ...opened, mine: true }
+  const sent: ChatMessage = { ...own, receipt: 'delivered' }
+  expect(mergeMessageUpdate({ ...own, receipt: 'failed', sendError: 'Не отправилось' }, sent)).toEqual(sent)
+  expect(mergeMessageUpdate(sent, { ...own, receipt: 'sending' })).toBeUndefined()
+})

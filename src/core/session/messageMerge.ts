@@ -58,6 +58,18 @@ export function joinStanzaIds(
   return joined.length > (stored?.length ?? 0) ? joined : stored
 }
 
+/**
+ * A text that arrived late stands at the time of its arrival, while the archive tells when the server had it. Of one
+ * writer's texts some come live and some from the archive: on the archive's clock they keep their order. It knows
+ * whole seconds only.
+ */
+function isLate(stored: ChatMessage, incoming: ChatMessage): boolean {
+  const { ts } = incoming
+  return !stored.mine && incoming.fromArchive === true && (stored.ts < ts || stored.ts >= ts + 1000)
+}
+
+const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || receipt === 'failed'
+
 /** The stored message with what another copy of it adds; undefined when it adds nothing. */
 export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): ChatMessage | undefined {
   let merged = repairs(stored, incoming) ? repaired(stored, incoming) : stored
@@ -65,5 +77,9 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   if (recoveryRequest) merged = { ...merged, recoveryRequest }
   const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)
   if (stanzaIds !== stored.stanzaIds) merged = { ...merged, stanzaIds }
+  if (isLate(stored, incoming)) merged = { ...merged, ts: incoming.ts }
+  // What a server hands back has reached it, whatever this device missed of that.
+  if (stored.mine && incoming.mine && isUnsent(stored) && !isUnsent(incoming))
+    merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
   return merged === stored ? undefined : merged
 }

@@ -35,6 +35,7 @@ import {
 } from '@/xmpp/archive/syncPoint'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
@@ -207,16 +208,16 @@ async function runArchiveCatchUp(
   const opening = liveStanzaBufferOf(client)
   if (opening && !(await opening)) return { ...NOTHING, capped: false }
   owner.check()
-  const stored = loadArchiveSyncPoint(account)
-  const start = startTime(stored.lastTs)
-  let restarting = Boolean(stored.lastId ?? stored.lastTs) && !stored.archiveOnly
-  let cursor = restarting ? undefined : stored.lastId
+  const known = loadArchiveSyncPoint(account)
+  const start = startTime(known.lastTs)
+  let restarting = Boolean(known.lastId ?? known.lastTs) && !known.archiveOnly
+  let cursor = restarting ? undefined : known.lastId
   const run: Run = {
     account,
     owner,
-    known: stored.lastId || stored.lastTs ? stored : undefined,
+    known: known.lastId || known.lastTs ? known : undefined,
     preserveSessions: restarting,
-    progress: { newestId: cursor, newestTs: restarting ? 0 : (stored.lastTs ?? 0), stopped: false },
+    progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
     result: { ...NOTHING },
   }
   log.marker('MAM_CATCHUP_START', cursor ? `after:${cursor}` : `start:${start}`)
@@ -267,10 +268,12 @@ async function runArchiveCatchUp(
     restarting ? {} : loadArchiveSyncPoint(account),
     newest ?? { lastId: progress.newestId, lastTs: progress.newestTs },
   )
-  if (merged) saveArchiveSyncPoint(account, { ...merged, archiveOnly: true })
+  // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
+  const stored = merged !== null && (await flushLocalHistoryNow()) && owner.current
+  if (stored) saveArchiveSyncPoint(account, { ...merged, archiveOnly: true })
   applyPendingMds()
   log.marker('MAM_CATCHUP_DONE', run.result)
-  return { ...run.result, capped }
+  return { ...run.result, capped: capped && stored }
 }
 
 let running: { owner: ArchiveOwner; promise: Promise<CatchUpResult> } | undefined

@@ -16,11 +16,11 @@ export const liveStanzaBufferOf = (client: XmppClient): Promise<boolean> | undef
 export function createLiveStanzaBuffer(
   client: XmppClient,
   isCurrent: () => boolean,
-  handle: (stanza: Element) => Promise<void>,
+  handle: (stanza: Element, arrivedAt: number) => Promise<void>,
   drainWhenNotReady = true,
 ): StartupBuffer {
   let state: 'opening' | 'draining' | 'ready' | 'closed' = 'opening'
-  let queue: { stanza: Element; size: number }[] = []
+  let queue: { stanza: Element; size: number; arrivedAt: number }[] = []
   let bytes = 0
   let overflowed = false
   let resolve = (_ready: boolean) => {}
@@ -36,7 +36,7 @@ export function createLiveStanzaBuffer(
         overflowed = true
         return true
       }
-      queue.push({ stanza, size })
+      queue.push({ stanza, size, arrivedAt: Date.now() })
       bytes += size
       return true
     },
@@ -48,7 +48,7 @@ export function createLiveStanzaBuffer(
         if (!next) break
         bytes -= next.size
         try {
-          await handle(next.stanza)
+          await handle(next.stanza, next.arrivedAt)
         } catch {
           overflowed = true
         }

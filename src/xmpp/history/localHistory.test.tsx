@@ -36,8 +36,9 @@ function fakeShell(chats: Record<string, ChatMessage[]>) {
 }
 
 /** The history and the session store as they are after a start of the program, with the account signed in. */
-async function started() {
+async function started(prepare = () => Promise.resolve()) {
   vi.resetModules()
+  await prepare()
   const { useSession } = await import('@/core/session/sessionStore')
   const history = await import('@/xmpp/history/localHistory')
   history.initLocalHistory()
@@ -133,6 +134,15 @@ test('a message that no longer opens shows its stored copy, with the ids of both
   session().addMessage(message('b', 2, { body: '🔒', omemoError: true }))
   history.importHistory({ [chat]: [message('b', 2, { encrypted: true, body: 'Чужое' })] })
   expect(session().messages[chat]?.at(-1)?.body).toBe('🔒')
+})
+
+test('a text that was under way when the program was killed can be sent again, unless the queue has it', async () => {
+  const own = { from: me, to: olga, mine: true, mediaKind: 'text', receipt: 'sending' } as const
+  fakeShell({ [chat]: [message('lost', 1, own), message('queued', 2, own)] })
+  localStorage.setItem(`tremzor.textOutbox.${me}`, JSON.stringify([{ id: 'queued', to: olga, body: 'queued', ts: 2 }]))
+  const { session } = await started(async () => void (await import('@/xmpp/outbox/appTextOutbox')).getTextOutbox())
+  await settle()
+  expect(session().messages[chat]).toMatchObject([{ receipt: 'failed' }, { receipt: 'sending' }])
 })
 
 test('after a start the chat list shows the last line of each loaded chat', async () => {

@@ -6,6 +6,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
 
 const HISTORY_SAVE_DELAY_MS = 1200
@@ -35,24 +36,31 @@ const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): bool
 
 // Writing
 
-async function saveChat(owner: string, chatKey: string, failure: string): Promise<void> {
+/** Answers whether the shell has the chat now. What it refused is written later again. */
+async function saveChat(owner: string, chatKey: string, failure: string): Promise<boolean> {
   const bridge = platformBridge()
   const messages = useSession.getState().messages[chatKey]
-  if (!messages || !bridge?.historyPut) return
-  const answer = await bridge.historyPut(owner, chatKey, storable(messages))
-  if (!answer.ok) log.warn('history', failure, { chatKey, error: answer.error })
+  if (!messages || !bridge?.historyPut) return true
+  try {
+    const answer = await bridge.historyPut(owner, chatKey, storable(messages))
+    if (answer.ok) return true
+    log.warn('history', failure, { chatKey, error: answer.error })
+  } catch (error) {
+    log.warn('history', failure, { chatKey, error: errorText(error) })
+  }
+  if (owner === localHistoryOwner && !pendingHistorySaves.has(chatKey))
+    scheduleChatHistorySave(owner, chatKey, MAX_RETRY_MS)
+  return false
 }
 
-function scheduleChatHistorySave(owner: string, chatKey: string) {
+function scheduleChatHistorySave(owner: string, chatKey: string, delay = HISTORY_SAVE_DELAY_MS) {
   if (!platformBridge()?.historyPut) return
   clearTimeout(pendingHistorySaves.get(chatKey))
   const save = () => {
     pendingHistorySaves.delete(chatKey)
-    saveChat(owner, chatKey, 'save failed').catch((error: unknown) =>
-      log.warn('history', 'save failed', { chatKey, error: errorText(error) }),
-    )
+    void saveChat(owner, chatKey, 'save failed')
   }
-  pendingHistorySaves.set(chatKey, setTimeout(save, HISTORY_SAVE_DELAY_MS))
+  pendingHistorySaves.set(chatKey, setTimeout(save, delay))
 }
 
 function cancelPendingSaves(): string[] {
@@ -70,20 +78,18 @@ function deleteStoredChat(owner: string, chatKey: string) {
     .catch((error: unknown) => log.warn('history', 'delete failed', { chatKey, error: errorText(error) }))
 }
 
-/** Writes everything that waits: before the program ends, and before the messages of an account leave the store. */
-export async function flushLocalHistoryNow(): Promise<void> {
+/**
+ * Writes everything that waits: before the program ends, and before the messages of an account leave the store.
+ * Answers whether the shell now has all that is loaded; true where it keeps no history.
+ */
+export async function flushLocalHistoryNow(): Promise<boolean> {
   const owner = localHistoryOwner
-  if (!owner) return
+  if (!owner || !platformBridge()?.historyPut) return true
   const chatKeys = cancelPendingSaves()
-  if (!chatKeys.length || !platformBridge()?.historyPut) return
-  await Promise.all(
-    chatKeys.map((chatKey) =>
-      saveChat(owner, chatKey, 'flush failed').catch((error: unknown) =>
-        log.warn('history', 'flush threw', { chatKey, error: errorText(error) }),
-      ),
-    ),
-  )
+  if (!chatKeys.length) return localHistoryReady
+  const saved = await Promise.all(chatKeys.map((chatKey) => saveChat(owner, chatKey, 'flush failed')))
   log.info('history', 'история дописана перед выходом', { chats: chatKeys.length })
+  return localHistoryReady && !saved.includes(false)
 }
 
 // Loading
@@ -110,6 +116,15 @@ async function readUntilLoaded(owner: string, load: number): Promise<Chats | und
   return undefined
 }
 
+/**
+ * A text was stored while it was being sent, and then the program was killed. The queue holds it still, the archive
+ * tells that it arrived, or the user may send it again; it doesn't stay under way for ever.
+ */
+const settled = (message: ChatMessage): ChatMessage =>
+  message.mine && message.receipt === 'sending' && message.mediaKind === 'text' && !activeTextOutbox()?.has(message.id)
+    ? { ...message, receipt: 'failed', sendError: 'Не отправилось' }
+    : message
+
 function takeStoredChats(owner: string, stored: Chats) {
   if (SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)) rememberStoredCopies(owner, stored)
   const { messages } = useSession.getState()
@@ -118,7 +133,7 @@ function takeStoredChats(owner: string, stored: Chats) {
   for (const [chatKey, list] of Object.entries(stored)) {
     if (!list.length) continue
     const current = messages[chatKey] ?? []
-    const next = mergeChatLists(current, list)
+    const next = mergeChatLists(current, list.map(settled))
     if (next === current) continue
     merged[chatKey] = next
     changed = true

@@ -37,6 +37,8 @@ const session = () => useSession.getState()
 
 /** A text that the server or the room returned stayed "sent" otherwise. */
 function noteRefused(message: Element, sender: string): void {
+  // Its device went away before it said that it has the text: the archive brings it there.
+  if (message.getChild('error')?.getChild('recipient-unavailable')) return
   const id = message.attrs.id ?? originId(message)
   const own = id ? findStoredMessage(sender, id) : undefined
   if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed') return
@@ -170,7 +172,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
 }
 
 /** Takes every live message that no feature took. */
-export async function handleChatMessage(stanza: Element): Promise<void> {
+export async function handleChatMessage(stanza: Element, arrivedAt = Date.now()): Promise<void> {
   const generation = accountGeneration()
   const localJid = getLocalJid()
   const me = bareJid(localJid ?? session().jid)
@@ -191,7 +193,12 @@ export async function handleChatMessage(stanza: Element): Promise<void> {
   }
   const group = message.attrs.type === 'groupchat'
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
-  const parsed = await parseChatMessageEl(message, { meBare: me, forceMine: carbonSent || undefined, mucNick })
+  const parsed = await parseChatMessageEl(message, {
+    meBare: me,
+    forceMine: carbonSent || undefined,
+    mucNick,
+    arrivedAt,
+  })
   if (accountGeneration() !== generation || getLocalJid() !== localJid || bareJid(session().jid) !== me) {
     log.info('msg', 'receive cancelled after account change')
     return

@@ -160,7 +160,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(origin && { originId: origin }),
     ...addresses(envelope),
     body: content.text,
-    ts: options.archiveTs ?? getDelayStamp(message) ?? Date.now(),
+    ts: options.archiveTs ?? getDelayStamp(message) ?? options.arrivedAt ?? Date.now(),
     mine,
     ...messageMedia(message, {
       text: content.text,

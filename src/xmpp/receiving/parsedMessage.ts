@@ -7,6 +7,8 @@ export interface ParseOptions {
   forceMine?: boolean
   /** The own nick in the room. */
   mucNick?: string
+  /** When a live message came in: opening it may take its time. */
+  arrivedAt?: number
   /** The archive's time of the message. */
   archiveTs?: number
   /** The archive's id of the message: archived stanzas don't carry it themselves. */

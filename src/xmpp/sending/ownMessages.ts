@@ -2,6 +2,7 @@ import { bareJid, conversationKey } from '@/core/jid'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -45,6 +46,17 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
     }),
     ...(room?.mucNick && { mucNick: room.mucNick }),
   }
+}
+
+/**
+ * The time of a text that just left: after all own ones that left before it. One that had to wait would otherwise
+ * stand above those that the archive knows by a later time.
+ */
+export function timeOfSent(message: ChatMessage): number {
+  const last = messagesWith(message.to).findLast(
+    (other) => other.mine && other.id !== message.id && other.receipt !== 'sending' && other.receipt !== 'failed',
+  )
+  return last && last.ts >= message.ts ? last.ts + 1 : message.ts
 }
 
 /** Whoever writes in a chat has read it. */

@@ -129,9 +129,9 @@ export async function handleControlMessage(session: LiveSession, message: Elemen
   }
 }
 
-export async function handleChatMessageSafely(message: Element): Promise<void> {
+export async function handleChatMessageSafely(message: Element, arrivedAt?: number): Promise<void> {
   try {
-    await handleChatMessage(message)
+    await handleChatMessage(message, arrivedAt)
   } catch (error) {
     log.error('msg', 'handleChatMessage crashed', error)
   }
