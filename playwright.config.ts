@@ -1,20 +1,8 @@
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
 import { defineConfig } from '@playwright/test'
+import { browserNames, findCommand } from './tools/findCommand.js'
 
-/** The installed browser: the first Chromium or Chrome on PATH. Playwright downloads none. */
-function findBrowser(): string {
-  for (const name of ['chromium', 'chromium-browser', 'google-chrome'])
-    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-      try {
-        accessSync(join(folder, name), constants.X_OK)
-        return join(folder, name)
-      } catch {
-        // not in this folder
-      }
-    }
-  throw new Error('No Chromium found on PATH. Debian has it in the package "chromium".')
-}
+const browser = findCommand(...browserNames)
+if (!browser) throw new Error('No Chromium found on PATH. "npm test" installs it, or says how.')
 
 export default defineConfig({
   testDir: 'e2e',
@@ -28,7 +16,7 @@ export default defineConfig({
   use: {
     trace: 'retain-on-failure',
     launchOptions: {
-      executablePath: findBrowser(),
+      executablePath: browser,
       chromiumSandbox: process.getuid?.() !== 0, // Chromium's sandbox does not start as root
       args: [
         // A made-up camera, microphone and screen, granted unasked, and connections over loopback.

@@ -7,6 +7,7 @@ import { listen, pageFiles } from '../devshell/pageServer'
 import { startDevShell } from '../devshell/server'
 import { domain, namesForBrowser, startSpace } from '../space/server'
 import { tiedToUs } from './childProcess.js'
+import { browserNames, findCommand } from './findCommand.js'
 
 const data = resolve('.data')
 const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
@@ -80,7 +81,8 @@ function browserCommand(port: number, address: string, profile: string): [string
   quiet.push('--disable-breakpad', '--test-type') // the last: no warning of our rules
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [] // it does not start as root
   const window = [`--app=${address}`, `--user-data-dir=${profile}`, '--window-size=1280,800']
-  return ['chromium', [...window, ...namesForBrowser(port + 1, { outside: 'reachable' }), ...quiet, ...sandbox]]
+  const browser = findCommand(...browserNames)!
+  return [browser, [...window, ...namesForBrowser(port + 1, { outside: 'reachable' }), ...quiet, ...sandbox]]
 }
 
 const quoted = (arg: string) => (/^[\w./:=,-]+$/.test(arg) ? arg : `'${arg}'`)

@@ -1,27 +1,37 @@
 // Installs what this project needs and this machine lacks. Silent and instant when nothing is missing.
 // Runs on a bare Node, before any package is there.
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { browserNames, findCommand } from './findCommand.js'
 
 const root = join(import.meta.dirname, '..')
 const curveLibrary = join(root, '.build', 'curve25519.wasm')
 
-/** Debian's names. "proof" is a command on PATH or a file. */
+/** Ubuntu's browser comes with its sandbox; Debian's has it in a package of its own. */
+const ubuntu = existsSync('/etc/os-release') && /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'))
+const browser = ubuntu ? 'chromium-browser' : 'chromium chromium-sandbox'
+
+/**
+ * Debian's names. "proof" is a file, or commands of which one must be on PATH.
+ * @typedef {{ name: string, proof: string | string[], why: string }} SystemPackage
+ */
+
+/** @type {SystemPackage[]} */
 const forRunning = [
-  { name: 'prosody', proof: 'prosody', why: 'the local XMPP service' },
-  { name: 'openssl', proof: 'openssl', why: 'its certificate' },
-  { name: 'chromium', proof: 'chromium', why: 'the program runs in it' },
+  { name: 'prosody', proof: ['prosody'], why: 'the local XMPP service' },
+  { name: 'openssl', proof: ['openssl'], why: 'its certificate' },
+  { name: browser, proof: browserNames, why: 'the program runs in it' },
   { name: 'fonts-noto-core', proof: '/usr/share/fonts/truetype/noto/NotoSans-Regular.ttf', why: 'Cyrillic letters' },
   { name: 'fonts-noto-color-emoji', proof: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', why: 'emoji' },
 ]
-const forTesting = [{ name: 'profanity', proof: 'profanity', why: 'a client by other people, to write with' }]
+const forTesting = [{ name: 'profanity', proof: ['profanity'], why: 'a client by other people, to write with' }]
 const forCurveLibrary = [
-  { name: 'clang-19', proof: 'clang-19', why: 'compiles the curve library' },
-  { name: 'lld-19', proof: 'wasm-ld-19', why: 'links it' },
+  { name: 'clang-19', proof: ['clang-19'], why: 'compiles the curve library' },
+  { name: 'lld-19', proof: ['wasm-ld-19'], why: 'links it' },
   { name: 'wasi-libc', proof: '/usr/lib/wasm32-wasi/libc.a', why: 'its C library' },
   { name: 'libclang-rt-19-dev-wasm32', proof: '/usr/lib/llvm-19/lib/clang/19/lib/wasi', why: 'its runtime' },
-  { name: 'dpkg-dev', proof: 'dpkg-source', why: 'unpacks its source' },
+  { name: 'dpkg-dev', proof: ['dpkg-source'], why: 'unpacks its source' },
 ]
 
 /** Makes everything ready, or says what to do by hand and ends the process. */
@@ -45,15 +55,15 @@ function checkNode() {
     stop(`Node ${process.versions.node} is too old: install 20.19 or later.`)
 }
 
-/** @param {{ name: string, proof: string, why: string }[]} packages */
+/** @param {SystemPackage[]} packages */
 function installSystemPackages(packages) {
-  const missing = packages.filter(({ proof }) => !(proof.startsWith('/') ? existsSync(proof) : onPath(proof)))
+  const missing = packages.filter(({ proof }) => !(Array.isArray(proof) ? findCommand(...proof) : existsSync(proof)))
   if (missing.length === 0) return
-  const names = missing.map(({ name }) => name)
+  const names = missing.flatMap(({ name }) => name.split(' '))
   const byHand = `Install these packages (Debian's names), then try again: ${names.join(' ')}`
-  if (!onPath('apt-get')) stop(byHand)
+  if (!findCommand('apt-get')) stop(byHand)
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', ...(process.stdin.isTTY ? [] : ['-n'])]
-  if (asRoot.length > 0 && !onPath('sudo')) stop(byHand)
+  if (asRoot.length > 0 && !findCommand('sudo')) stop(byHand)
   say(`Installing system packages: ${missing.map(({ name, why }) => `${name} (${why})`).join(', ')}`)
   const [command = '', ...args] = [...asRoot, 'bash', join(root, 'tools', 'installDebianPackages.sh'), ...names]
   run(command, args, byHand)
@@ -81,18 +91,6 @@ function npmPackagesMatch() {
  * @returns {Record<string, { version?: string, optional?: boolean }>}
  */
 const packagesOf = (lockFile) => JSON.parse(readFileSync(lockFile, 'utf8')).packages
-
-/** @param {string} command */
-function onPath(command) {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
-    try {
-      accessSync(join(folder, command), constants.X_OK)
-      return true
-    } catch {
-      return false
-    }
-  })
-}
 
 /**
  * Runs a command quietly; shows what it said only when it failed.
