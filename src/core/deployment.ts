@@ -27,3 +27,13 @@ export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `https://${TELEGRAM
 
 /** Pictures of the map come from here, once the user agreed: `/{zoom}/{column}/{row}.png`. */
 export const MAP_TILE_SERVER = env.VITE_MAP_TILE_SERVER ?? 'https://tile.openstreetmap.org'
+
+/** Where the pages of Yandex Music are. */
+export const MUSIC_LINK_HOSTS: readonly string[] = [
+  'music.yandex.ru',
+  'music.yandex.com',
+  'music.yandex.kz',
+  'music.yandex.by',
+]
+/** Leads there too, from shortened links. */
+export const MUSIC_SHORT_HOST = 'ya.cc'

@@ -3,7 +3,6 @@ import { addFiles, tooLargeText } from '@/chat/composer/addFiles'
 import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
 import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
-import { type PickedSticker, StickerPicker } from '@/chat/composer/filePorts'
 import { MessageField } from '@/chat/composer/MessageField'
 import { pickHintProverb } from '@/chat/composer/pickHintProverb'
 import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
@@ -43,6 +42,8 @@ import { hapticMedium } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
+import { StickerPicker } from '@/media/stickers/StickerPicker'
+import type { StickerEntry } from '@/media/stickers/stickerStore'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import './composer.css'
 import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
@@ -74,6 +75,7 @@ export function MessageForm({
   const [hint, setHint] = useState(() => pickHintProverb())
   const [offer, setOffer] = useState<DirectTransferOffer>()
   const [pickerOpen, setPickerOpen] = useState(false)
+  const pickerButton = useRef<HTMLButtonElement>(null)
   const { reply, clearReply } = replyDraftStore()
   const pending = usePendingAttachments()
   const oneToOne = useSession(() => !isRoomJid(to))
@@ -159,7 +161,7 @@ export function MessageForm({
     setSending(false)
   }
 
-  async function sendSticker({ name, mime }: PickedSticker, image: Blob): Promise<void> {
+  async function sendSticker({ name, mime }: StickerEntry, image: Blob): Promise<void> {
     setSending(true)
     try {
       await sendStickerMessage(to, image, name, mime)
@@ -190,15 +192,17 @@ export function MessageForm({
         />
       )}
       {offer && <DirectOfferPanel place={place} offer={offer} onClose={() => setOffer(undefined)} />}
-      <StickerPicker
-        open={pickerOpen}
-        onClose={() => setPickerOpen(false)}
-        onEmoji={(emoji) => {
-          write(text + emoji, { deferred: true })
-          typing.onEmoji()
-        }}
-        onSticker={(sticker, image) => void sendSticker(sticker, image)}
-      />
+      {pickerOpen && (
+        <StickerPicker
+          anchor={pickerButton}
+          onClose={() => setPickerOpen(false)}
+          onEmoji={(emoji) => {
+            write(text + emoji, { deferred: true })
+            typing.onEmoji()
+          }}
+          onSticker={(sticker, image) => void sendSticker(sticker, image)}
+        />
+      )}
       {plain.on && <PlainLabel encrypted={!sendsPlain} />}
       <form
         className="composer-box"
@@ -210,8 +214,10 @@ export function MessageForm({
         <IconButton
           icon="emoji"
           label="Смайлы и стикеры"
+          ref={pickerButton}
           aria-expanded={pickerOpen}
           disabled={busy || recording}
+          onPointerDown={(event) => event.preventDefault()} // the focus comes back to the field
           onClick={() => setPickerOpen(!pickerOpen)}
         />
         {plain.allowed && <PlainToggle on={plain.on} disabled={busy} onToggle={() => void plain.toggle()} />}

@@ -6,20 +6,6 @@ export const microphoneConstraints = port((): Promise<MediaStreamConstraints> =>
   Promise.resolve({ audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true } }),
 )
 
-export interface PickedSticker {
-  name: string
-  mime: string
-}
-
-export const StickerPicker = port(
-  (_props: {
-    open: boolean
-    onClose: () => void
-    onEmoji: (emoji: string) => void
-    onSticker: (sticker: PickedSticker, image: Blob) => void
-  }): ReactNode => null,
-)
-
 export const VideoNoteRecorder = port(
   (_props: { open: boolean; onClose: () => void; onRecorded: (note: Blob) => void }): ReactNode => null,
 )

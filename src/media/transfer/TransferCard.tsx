@@ -29,7 +29,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           {status === 'done' && savedPath && (
             <p className="transfer-path" title={savedPath}>{`Сохранено: ${savedPath}`}</p>
           )}
-          {(status === 'error' || status === 'cancelled') && error && <p>{error}</p>}
+          {finished && error && error !== p2pStatusText(transfer) && <p>{error}</p>}
         </div>
         {finished && (
           <Button kind="plain" onClick={() => cancelTransfer(id)}>

@@ -11,6 +11,7 @@ import { ensurePlatformBridge } from '@/core/platform/installBridge'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
+import { startShareIntake } from '@/media/share/shareIntake'
 import { removeOldPrivateFiles } from '@/media/transfer/pageSinks'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
@@ -43,6 +44,7 @@ export function bootApplication(): void {
   installWindowsInputFocus()
 
   applyShellDataset()
+  startShareIntake()
   window.addEventListener('resize', applyShellDataset)
   if (isNativeAndroid()) {
     darkenStatusBar()
