@@ -58,3 +58,21 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
     expect(stanza).not.toContain('urn:tremzor:geo')
   }
 })
+
+test('a contact appears on the people map as soon as he shows his place, and vanishes when he hides it', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), boris.opens(standing(55.84, 37.62))])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  for (const page of [here, there]) {
+    await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
+    await page.getByRole('menuitem', { name: 'Карта' }).click()
+    await page.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  }
+  await here.getByRole('button', { name: 'путь' }).click()
+  await expect(here.getByText(`до ${boris.name}: 10 км по прямой · пешком 2 ч 0 мин · на машине 15 мин`)).toBeVisible()
+  await there.getByRole('button', { name: 'Скрыть моё место' }).click()
+  await expect(here.getByText('Место скрыто')).toBeVisible()
+  await expect(here.locator('.map').getByRole('button')).toHaveCount(1)
+})

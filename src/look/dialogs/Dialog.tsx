@@ -3,7 +3,7 @@ import { IconButton } from '../controls/IconButton'
 import { Overlay } from '../overlay/Overlay'
 
 type DialogProps = {
-  title: string
+  title: ReactNode
   /** Accessible name, where the title doesn't say what this is. */
   label?: string
   /**

@@ -1,5 +1,6 @@
 import type { GeoPin, GeoSession } from '@/media/location/geoSession'
 import { formatSeenAgo, formatSpeedKmh } from '@/media/map/mapFormats'
+import { MapButtons } from '@/media/map/MapButtons'
 import { MapPin } from '@/media/map/MapPin'
 import { placeOnMap } from '@/media/map/mapView'
 import type { GeoPoint } from '@/media/map/mercator'
@@ -68,13 +69,7 @@ export function GpsLinkMap({ link, map, compass, onCompass, onPick }: GpsLinkMap
           </div>
         )}
       </TileMap>
-      <div className="map-buttons">
-        <button type="button" aria-label="Приблизить" onClick={() => map.zoomBy(1)}>
-          +
-        </button>
-        <button type="button" aria-label="Отдалить" onClick={() => map.zoomBy(-1)}>
-          −
-        </button>
+      <MapButtons map={map}>
         <button type="button" title="Ко мне" aria-pressed={follow === 'me'} onClick={() => map.followMe()}>
           я
         </button>
@@ -84,7 +79,7 @@ export function GpsLinkMap({ link, map, compass, onCompass, onPick }: GpsLinkMap
         <button type="button" title="Компас" aria-pressed={compass} onClick={onCompass}>
           🧭
         </button>
-      </div>
+      </MapButtons>
       <TileConsent
         title="Подложка карты"
         text="OpenStreetMap получает область просмотра. Метки людей передаются участникам через шифрование."

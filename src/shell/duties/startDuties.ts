@@ -1,3 +1,4 @@
+import { startLiveGeoSharing } from '@/media/location/liveSharing'
 import { prepareDeviceWhenOnline } from '@/shell/duties/onlineSteps'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { reviveConnection } from '@/shell/duties/reconnectKicks'
@@ -14,6 +15,7 @@ export function startDuties(): () => void {
     markReadWhileLooking(),
     reviveConnection(),
     prepareDeviceWhenOnline(),
+    startLiveGeoSharing(),
   ]
   return () => undo.forEach((stop) => stop())
 }

@@ -2,27 +2,15 @@ import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { useSettings } from '@/core/settings/settingsStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { OmemoTrustPane } from '@/crypto/screens/OmemoTrustPane'
-import { EmptyState } from '@/look/controls/EmptyState'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { GpsLinkOverlay } from '@/media/map/GpsLinkOverlay'
-import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
+import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
+import { usePeopleMap } from '@/media/map/peopleMap'
 import { DroppedFiles } from '@/shell/main/fileDrop'
 
 /** Where one's people are. */
-function PeopleMap() {
-  return (
-    usePeopleMap() && (
-      <Dialog title="Карта" onClose={closeDomvaraMap}>
-        <EmptyState
-          icon="globe"
-          title="Карта ещё строится"
-          text="Она откроется здесь в одном из следующих обновлений."
-        />
-      </Dialog>
-    )
-  )
-}
+const PeopleMap = () => usePeopleMap() && <OwnPeopleMap variant="overlay" />
 
 /** The one section of the settings that people need to write to each other: they compare fingerprints there. */
 function EncryptionSettings() {

@@ -1,0 +1,115 @@
+import { useState } from 'react'
+import { useSettings } from '@/core/settings/settingsStore'
+import { Button } from '@/look/controls/Button'
+import { Chip } from '@/look/controls/Chip'
+import { Notice } from '@/look/controls/Notice'
+import { Row } from '@/look/controls/Row'
+import { Icon } from '@/look/icons/Icon'
+import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
+import { MapButtons } from '@/media/map/MapButtons'
+import { DRIVING_KMH, formatDistance, formatSeenAgo, formatTravelTime, WALKING_KMH } from '@/media/map/mapFormats'
+import { GeoEmoji, MapPin } from '@/media/map/MapPin'
+import { haversineMeters } from '@/media/map/mercator'
+import type { PeopleEntry } from '@/media/map/peopleEntries'
+import { TileConsent } from '@/media/map/TileConsent'
+import { TileMap } from '@/media/map/TileMap'
+import { useMapView } from '@/media/map/useMapView'
+
+/** Whether the others see the user, and the way to change it. */
+function OwnPlace({ nobody }: { nobody: boolean }) {
+  const share = useSettings((settings) => settings.geoShare)
+  const change = (geoShare: boolean) => useSettings.getState().patch({ geoShare })
+  if (!share)
+    return (
+      <Notice
+        action={
+          <Button kind="filled" onClick={() => change(true)}>
+            Показывать моё место своим
+          </Button>
+        }
+      >
+        Ваше место сейчас никому не видно. Если включить, точку увидят свои контакты и группы; снять галочку у кого-то
+        можно в настройках.
+      </Notice>
+    )
+  return (
+    <>
+      {nobody && <p className="map-note">Точек нет. Двигайте карту. Своя появится, когда GPS ответит.</p>}
+      <Button onClick={() => change(false)}>Скрыть моё место</Button>
+    </>
+  )
+}
+
+function routeText(me: DomvaraPosition | undefined, target: DomvaraPosition | undefined): string {
+  if (!me || !target) return 'Нажмите человека с включённым GPS, чтобы проложить путь по прямой.'
+  const metres = haversineMeters(me.lat, me.lon, target.lat, target.lon)
+  const walk = formatTravelTime(metres, WALKING_KMH)
+  const drive = formatTravelTime(metres, DRIVING_KMH)
+  return `до ${target.nick || target.name}: ${formatDistance(metres)} по прямой · пешком ${walk} · на машине ${drive}`
+}
+
+interface PeopleOnMapProps {
+  entries: readonly PeopleEntry[]
+  positions: readonly DomvaraPosition[]
+  now: number
+}
+
+/** The map, the list of people beside it, and the way to the chosen one. */
+export function PeopleOnMap({ entries, positions, now }: PeopleOnMapProps) {
+  const [chosen, setChosen] = useState('')
+  const pins = entries.flatMap(({ on, pin }) => (on && pin ? [pin] : []))
+  const me = pins.find((pin) => pin.mine) ?? positions.find((pin) => pin.mine && isDomvaraPositionFresh(pin, now))
+  const target = pins.find((pin) => !pin.mine && pin.key === chosen)
+  const map = useMapView({ zoom: 12, height: 280, me, all: pins })
+  const { view, follow } = map
+
+  const choose = (pin: DomvaraPosition) => {
+    if (pin.mine || !me) return map.show([pin])
+    setChosen(pin.key)
+    map.show([me, pin])
+  }
+  return (
+    <div className="map-window">
+      <div className="map-frame">
+        <TileMap map={map} lines={me && target ? [{ kind: 'route', points: [me, target] }] : []}>
+          {pins.map((pin) => (
+            <MapPin key={pin.key} view={view} person={pin} onClick={() => choose(pin)} />
+          ))}
+        </TileMap>
+        <MapButtons map={map}>
+          <button type="button" title="Ко мне" aria-pressed={follow === 'me'} onClick={() => map.followMe()}>
+            <Icon name="pin" />
+          </button>
+          <button type="button" title="Ко всем" aria-pressed={follow === 'all'} onClick={() => map.followAll()}>
+            <Icon name="contact" />
+          </button>
+        </MapButtons>
+        <TileConsent
+          title="Карта с приватными метками"
+          text="Подложка OpenStreetMap получает область просмотра. Координаты людей передаются участникам через шифрование."
+        />
+      </div>
+      <div className="map-panel">
+        <div className="map-people">
+          <OwnPlace nobody={pins.length === 0} />
+          <ul aria-label="Люди">
+            {entries.map(({ key, name, pin, on }) => (
+              <li key={key}>
+                <Row
+                  leading={pin ? <GeoEmoji icon={pin.icon} /> : <span className="geo-emoji">·</span>}
+                  title={name}
+                  detail={on && pin ? formatSeenAgo(pin.ts, now) : 'Место скрыто'}
+                  selected={pin !== undefined && pin === target}
+                  onClick={on && pin ? () => choose(pin) : undefined}
+                >
+                  {on && pin && !pin.mine && me && <Chip onClick={() => choose(pin)}>путь</Chip>}
+                </Row>
+              </li>
+            ))}
+          </ul>
+        </div>
+        <p className="map-way">{routeText(me, target)}</p>
+      </div>
+    </div>
+  )
+}
