@@ -29,7 +29,7 @@ test('a photo reaches the contacts, and nobody else', async ({ people }) => {
   const [contact, other] = [await boris.connects(), await stranger.connects()]
   const [page, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signIn(page, anna), signIn(there, boris)])
-  const shown = there.getByRole('button', { name: anna.name }).locator('img')
+  const shown = there.getByRole('button', { name: anna.name }).locator('.avatar img')
   await page.getByRole('button', { name: 'Паспорт' }).click()
 
   await choosePhoto(page)

@@ -22,14 +22,22 @@ export function animate(element: Element, { fps, draw, rest, despite }: Frames):
   let onScreen = false
   let frame: number | undefined
   let last = 0
+  let restUntil = 0
 
   const step = (now: number) => {
     frame = requestAnimationFrame(step)
+    const begin = performance.now()
+    if (begin < restUntil) return
     const light = isMotionLight()
     if (fps && now - last < 1000 / (light ? fps.light : fps.full) - TOLERANCE_MS) return
     const seconds = Math.min(LONGEST_STEP_S, (now - last) / 1000)
     last = now
     draw(seconds, light)
+    // By then the browser has painted. The picture rests as long as that took: a busy device has better things to do.
+    setTimeout(() => {
+      const end = performance.now()
+      restUntil = end + (end - begin)
+    })
   }
   const stop = () => {
     if (frame !== undefined) cancelAnimationFrame(frame)

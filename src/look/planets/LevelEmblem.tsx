@@ -2,8 +2,8 @@ import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { planetLevel } from '@/look/planets/planetLevels'
 import { planetPicture } from '@/look/planets/planetPicture'
-import './planets.css'
 import { useContactLevel } from '@/look/ports'
+import './planets.css'
 
 interface LevelEmblemProps {
   jid?: string
@@ -21,7 +21,7 @@ export function LevelEmblem({ jid, level, size = 26, className = '' }: LevelEmbl
   const title = `Уровень ${planet.level}: ${planet.nameRu}`
   return (
     <span className={`profile-level-emblem ${className}`.trimEnd()} style={{ width: size, height: size }} title={title}>
-      <img src={planetPicture(planet)} width={size} height={size} alt={title} />
+      <img className="planet-avatar" src={planetPicture(planet)} width={size} height={size} alt={title} />
     </span>
   )
 }

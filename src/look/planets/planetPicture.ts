@@ -1,6 +1,10 @@
 import { planetArt } from '@/look/planets/planetArt'
 import type { PlanetLevel } from '@/look/planets/planetLevels'
 
+/** So small, dust would be too fine to see. */
+const COARSE =
+  '<style>.planet-cloud>circle{opacity:1;transform:scale(2.4);transform-origin:center;transform-box:fill-box}</style>'
+
 const addresses = new Map<number, string>()
 
 /**
@@ -10,7 +14,8 @@ const addresses = new Map<number, string>()
 export function planetPicture(planet: PlanetLevel): string {
   let address = addresses.get(planet.level)
   if (!address) {
-    const picture = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${planetArt(planet, 'p', false)}</svg>`
+    const art = COARSE + planetArt(planet, 'p', false)
+    const picture = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${art}</svg>`
     address = `data:image/svg+xml,${encodeURIComponent(picture)}`
     addresses.set(planet.level, address)
   }
