@@ -44,6 +44,9 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           value={status === 'transferring' ? transferPercent(transfer) / 100 : undefined}
         />
       )}
+      {running && !conditions && (
+        <p>Не закрывайте Tremzor, не выключайте экран и интернет – файл идёт напрямую без серверов.</p>
+      )}
       {status === 'incoming' && (
         <footer>
           <Button kind="filled" icon="download" onClick={() => void acceptFileOffer(id)}>
@@ -52,20 +55,15 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           <Button onClick={() => declineFileOffer(id)}>Отклонить</Button>
         </footer>
       )}
-      {running && !conditions && (
-        <p className="transfer-reminder">
-          Не закрывайте Tremzor, не выключайте экран и интернет – файл идёт напрямую без серверов.
-        </p>
-      )}
-      {!finished && conditions && <P2pConditions compact={running} />}
       {running && (
         <footer>
-          <Button kind="plain" aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
+          <Button aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
             {conditions ? 'Скрыть условия' : 'Условия'}
           </Button>
           <Button onClick={() => cancelTransfer(id)}>Отменить</Button>
         </footer>
       )}
+      {!finished && conditions && <P2pConditions compact={running} />}
     </Card>
   )
 }

@@ -57,7 +57,7 @@ export function receiveFileChunks(runtime: TransferRuntime, size: number, channe
     if (signal.aborted) return
     if (channel.readyState === 'open') channel.send(transferControlText({ t: 'done', bytes }))
     useTransferStore.getState().patch(id, { status: 'done', transferred: bytes, speedBps: 0, savedPath: pathLabel })
-    setTimeout(() => closeTransfer(id), CLOSE_MS)
+    runtime.deadline = setTimeout(() => closeTransfer(id), CLOSE_MS)
   }
 
   const inTurn = (step: () => Promise<void>, failure: string) =>
