@@ -127,6 +127,8 @@ export interface PlatformBridge {
   avatarCacheLoad?(owner: string, contact: string): unknown
   avatarCacheSave?(owner: string, contact: string, record: { id: string; dataUrl: string | null }): unknown
   saveFile?(file: SaveFileRequest): Promise<SavedFile>
+  /** The page's own saving, which needs no text made of the file. Shells don't have it. */
+  saveBlob?(file: Blob, fileName: string): Promise<SavedFile>
   /** The next four write one large file piece by piece, where the user wants it. */
   p2pFileOpen?(file: { fileName: string; size: number }): Promise<OpenedFileStream & { canceled?: boolean }>
   p2pFileWrite?(streamId: string, bytes: Bytes): Promise<BridgeResult>

@@ -39,6 +39,7 @@ const netFetch: PlatformBridge['netFetch'] = async (request) => {
 
 const pageFiles: PlatformBridge = {
   saveFile: async (file) => (await import('@/core/platform/webSaveFile')).webSaveFile(file),
+  saveBlob: async (file, name) => (await import('@/core/platform/webSaveFile')).webSaveBlob(file, name),
 }
 
 const androidFiles = () => import('@/core/platform/androidFiles')
@@ -70,9 +71,10 @@ export function ensurePlatformBridge(): void {
   const given = platformBridge()
   if (given?.platform === 'win32') return
   // The desktop shells of other systems bring services of their own.
-  const brought = ['linux', 'darwin'].includes(given?.platform ?? '') ? { ...given } : {}
+  const brought: PlatformBridge = ['linux', 'darwin'].includes(given?.platform ?? '') ? { ...given } : {}
   const android = detectPlatform() === 'android'
-  const files = android && (given || isNativeApp()) ? androidStorage : pageFiles
+  const ownFiles = android && (given || isNativeApp()) ? androidStorage : pageFiles
+  const files = brought.saveFile ? {} : ownFiles
   const bridge = (window.tremzorchat ??= pageBridge())
   Object.assign(bridge, { netFetch }, files, android && androidUpdates, brought)
   if (!android) return

@@ -41,11 +41,10 @@ export function downloadBlob(name: string, blob: Blob, linkMs = 2000): void {
 }
 
 /** Saves a file from a plain page: where the user picks, or among his downloads. */
-export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileRequest): Promise<SavedFile> {
+export async function webSaveBlob(blob: Blob, fileName: string): Promise<SavedFile> {
   try {
     const name = safeDownloadName(fileName, Date.now())
-    const blob = new Blob([fromBase64(dataBase64)], { type: mime || 'application/octet-stream' })
-    if (canPickSaveFile()) {
+    if ('showSaveFilePicker' in window) {
       try {
         const path = await saveThroughPicker(name, blob)
         return path ? { ok: true, path, bytes: blob.size } : { ok: false, error: 'canceled' }
@@ -55,6 +54,16 @@ export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileReques
     }
     downloadBlob(name, blob)
     return { ok: true, path: name, bytes: blob.size, browserHandoff: true }
+  } catch (error) {
+    return { ok: false, error: errorText(error) }
+  }
+}
+
+/** The same for a file that comes as text, as every shell takes it. */
+export async function webSaveFile({ dataBase64, fileName, mime }: SaveFileRequest): Promise<SavedFile> {
+  try {
+    const blob = new Blob([fromBase64(dataBase64)], { type: mime || 'application/octet-stream' })
+    return await webSaveBlob(blob, fileName)
   } catch (error) {
     return { ok: false, error: errorText(error) }
   }

@@ -1,4 +1,4 @@
-import { toBase64 } from '@/core/bytes'
+import { type Bytes, toBase64 } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { platformBridge, type SavedFile } from '@/core/platform/bridgeTypes'
@@ -43,6 +43,34 @@ function refuseStrangeBytes({ buf }: FetchedAttachment, fileName: string, mime: 
   )
 }
 
+interface HandOver {
+  fileName: string
+  mime: string
+  step: StepListener
+  check: () => void
+}
+
+/** Gives the file to the shell or to the browser; undefined when the user closed the dialog. */
+async function handOver(bytes: Bytes, { fileName, mime, step, check }: HandOver): Promise<SavedFile | undefined> {
+  const bridge = platformBridge()
+  const blob = () => new Blob([bytes], { type: mime || 'application/octet-stream' })
+  if (!bridge?.saveFile) {
+    step('info', 'Передаю скачивание браузеру')
+    downloadBlob(fileName, blob())
+    return { ok: true, browserHandoff: true }
+  }
+  step('info', 'Передаю файл для сохранения на устройство')
+  await new Promise((resolve) => setTimeout(resolve, 16)) // one frame, to show the phase
+  check()
+  const saved = bridge.saveBlob
+    ? await bridge.saveBlob(blob(), fileName)
+    : await bridge.saveFile({ dataBase64: toBase64(bytes), fileName, mime })
+  check()
+  if (saved.canceled || saved.error === 'canceled') return undefined
+  if (!saved.ok) throw new Error(saved.error || 'Устройство не подтвердило сохранение файла.')
+  return saved
+}
+
 const isGoneLocalCopy = (url: string, error: unknown) =>
   /^blob:/i.test(url) && /failed to fetch|networkerror|load failed/i.test(errorText(error))
 
@@ -79,21 +107,8 @@ export async function saveAttachment(url: string, options: SaveOptions = {}): Pr
     refuseStrangeBytes(fetched, fileName, mime)
 
     onProgress?.({ phase: 'saving' })
-    const bridge = platformBridge()
-    let saved: SavedFile
-    if (bridge?.saveFile) {
-      step('info', 'Передаю файл для сохранения на устройство')
-      if (onProgress) await new Promise((resolve) => setTimeout(resolve, 16)) // one frame, to show the phase
-      check()
-      saved = await bridge.saveFile({ dataBase64: toBase64(fetched.buf), fileName, mime })
-      check()
-      if (saved.canceled || saved.error === 'canceled') return canceled('Сохранение отменено пользователем')
-      if (!saved.ok) throw new Error(saved.error || 'Устройство не подтвердило сохранение файла.')
-    } else {
-      step('info', 'Передаю скачивание браузеру')
-      downloadBlob(fileName, new Blob([fetched.buf], { type: mime || 'application/octet-stream' }))
-      saved = { ok: true, browserHandoff: true }
-    }
+    const saved = await handOver(fetched.buf, { fileName, mime, step, check })
+    if (!saved) return canceled('Сохранение отменено пользователем')
     step('ok', saved.browserHandoff ? 'Скачивание передано браузеру' : 'Файл сохранён на устройство')
     log.info('ui', 'file saved', { bytes: fetched.buf.length })
     traceFinish(traceId, true)
