@@ -27,6 +27,12 @@ export const toBase64 = (bytes: Uint8Array & { toBase64?: () => string }): strin
 export const fromBase64 = (text: string): Bytes =>
   (Uint8Array as { fromBase64?: (text: string) => Bytes }).fromBase64?.(text) ?? fromBinaryString(atob(text))
 
+/** The alphabet for addresses and file names, without padding. */
+export const toBase64Url = (bytes: Uint8Array): string =>
+  toBase64(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+
+export const fromBase64Url = (text: string): Bytes => fromBase64(text.replaceAll('-', '+').replaceAll('_', '/'))
+
 export function concatBytes(...parts: Uint8Array[]): Bytes {
   const all = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
   let at = 0

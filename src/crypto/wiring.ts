@@ -23,8 +23,18 @@ import {
   waitForMessageRecoveryHistory,
 } from '@/crypto/recovery/messageRecovery'
 import { getMessageRecoveryState, hasMessageRecoveryAuthorization } from '@/crypto/recovery/recoveryState'
+import { handleTransferStanza } from '@/crypto/transfer/receiveHistory'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { accountReset, archive, control, encryption, eventTakers, recovery, roomRecipients } from '@/xmpp/ports'
+import {
+  accountReset,
+  archive,
+  control,
+  encryption,
+  eventTakers,
+  recovery,
+  roomRecipients,
+  signalMode,
+} from '@/xmpp/ports'
 
 /** Plugs encryption into the session. */
 export function wireEncryption(): void {
@@ -42,6 +52,7 @@ export function wireEncryption(): void {
   encryption.maybeAutoRepair.connect(maybeAutoRepair)
   retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
   eventTakers.deviceLists.connect(handlePubsubEvent)
+  eventTakers.historyTransfer.connect(handleTransferStanza)
 
   control.seal.connect(sealControl)
   control.open.connect(openControl)

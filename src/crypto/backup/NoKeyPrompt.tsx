@@ -1,24 +1,95 @@
-import { useSyncExternalStore } from 'react'
+import { type FormEvent, useId, useState, useSyncExternalStore } from 'react'
+import { errorText } from '@/core/errorText'
+import { showToast } from '@/core/notify/toast'
+import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { getBackupGateAccount, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
+import { backupNotesMessage } from '@/crypto/backup/backupNotes'
+import { BackupPasswordFields } from '@/crypto/backup/BackupPasswordFields'
+import { chooseBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
+import { init } from '@/crypto/manager/omemoManager'
 import { Button } from '@/look/controls/Button'
+import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
 
 /** Asks where this device's keys come from, while encryption waits for the answer. */
 export function NoKeyPrompt() {
   const account = useSyncExternalStore(onBackupGate, getBackupGateAccount)
-  if (!account) return null
+  return account && <KeyChoice key={account} account={account} />
+}
+
+function KeyChoice({ account }: { account: string }) {
+  const form = useId()
+  const [restoring, setRestoring] = useState(false)
+  const [password, setPassword] = useState('')
+  const [failure, setFailure] = useState('')
+  const [busy, setBusy] = useState(false)
+
+  async function restore(event: FormEvent): Promise<void> {
+    event.preventDefault()
+    setFailure('')
+    setBusy(true)
+    try {
+      const notes = await restoreBackup(await chooseBackup(password))
+      // The question may have run out of time meanwhile: then nobody waits for the answer.
+      if (getBackupGateAccount() === account) resolveBackupGate('restored')
+      else await init(account)
+      const { text, ...options } = backupNotesMessage('Ключ восстановлен', notes)
+      showToast(text, options)
+    } catch (error) {
+      setFailure(errorText(error))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const choice = (
+    <>
+      <Button onClick={() => setRestoring(true)}>Восстановить из файла</Button>
+      <Button kind="filled" onClick={() => resolveBackupGate('new')}>
+        Это новый аппарат
+      </Button>
+    </>
+  )
+  const fileChoice = (
+    <>
+      <Button
+        disabled={busy}
+        onClick={() => {
+          setFailure('')
+          setRestoring(false)
+        }}
+      >
+        Назад
+      </Button>
+      <Button
+        kind="filled"
+        type="submit"
+        form={form}
+        busy={busy}
+        disabled={password.trim().length < MIN_PASSWORD_LENGTH}
+      >
+        Выбрать файл
+      </Button>
+    </>
+  )
   return (
-    <Dialog
-      question
-      title="Это устройство без ключа"
-      label="Ключ шифрования"
-      actions={
-        <Button kind="filled" onClick={() => resolveBackupGate('new')}>
-          Это новый аппарат
-        </Button>
-      }
-    >
-      <p>Если аппарат новый – так и скажите, заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.</p>
+    <Dialog question title="Это устройство без ключа" label="Ключ шифрования" actions={restoring ? fileChoice : choice}>
+      <p>
+        Если перенесли чат с телефона или компьютера – восстановите файл переезда. Если аппарат новый – так и скажите,
+        заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.
+      </p>
+      {restoring && (
+        <form id={form} className="backup-form" onSubmit={(event) => void restore(event)}>
+          <BackupPasswordFields
+            password={password}
+            setPassword={setPassword}
+            again=""
+            setAgain={() => {}}
+            needAgain={false}
+          />
+          {failure && <Notice tone="error">{failure}</Notice>}
+        </form>
+      )}
     </Dialog>
   )
 }

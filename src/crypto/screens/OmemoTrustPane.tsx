@@ -9,6 +9,7 @@ import type { OwnDeviceRow, OwnFingerprint } from '@/crypto/manager/deviceListin
 import { diagnoseAndFix } from '@/crypto/manager/diagnosis'
 import { forceAnnounce } from '@/crypto/manager/omemoManager'
 import { purgeOtherOwnDevices, removeOwnDeviceFromList } from '@/crypto/manager/ownDevices'
+import { HistoryMoves } from '@/crypto/screens/HistoryMoves'
 import { copyFingerprint, Fingerprint, OwnDevice } from '@/crypto/screens/OwnDevice'
 import { useOwnDevices } from '@/crypto/screens/useOwnDevices'
 import { cycleTrustLevel, setDeviceTrust } from '@/crypto/trust/deviceTrust'
@@ -174,6 +175,8 @@ export function OmemoTrustPane() {
           Диагностика OMEMO
         </Button>
       </div>
+
+      <HistoryMoves signedIn={account !== ''} />
     </div>
   )
 }

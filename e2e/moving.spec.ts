@@ -1,0 +1,101 @@
+import { readFileSync } from 'node:fs'
+import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { expect, test } from './support/journey'
+import { enterAccount, signIn } from './support/signIn'
+
+async function send(page: Page, text: string): Promise<void> {
+  await page.getByLabel('Сообщение').fill(text)
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
+}
+
+const openEncryptionSettings = (page: Page) => page.getByRole('button', { name: 'Настройки шифрования' }).click()
+
+test('a backup file brings keys and texts to a new browser, and people read what is sent from there', async ({
+  people,
+}) => {
+  test.slow() // three browsers, one after another
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await send(here, 'До копии')
+  await confirmDevices(here)
+  await there.getByRole('button', { name: anna.name }).click()
+  const read = there.getByRole('region', { name: anna.name })
+  await expect(read.getByText('До копии')).toBeVisible()
+
+  await openEncryptionSettings(here)
+  const device = await here.getByText(/Это устройство · ID/).textContent()
+  await here.getByRole('button', { name: 'Сохранить переезд' }).click()
+  await here.getByPlaceholder('пароль бэкапа (от 8 символов)').fill('пароль-бэкапа')
+  await here.getByPlaceholder('ещё раз').fill('пароль-бэкапа')
+  await here.evaluate(() => Reflect.deleteProperty(window, 'showSaveFilePicker')) // nobody can answer it here
+  const saving = here.waitForEvent('download')
+  await here.getByRole('button', { name: 'Сохранить файл' }).click()
+  const download = await saving
+  const name = download.suggestedFilename()
+  expect(name).toMatch(/^tremzorchat-anna-.*\.tcbak$/)
+  const file = { name, mimeType: '', buffer: readFileSync(await download.path()) }
+  await here.getByRole('button', { name: 'Закрыть' }).last().click()
+  await send(here, 'После копии')
+  await send(here, 'И ещё раз')
+  await expect(read.getByText('И ещё раз')).toBeVisible()
+  await here.context().close()
+
+  const moved = await anna.opens()
+  await enterAccount(moved, anna)
+  await moved.getByRole('button', { name: 'Восстановить из файла' }).click()
+  const choose = async (password: string) => {
+    await moved.getByPlaceholder('пароль бэкапа (от 8 символов)').fill(password)
+    const chooser = moved.waitForEvent('filechooser')
+    await moved.getByRole('button', { name: 'Выбрать файл' }).click()
+    await (await chooser).setFiles(file)
+  }
+  await choose('другой пароль')
+  await expect(moved.getByText('Неверный пароль или файл битый')).toBeVisible()
+  await choose('пароль-бэкапа')
+  await expect(moved.getByText('Ключ восстановлен')).toBeVisible()
+
+  await moved.getByRole('button', { name: boris.name }).click()
+  await expect(moved.getByRole('region', { name: boris.name }).getByText('До копии')).toBeVisible()
+  await send(moved, 'Один')
+  await confirmDevices(moved)
+  await send(moved, 'Два')
+  await send(moved, 'Три')
+  for (const text of ['Один', 'Два', 'Три']) await expect(read.getByText(text, { exact: true })).toBeVisible()
+  await openEncryptionSettings(moved)
+  await expect(moved.getByText(device!)).toBeVisible()
+})
+
+test('a new device of the account gets the history by the code that it shows', async ({ people }) => {
+  test.slow() // three browsers
+  const [anna, boris] = await people('anna', 'boris')
+  const [old, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(old, anna), signIn(there, boris)])
+  await old.getByRole('button', { name: boris.name }).click()
+  await send(old, 'Из прошлого')
+  await confirmDevices(old)
+  await openEncryptionSettings(old)
+
+  const fresh = await anna.opens()
+  await signIn(fresh, anna)
+  await fresh.getByRole('button', { name: 'Паспорт' }).click()
+  await fresh.getByRole('button', { name: 'Шифрование и перенос истории' }).click()
+  await expect(fresh.getByText(/Это устройство · ID/)).toBeVisible()
+  await fresh.getByRole('button', { name: 'Получить историю (новое устройство)' }).click()
+  await expect(fresh.getByRole('img', { name: 'QR переноса' })).toBeVisible()
+  const code = await fresh.getByLabel('Код переноса').inputValue()
+
+  await old.getByRole('button', { name: 'Отправить историю на новое устройство' }).click()
+  await old.getByLabel('Код переноса').fill(`Вот он: ${code}`)
+  await old.getByRole('button', { name: 'Далее' }).click()
+  await expect(old.getByText(/это точно ваше новое устройство/)).toBeVisible()
+  await old.getByRole('button', { name: 'Передать' }).click()
+  await expect(old.getByText(/^Передано сообщений: 1\./)).toBeVisible()
+  await expect(fresh.getByText(/^История получена: чатов 1, сообщений 1\./)).toBeVisible()
+  await fresh.getByRole('button', { name: 'Готово' }).click()
+  await fresh.getByRole('button', { name: 'Закрыть' }).click()
+  await fresh.getByRole('button', { name: boris.name }).click()
+  await expect(fresh.getByRole('region', { name: boris.name }).getByText('Из прошлого')).toBeVisible()
+})

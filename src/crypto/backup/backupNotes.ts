@@ -1,0 +1,44 @@
+import type { ToastOptions } from '@/core/notify/toast'
+import { type NotesVault, notesVault } from '@/crypto/notesPorts'
+
+/** How it went with the notes of a restored backup. "none": it has none. */
+export type NotesOutcome = 'none' | 'broken' | 'busy' | 'error' | 'quota' | 'conflict' | 'ok'
+
+export const hasNotes = ({ notes, trash }: NotesVault): boolean => notes.length + trash.length > 0
+
+/** Whether what is stored can be read; nothing stored can. */
+export const readableNotes = (account: string): boolean =>
+  ['ok', 'missing'].includes(notesVault.readVaultState(account).status)
+
+/** Merges the notes of a backup into the account's. `check` throws once another account signed in. */
+export async function restoreNotes(account: string, backup: NotesVault, check: () => void): Promise<NotesOutcome> {
+  const { status, vault } = notesVault.validateVault(backup)
+  if (status !== 'ok') return 'broken'
+  if (!hasNotes(vault)) return 'none'
+  const writer = await notesVault.acquireVaultWriter(account)
+  if (writer.status !== 'ready') return writer.status === 'busy' ? 'busy' : 'error'
+  try {
+    check()
+    if (!readableNotes(account)) return 'error'
+    const flushed = await notesVault.flushVault(account)
+    check()
+    if (flushed !== 'ok') return flushed
+    return await notesVault.writeVault(account, notesVault.mergeVaults(notesVault.readCurrentVault(account), vault))
+  } finally {
+    writer.release()
+  }
+}
+
+const NOTES_FAILURES: Partial<Record<NotesOutcome, string>> = {
+  quota: 'Заметки не поместились – мало места',
+  error: 'Заметки не сохранились',
+  busy: 'Заметки открыты для записи в другом окне',
+  conflict: 'Есть другая версия заметок – восстановление остановлено',
+  broken: 'Заметки из копии не прочитались',
+}
+
+/** What to tell after a restore. A trouble with the notes stays on the screen until it is dismissed. */
+export function backupNotesMessage(text: string, notes: NotesOutcome): { text: string } & ToastOptions {
+  const failure = NOTES_FAILURES[notes]
+  return failure ? { text: `${text}. ${failure}`, sticky: true } : { text, sticky: false }
+}

@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest'
+import { conversationKey } from '@/core/jid'
+import { openTestDevice, prepareTestDevices } from '@/crypto/manager/testDevice'
+import { makePeople } from '@/xmpp/testing/people'
+
+prepareTestDevices()
+
+const PASSWORD = 'пароль-бэкапа'
+
+/** Two people; the second one's copies of the modules are those that the test imports. */
+async function twoPeople() {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const there = await openTestDevice(boris!)
+  await there.start()
+  const here = await openTestDevice(anna!)
+  await here.start()
+  return {
+    anna: anna!.jid,
+    boris: boris!.jid,
+    here,
+    there,
+    ...(await import('./createBackup')),
+    ...(await import('./backupFile')),
+    ...(await import('./restoreBackup')),
+    ...(await import('./replaceKeysInUse')),
+    ...(await import('@/crypto/notesPorts')),
+  }
+}
+
+it('texts still reach people after a restore, and what was written is back', async () => {
+  const { anna, boris, here, there, ...backup } = await twoPeople()
+  const arrives = async (text: string) => {
+    const message = await there.receives(await here.sends(boris, text))
+    expect(await there.decryptMessage(message)).toBe(text)
+  }
+  await arrives('До копии')
+  const chat = conversationKey(anna, boris)
+  const kept = { id: 'kept', from: anna, to: boris, body: 'До копии', ts: 1, mine: true }
+  here.useSession.setState({ messages: { [chat]: [kept] } })
+  const file = backup.formatBackupFile(await backup.createBackup(PASSWORD))
+  expect(file).toMatch(/^tremzorchat-backup:v1\n\{"v":1,"kind":"tremzor-backup","account":"anna/)
+  const device = here.omemo.deviceId
+
+  await arrives('После копии')
+  await arrives('И ещё раз')
+  here.useSession.setState({ messages: {} })
+  const opened = await backup.openBackup(PASSWORD, backup.parseBackupFile(file))
+  const restored = backup.replaceKeysInUse(opened)
+  expect(here.canEncrypt()).toBe(false)
+  expect(await restored).toBe('none')
+  expect(here.omemo).toMatchObject({ deviceId: device, ready: true })
+  expect(here.useSession.getState().messages[chat]).toEqual([kept])
+  await arrives('После восстановления')
+  await arrives('Ничего не пропало')
+})
+
+it('encryption goes on with the old keys when the file is somebody else’s', async () => {
+  const { anna, here, ...backup } = await twoPeople()
+  const opened = await backup.openBackup(PASSWORD, await backup.createBackup(PASSWORD))
+  await expect(backup.replaceKeysInUse({ ...opened, account: 'eva@kavinta.test' })).rejects.toThrow(
+    `Файл от eva@kavinta.test, а вход как ${anna}. Сначала тот же аккаунт.`,
+  )
+  expect(here.omemo).toMatchObject({ account: anna, ready: true })
+})
+
+it('notes that cannot be restored are told, and keep nobody from his keys', async () => {
+  const { here, notesVault, ...backup } = await twoPeople()
+  const vault = { v: 1 as const, notes: [{ id: 'one' }], trash: [] }
+  const unplug = notesVault.readCurrentVault.connect(() => vault)
+  const envelope = await backup.createBackup(PASSWORD)
+  unplug()
+  const opened = await backup.openBackup(PASSWORD, envelope)
+  expect(opened.notes).toEqual(vault)
+  expect(await backup.restoreBackup(opened)).toBe('error')
+
+  const damaged = await backup.openBackup(PASSWORD, { ...envelope, syn: { ...envelope.syn!, ct: 'AAAA' } })
+  expect(damaged).toMatchObject({ notesBroken: true, identity: { deviceId: here.omemo.deviceId } })
+  expect(await backup.restoreBackup(damaged)).toBe('broken')
+})

@@ -1,0 +1,115 @@
+import { useEffect, useState } from 'react'
+import { errorText } from '@/core/errorText'
+import { copyTextQuietly } from '@/core/window/copyText'
+import { closeHistoryReceive, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
+import { Button } from '@/look/controls/Button'
+import { TextArea } from '@/look/controls/Field'
+import { Notice } from '@/look/controls/Notice'
+import { Spinner } from '@/look/controls/Spinner'
+import { Dialog } from '@/look/dialogs/Dialog'
+import './transfer.css'
+
+const QR = { width: 280, margin: 1 }
+
+async function qrImage(text: string): Promise<string> {
+  const { toDataURL } = await import('qrcode')
+  return toDataURL(text, QR)
+}
+
+/** Shows the new device's code and waits for the history. What the dialog opened ends with it. */
+function useHistoryReceive() {
+  const [code, setCode] = useState('')
+  const [image, setImage] = useState('')
+  const [status, setStatus] = useState('Ожидаю перенос со старого устройства…')
+  const [failure, setFailure] = useState('')
+  const [received, setReceived] = useState<{ chats: number; messages: number }>()
+
+  useEffect(() => {
+    let closed = false
+    let session = ''
+    const whileOpen =
+      <T,>(set: (value: T) => void) =>
+      (value: T) => {
+        if (!closed) set(value)
+      }
+    const open = async () => {
+      const started = await startHistoryReceive({
+        onStatus: whileOpen(setStatus),
+        onDone: whileOpen(setReceived),
+        onError: whileOpen(setFailure),
+      })
+      if (closed) return closeHistoryReceive(started.id)
+      session = started.id
+      setCode(started.payload)
+      whileOpen(setImage)(await qrImage(started.payload))
+    }
+    open().catch((error: unknown) => whileOpen(setFailure)(errorText(error)))
+    return () => {
+      closed = true
+      closeHistoryReceive(session)
+    }
+  }, [])
+
+  const copy = async () => {
+    if (await copyTextQuietly(code)) setStatus('Код скопирован – вставьте его на старом устройстве.')
+    else setFailure('Не удалось скопировать')
+  }
+  return { code, image, status, failure, received, copy }
+}
+
+export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
+  const { code, image, status, failure, received, copy } = useHistoryReceive()
+  if (received)
+    return (
+      <Dialog
+        title="Получить историю"
+        onClose={onClose}
+        actions={
+          <Button kind="filled" onClick={onClose}>
+            Готово
+          </Button>
+        }
+      >
+        <Notice tone="ok">
+          {`История получена: чатов ${received.chats}, сообщений ${received.messages}. Они уже в списке и останутся после перезапуска.`}
+        </Notice>
+      </Dialog>
+    )
+  return (
+    <Dialog
+      title="Получить историю"
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Отмена</Button>
+          <Button kind="filled" icon="copy" disabled={!code} onClick={() => void copy()}>
+            Копировать код
+          </Button>
+        </>
+      }
+    >
+      <p>
+        Это новое устройство. На старом откройте Параметры → Шифрование → «Отправить историю» и отсканируйте код камерой
+        или вставьте строку вручную.
+      </p>
+      <div className="transfer-qr">{image ? <img src={image} alt="QR переноса" /> : <p>Генерирую код…</p>}</div>
+      {code && (
+        <TextArea
+          label="Код переноса"
+          hideLabel
+          readOnly
+          value={code}
+          onFocus={(event) => event.currentTarget.select()}
+        />
+      )}
+      {failure ? (
+        <Notice tone="error">{failure}</Notice>
+      ) : (
+        <p className="transfer-status" role="status">
+          <Spinner />
+          {status}
+        </p>
+      )}
+    </Dialog>
+  )
+}

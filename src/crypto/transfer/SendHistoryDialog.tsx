@@ -1,0 +1,148 @@
+import { type ReactNode, useState } from 'react'
+import { CodeScanner } from '@/crypto/transfer/CodeScanner'
+import type { InspectedTransferCode } from '@/crypto/transfer/sendHistory'
+import { useSendHistory } from '@/crypto/transfer/useSendHistory'
+import { Button } from '@/look/controls/Button'
+import { TextArea } from '@/look/controls/Field'
+import { Notice } from '@/look/controls/Notice'
+import { Progress } from '@/look/controls/Progress'
+import { CheckBox } from '@/look/controls/Switch'
+import { Dialog } from '@/look/dialogs/Dialog'
+import './transfer.css'
+
+/** Hands the account's history to a new device that shows its code. */
+export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
+  const { phase, inspect, send, backToInput } = useSendHistory()
+  const [text, setText] = useState('')
+  const [scanning, setScanning] = useState(false)
+  const [cameraFailure, setCameraFailure] = useState('')
+  const [markVerified, setMarkVerified] = useState(true)
+
+  const read = (code: string) => {
+    setScanning(false)
+    setCameraFailure('')
+    void inspect(code)
+  }
+  const finish = (label: string, onClick: () => void, disabled = false) => (
+    <Button kind="filled" disabled={disabled} onClick={onClick}>
+      {label}
+    </Button>
+  )
+
+  let content: ReactNode
+  let actions: ReactNode
+  switch (phase.name) {
+    case 'input':
+      content = (
+        <>
+          <p>На новом устройстве откройте Параметры → Шифрование → «Получить историю» и покажите код сюда.</p>
+          {scanning && (
+            <CodeScanner
+              onCode={read}
+              onFailure={(reason) => {
+                setScanning(false)
+                setCameraFailure(`Камера недоступна: ${reason}. Скопируйте код на новом устройстве и вставьте сюда.`)
+              }}
+            />
+          )}
+          {cameraFailure && <Notice tone="error">{cameraFailure}</Notice>}
+          <TextArea
+            label="Код переноса"
+            hideLabel
+            placeholder="…или вставьте код сюда"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+        </>
+      )
+      actions = (
+        <>
+          <Button onClick={onClose}>Отмена</Button>
+          <Button
+            onClick={() => {
+              setCameraFailure('')
+              setScanning(!scanning)
+            }}
+          >
+            {scanning ? 'Выключить камеру' : 'Сканировать камерой'}
+          </Button>
+          {finish('Далее', () => read(text), !text.trim())}
+        </>
+      )
+      break
+    case 'confirm': {
+      const { code } = phase
+      const matched = code.deviceId !== undefined
+      content = (
+        <>
+          <DeviceMatch code={code} />
+          <p>
+            {`Будет передано чатов: ${code.chats}, сообщений: ${code.messages}. Архив шифруется ключом из кода – сервер видит только шифр.`}
+          </p>
+          {matched && (
+            <CheckBox
+              label="Отметить новое устройство как проверенное (OMEMO)"
+              checked={markVerified}
+              onChange={setMarkVerified}
+            />
+          )}
+        </>
+      )
+      actions = (
+        <>
+          <Button onClick={backToInput}>Назад</Button>
+          {finish('Передать', () => send(code, markVerified && matched))}
+        </>
+      )
+      break
+    }
+    case 'working':
+      content = <Progress label={phase.text} />
+      break
+    case 'done':
+      content = <Notice tone="ok">{phase.text}</Notice>
+      actions = finish('Готово', onClose)
+      break
+    case 'error':
+      content = <Notice tone="error">{phase.text}</Notice>
+      actions = (
+        <>
+          <Button onClick={onClose}>Закрыть</Button>
+          {finish('Попробовать снова', backToInput)}
+        </>
+      )
+  }
+  return (
+    <Dialog title="Отправить историю" onClose={onClose} actions={actions}>
+      {content}
+    </Dialog>
+  )
+}
+
+/** Whether the code is really from a device of this account. */
+function DeviceMatch({ code: { fpMatch, deviceId } }: { code: InspectedTransferCode }) {
+  switch (fpMatch) {
+    case 'ok':
+      return (
+        <Notice tone="ok">
+          {`Отпечаток совпал со списком устройств на сервере${deviceId === undefined ? '' : ` (ID ${deviceId})`} – это точно ваше новое устройство.`}
+        </Notice>
+      )
+    case 'not-found':
+      return (
+        <Notice tone="error">
+          Внимание: отпечаток из кода НЕ найден в списке устройств на сервере. Убедитесь, что код показан именно вашим
+          устройством.
+        </Notice>
+      )
+    case 'no-fp':
+      return (
+        <Notice tone="warn">
+          В коде нет отпечатка OMEMO (на новом устройстве шифрование выключено?) – проверить устройство по серверу не
+          удалось.
+        </Notice>
+      )
+    case 'omemo-off':
+      return <Notice tone="warn">OMEMO на этом устройстве не готова – проверка отпечатка пропущена.</Notice>
+  }
+}

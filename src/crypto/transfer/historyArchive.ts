@@ -1,0 +1,23 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { ChatKind } from '@/core/session/contact'
+
+export const HISTORY_TRANSFER_NS = 'urn:tremzor:history-transfer:0'
+
+export interface ArchivedChat {
+  /** As the sending device calls the other party. */
+  name?: string
+  kind?: ChatKind
+  messages: ChatMessage[]
+}
+
+/** What one device hands to another of the same account. The key order is that of the archive. */
+export interface HistoryTransferArchive {
+  v: 1
+  account: string
+  exportedAt: number
+  chats: Record<string, ArchivedChat>
+}
+
+/** The party of a conversation that isn't the account; in the conversation with oneself the account. */
+export const otherParty = (account: string, chatKey: string): string =>
+  chatKey.split('|').find((party) => party !== account) ?? account

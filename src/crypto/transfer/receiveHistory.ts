@@ -1,0 +1,171 @@
+import { type Bytes, fromBase64, toHex } from '@/core/bytes'
+import { errorText } from '@/core/errorText'
+import { gunzipBytes } from '@/core/gzip'
+import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { getFingerprint } from '@/crypto/manager/deviceListing'
+import { isReady } from '@/crypto/manager/readiness'
+import { HISTORY_TRANSFER_NS, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
+import { encodeTransferCode } from '@/crypto/transfer/transferCode'
+import {
+  deriveTransferKey,
+  exportTransferPublicKey,
+  generateTransferKeyPair,
+  importTransferPublicKey,
+  openTransferArchive,
+  sha256Hex,
+} from '@/crypto/transfer/transferCrypto'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { isChatOf } from '@/xmpp/history/mergeHistory'
+import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
+
+const HISTORY_RECEIVE_TIMEOUT_MS = 600_000
+
+/** The first of `onDone` and `onError` is the last call. */
+export interface ReceiveCallbacks {
+  onStatus: (text: string) => void
+  onDone: (received: { chats: number; messages: number }) => void
+  onError: (text: string) => void
+}
+
+interface HistoryReceiveSession extends ReceiveCallbacks {
+  id: string
+  account: string
+  privateKey: CryptoKey
+  /** A notice came. Those after it are copies: it was sent to the account and to its devices. */
+  notified: boolean
+  expiry: ReturnType<typeof setTimeout>
+}
+
+/** Those that still wait or receive. Whoever takes one out ends it; the others then do nothing. */
+const historyReceiveSessions = new Map<string, HistoryReceiveSession>()
+
+/** Ends a session; false when it had ended before. */
+function settle(session: HistoryReceiveSession): boolean {
+  clearTimeout(session.expiry)
+  return historyReceiveSessions.delete(session.id)
+}
+
+const isOpen = (session: HistoryReceiveSession): boolean => historyReceiveSessions.has(session.id)
+
+async function ownFingerprint(): Promise<string | undefined> {
+  const own = isReady() ? await getFingerprint() : null
+  return own?.fingerprint.replace(/\s/g, '').toUpperCase()
+}
+
+/** Waits for the history that another device of the account sends after it read the code. */
+export async function startHistoryReceive(
+  callbacks: ReceiveCallbacks,
+): Promise<{ id: string; payload: string; expiresAt: number }> {
+  const account = bareJid(useSession.getState().jid)
+  const id = toHex(crypto.getRandomValues(new Uint8Array(16)))
+  const { privateKey, publicKey } = await generateTransferKeyPair()
+  const k = await exportTransferPublicKey(publicKey)
+  const fp = await ownFingerprint()
+  const expiry = setTimeout(() => {
+    if (historyReceiveSessions.delete(id))
+      callbacks.onError('Время ожидания вышло. Покажите код заново и повторите перенос.')
+  }, HISTORY_RECEIVE_TIMEOUT_MS)
+  historyReceiveSessions.set(id, { ...callbacks, id, account, privateKey, notified: false, expiry })
+  log.info('transfer', 'receive session started', { id, hasFp: fp !== undefined })
+  return {
+    id,
+    payload: encodeTransferCode({ id, k, ...(fp && { fp }) }),
+    expiresAt: Date.now() + HISTORY_RECEIVE_TIMEOUT_MS,
+  }
+}
+
+/** Ends a session without a word to its callbacks. */
+export function closeHistoryReceive(id: string): void {
+  const session = historyReceiveSessions.get(id)
+  if (session) settle(session)
+}
+
+/** Takes every notice of a transfer. Only one that the account itself sent counts: anybody may have seen the code. */
+export function handleTransferStanza(stanza: Element): boolean {
+  const account = useSession.getState().jid
+  const message = hasCarbon(stanza) ? unwrapCarbon(stanza, account)?.message : stanza
+  const transfer = message?.getChild('transfer', HISTORY_TRANSFER_NS)
+  if (!transfer) return false
+  const id = transfer.attrs.id ?? ''
+  const session = historyReceiveSessions.get(id)
+  if (!sameBareJid(message?.attrs.from, account)) log.warn('transfer', 'transfer notice of a stranger ignored', { id })
+  else if (session && !session.notified) {
+    session.notified = true
+    void receive(session, transfer)
+  } else log.info('transfer', 'transfer element without pending session', { id })
+  return true
+}
+
+async function receive(session: HistoryReceiveSession, transfer: Element): Promise<void> {
+  try {
+    await completeHistoryReceive(session, transfer)
+  } catch (error) {
+    if (!settle(session)) return
+    log.warn('transfer', 'receive failed', error)
+    session.onError(errorText(error))
+  }
+}
+
+async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }: Element): Promise<void> {
+  const { url, spub, sha } = attrs
+  if (!url || !spub || !sha) throw new Error('В сообщении переноса не хватает полей.')
+  const report = (text: string) => isOpen(session) && session.onStatus(text)
+  report('Скачиваю архив…')
+  const sealed = await fetchTransferArchive(url)
+  if ((await sha256Hex(sealed)) !== sha.toLowerCase())
+    throw new Error('Хеш архива не сошёлся – файл повреждён или подменён')
+
+  report('Расшифровываю…')
+  const key = await deriveTransferKey(session.privateKey, await importTransferPublicKey(spub), session.id)
+  const json = new TextDecoder().decode(await gunzipBytes(await openTransferArchive(key, sealed)))
+  const archive = JSON.parse(json) as Partial<HistoryTransferArchive> | null
+  if (archive?.v !== 1 || !archive.chats) throw new Error('Неизвестный формат архива')
+  if (!isOpen(session)) return
+  if (!sameBareJid(useSession.getState().jid, session.account))
+    throw new Error('Аккаунт сменился. История не перенесена.')
+
+  report('Импортирую историю…')
+  const received = importArchive(session.account, archive.chats)
+  if (settle(session)) session.onDone(received)
+}
+
+/** By the page itself, else by the shell, which no server can forbid to read the answer. */
+async function fetchTransferArchive(url: string): Promise<Bytes> {
+  try {
+    const response = await fetch(url)
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    return new Uint8Array(await response.arrayBuffer())
+  } catch (error) {
+    const answer = await platformBridge()?.netFetch?.({ url, responseType: 'arrayBuffer' })
+    if (!answer) throw error
+    if (!answer.ok || !answer.base64) throw new Error(answer.error || `HTTP ${answer.status ?? '?'}`, { cause: error })
+    return fromBase64(answer.base64)
+  }
+}
+
+/** On the sending device they may have been on their way; here nothing sends them any more. */
+const arrived = (message: ChatMessage): ChatMessage =>
+  message.receipt === 'sending' ? { ...message, receipt: 'sent' } : message
+
+function importArchive(account: string, archived: HistoryTransferArchive['chats']) {
+  const taken = Object.entries(archived).filter(([key, { messages }]) => messages.length > 0 && isChatOf(account, key))
+  const chats = Object.fromEntries(taken.map(([key, { messages }]) => [key, messages.map(arrived)]))
+  const result = takeOverHistory(account, chats)
+  // The import made contacts of people who had none here.
+  for (const [key, { name }] of taken) if (name) nameContact(otherParty(account, key), name)
+  const messages = taken.reduce((sum, [, chat]) => sum + chat.messages.length, 0)
+  log.info('transfer', 'import done', { chats: taken.length, messages, ...result })
+  return { chats: taken.length, messages }
+}
+
+function nameContact(jid: string, name: string): void {
+  const { contacts, setContactName } = useSession.getState()
+  const current = findContact(contacts, jid)?.name
+  if (!current || current === jid || current === localPart(jid)) setContactName(jid, name)
+}

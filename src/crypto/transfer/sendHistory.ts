@@ -1,0 +1,153 @@
+import { errorText } from '@/core/errorText'
+import { gzipBytes } from '@/core/gzip'
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { accountGuard } from '@/core/session/accountGuard'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { listOwnDevices } from '@/crypto/manager/deviceListing'
+import { isReady } from '@/crypto/manager/readiness'
+import { uploadViaHttpSlot } from '@/crypto/ports'
+import {
+  type ArchivedChat,
+  HISTORY_TRANSFER_NS,
+  type HistoryTransferArchive,
+  otherParty,
+} from '@/crypto/transfer/historyArchive'
+import { parseTransferCode, type TransferCodePayload } from '@/crypto/transfer/transferCode'
+import {
+  deriveTransferKey,
+  exportTransferPublicKey,
+  generateTransferKeyPair,
+  importTransferPublicKey,
+  sealTransferArchive,
+  sha256Hex,
+} from '@/crypto/transfer/transferCrypto'
+import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { plainFingerprint } from '@/crypto/trust/fingerprint'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { exportAllHistory } from '@/xmpp/history/localHistory'
+
+const SECOND_LOOK_MS = 2500
+
+/** A read code, and what would be sent for it. */
+export interface InspectedTransferCode {
+  payload: TransferCodePayload
+  /** The account's device with the code's fingerprint. */
+  deviceId?: number
+  fpMatch: 'ok' | 'not-found' | 'no-fp' | 'omemo-off'
+  chats: number
+  messages: number
+}
+
+/** Looks for the account's other device with this fingerprint. A new one may take a moment to show up. */
+export async function findOwnDeviceByFingerprint(fingerprint: string): Promise<number | undefined> {
+  for (const isLast of [false, true]) {
+    const { others } = await listOwnDevices()
+    const found = others.find((device) => plainFingerprint(device.fingerprint) === plainFingerprint(fingerprint))
+    if (found) return found.deviceId
+    if (!isLast) await new Promise((resolve) => setTimeout(resolve, SECOND_LOOK_MS))
+  }
+  return undefined
+}
+
+async function matchDevice({ fp }: TransferCodePayload): Promise<Pick<InspectedTransferCode, 'fpMatch' | 'deviceId'>> {
+  if (!fp) return { fpMatch: 'no-fp' }
+  if (!isReady()) return { fpMatch: 'omemo-off' }
+  try {
+    const deviceId = await findOwnDeviceByFingerprint(fp)
+    return deviceId === undefined ? { fpMatch: 'not-found' } : { fpMatch: 'ok', deviceId }
+  } catch (error) {
+    log.warn('transfer', 'own devices not listed', error)
+    return { fpMatch: 'not-found' }
+  }
+}
+
+export async function inspectTransferCode(text: string): Promise<InspectedTransferCode> {
+  const payload = parseTransferCode(text)
+  if (!payload) throw new Error('Код не распознан. Скопируйте его целиком на новом устройстве.')
+  const match = await matchDevice(payload)
+  const lists = Object.values((await exportAllHistory()).chats)
+  return { payload, ...match, chats: lists.length, messages: lists.reduce((sum, list) => sum + list.length, 0) }
+}
+
+export interface SendCallbacks {
+  onStatus: (text: string) => void
+  onDone: (sent: { messages: number; bytes: number }) => void
+  onError: (text: string) => void
+}
+
+/** Seals the account's history for the device that showed the code, and tells it where to fetch it. Never rejects. */
+export async function sendHistoryTransfer(
+  code: InspectedTransferCode,
+  { markVerified }: { markVerified: boolean },
+  { onStatus, onDone, onError }: SendCallbacks,
+): Promise<void> {
+  const { account, check, dispose } = accountGuard(() => new Error('Аккаунт сменился. История не отправлена.'))
+  const step = async <T>(work: Promise<T>): Promise<T> => {
+    const result = await work
+    check()
+    return result
+  }
+  try {
+    if (!account) throw new Error('Не подключены к серверу')
+    const { payload, deviceId, fpMatch } = code
+    onStatus('Собираю историю…')
+    const chats = archivedChats(account, (await step(exportAllHistory())).chats)
+    const messages = Object.values(chats).reduce((sum, chat) => sum + chat.messages.length, 0)
+    if (messages === 0) throw new Error('История пуста – переносить нечего')
+
+    onStatus('Шифрую архив…')
+    const archive: HistoryTransferArchive = { v: 1, account, exportedAt: Date.now(), chats }
+    const { sealed, spub } = await step(sealFor(payload, archive))
+
+    onStatus('Загружаю на сервер…')
+    const file = new Blob([sealed], { type: 'application/octet-stream' })
+    const { getUrl } = await step(uploadViaHttpSlot(file, `history-transfer-${payload.id}.bin`, file.type))
+
+    onStatus('Отправляю ссылку новому устройству…')
+    const sha = await step(sha256Hex(sealed))
+    const xmpp = getXmpp()
+    if (!xmpp) throw new Error('Нет соединения XMPP')
+    const notice = { xmlns: HISTORY_TRANSFER_NS, id: payload.id, url: getUrl, spub, sha, bytes: String(sealed.length) }
+    for (const to of [account, ...otherOnlineDevices(account)])
+      await step(xmpp.send(xml('message', { type: 'headline', to, id: makeId('tr') }, xml('transfer', notice))))
+
+    const marked = markVerified && deviceId !== undefined
+    if (marked) setDeviceTrust(account, deviceId, 'verified', { expectedFingerprint: payload.fp })
+    log.info('transfer', 'send done', { id: payload.id, messages, bytes: sealed.length, fpMatch, marked })
+    onDone({ messages, bytes: sealed.length })
+  } catch (error) {
+    log.warn('transfer', 'send failed', error)
+    onError(errorText(error))
+  } finally {
+    dispose()
+  }
+}
+
+/** Some servers drop what an account sends to itself as a headline, unless it names the device. */
+const otherOnlineDevices = (account: string): string[] =>
+  findContact(useSession.getState().contacts, account)?.resources?.filter((device) => device !== getLocalJid()) ?? []
+
+function archivedChats(account: string, chats: Awaited<ReturnType<typeof exportAllHistory>>['chats']) {
+  const { contacts } = useSession.getState()
+  const archived: Record<string, ArchivedChat> = {}
+  for (const [key, messages] of Object.entries(chats)) {
+    if (messages.length === 0) continue
+    const contact = findContact(contacts, otherParty(account, key))
+    archived[key] = {
+      ...(contact?.name && { name: contact.name }),
+      ...(contact?.kind && { kind: contact.kind }),
+      messages,
+    }
+  }
+  return archived
+}
+
+async function sealFor({ id, k }: TransferCodePayload, archive: HistoryTransferArchive) {
+  const packed = await gzipBytes(new TextEncoder().encode(JSON.stringify(archive)))
+  const { privateKey, publicKey } = await generateTransferKeyPair()
+  const key = await deriveTransferKey(privateKey, await importTransferPublicKey(k), id)
+  return { sealed: await sealTransferArchive(key, packed), spub: await exportTransferPublicKey(publicKey) }
+}
