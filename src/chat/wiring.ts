@@ -2,8 +2,11 @@ import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
+import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
 import { onFileSettled } from '@/media/outbox/fileOutbox'
 import { accountReset, isPlainChatMode } from '@/xmpp/ports'
 
@@ -13,6 +16,8 @@ export function wireChats(): void {
   accountReset.replyDraft.connect(() => replyDraftStore.getState().clearReply())
   accountReset.chatDrafts.connect(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
+  cancelSignalQueueSlot.connect(cancelSignalQueue)
+  chatPlaces.SignalModeSlot.connect(SignalModeSlot)
   onFileSettled(settleQueuedAttachment)
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {

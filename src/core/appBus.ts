@@ -14,6 +14,8 @@ export interface AppEvents {
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }
   'tremzor-omemo-device-list-changed': { account: string; peer: string }
+  /** The user chose how the texts of a dialog are encrypted. */
+  'tremzor:signal-chat-mode': void
   /** The assistant opens a chat, perhaps with a text for it. The main screen answers in the request. */
   'tremzor-tre-open-chat': { jid: string; owner: string } | AssistantDraftRequest
   /** The composer of that chat takes the text, or answers that it is busy. */

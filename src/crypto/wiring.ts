@@ -3,6 +3,8 @@ import {
   forgetMessageRecoveryAuthorization as forgetAuthorizationSlot,
   retryPendingMucDecrypt as retrySlot,
 } from '@/core/ports'
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
@@ -23,6 +25,10 @@ import {
   waitForMessageRecoveryHistory,
 } from '@/crypto/recovery/messageRecovery'
 import { getMessageRecoveryState, hasMessageRecoveryAuthorization } from '@/crypto/recovery/recoveryState'
+import { chatCryptoMode } from '@/crypto/signalmode/dialogMode'
+import { parseSignalChatMessage } from '@/crypto/signalmode/signalParse'
+import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/signalQueue'
+import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/receiveHistory'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import {
@@ -60,6 +66,14 @@ export function wireEncryption(): void {
 
   // Texts of a device that waited for the user's word may be readable now.
   onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUp().catch(() => {}))
+
+  signalMode.isAvailable.connect(() => signalShell() !== undefined)
+  signalMode.chatCryptoMode.connect(chatCryptoMode)
+  signalMode.parseMessage.connect(parseSignalChatMessage)
+  signalMode.sendText.connect((mode, peer, text, existingId) =>
+    sendSignalModeText(mode, bareJid(useSession.getState().jid), peer, text, existingId),
+  )
+  signalMode.flushOutboxes.connect(flushAllSignalOutboxes)
 
   recovery.getGeneration.connect(getMessageRecoveryGeneration)
   recovery.request.connect(requestMessageRecovery)

@@ -6,7 +6,7 @@ const NS_SM = 'urn:xmpp:sm:3'
 const CONFIRM_MS = 30_000
 
 /** The server answers in order: whatever it says to a ping, it has the stanza before it. */
-async function pingAfter(client: XmppClient, domain: string): Promise<void> {
+export async function pingAfter(client: XmppClient, domain: string): Promise<void> {
   const ping = xml('iq', { type: 'get', to: domain }, xml('ping', { xmlns: NS.PING }))
   try {
     await client.iqCaller.request(ping, CONFIRM_MS)
