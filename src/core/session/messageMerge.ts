@@ -59,13 +59,13 @@ export function joinStanzaIds(
 }
 
 /**
- * A text that arrived late stands at the time of its arrival, while the archive tells when the server had it. Of one
- * writer's texts some come live and some from the archive: on the archive's clock they keep their order. It knows
- * whole seconds only.
+ * Whether the copy knows better when the text was said. Of one writer's texts some come live, at whatever time this
+ * device wakes up, and some from the archive: on the server's clock they keep their order. Only what was written here,
+ * which no stanza brought, stays where its writer saw it.
  */
-function isLate(stored: ChatMessage, incoming: ChatMessage): boolean {
-  const { ts } = incoming
-  return !stored.mine && incoming.fromArchive === true && (stored.ts < ts || stored.ts >= ts + 1000)
+function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
+  if (stored.mine && !stored.originId) return false
+  return incoming.fromArchive ? incoming.ts !== stored.ts : incoming.ts < stored.ts
 }
 
 const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || receipt === 'failed'
@@ -77,7 +77,7 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   if (recoveryRequest) merged = { ...merged, recoveryRequest }
   const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)
   if (stanzaIds !== stored.stanzaIds) merged = { ...merged, stanzaIds }
-  if (isLate(stored, incoming)) merged = { ...merged, ts: incoming.ts }
+  if (tellsTime(stored, incoming)) merged = { ...merged, ts: incoming.ts }
   // What a server hands back has reached it, whatever this device missed of that.
   if (stored.mine && incoming.mine && isUnsent(stored) && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
