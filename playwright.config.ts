@@ -1,8 +1,5 @@
 import { defineConfig } from '@playwright/test'
-import { browserNames, findCommand } from './tools/findCommand.js'
-
-const browser = findCommand(...browserNames)
-if (!browser) throw new Error('No Chromium found on PATH. "npm test" installs it, or says how.')
+import { launchOptions } from './e2e/support/browser'
 
 export default defineConfig({
   testDir: 'e2e',
@@ -15,15 +12,6 @@ export default defineConfig({
   reporter: 'list',
   use: {
     trace: 'retain-on-failure',
-    launchOptions: {
-      executablePath: browser,
-      chromiumSandbox: process.getuid?.() !== 0, // Chromium's sandbox does not start as root
-      args: [
-        // A made-up camera, microphone and screen, granted unasked, and connections over loopback.
-        '--use-fake-device-for-media-stream',
-        '--use-fake-ui-for-media-stream',
-        '--allow-loopback-in-peer-connection',
-      ],
-    },
+    launchOptions: launchOptions(),
   },
 })

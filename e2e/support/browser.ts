@@ -1,0 +1,15 @@
+import { browserNames, findCommand } from '../../tools/findCommand.js'
+
+const browser = findCommand(...browserNames)
+if (!browser) throw new Error('No Chromium found on PATH. "npm test" installs it, or says how.')
+
+export const launchOptions = () => ({
+  executablePath: browser,
+  chromiumSandbox: process.getuid?.() !== 0, // Chromium's sandbox does not start as root
+  args: [
+    // A made-up camera, microphone and screen, granted unasked, and connections over loopback.
+    '--use-fake-device-for-media-stream',
+    '--use-fake-ui-for-media-stream',
+    '--allow-loopback-in-peer-connection',
+  ],
+})

@@ -1,0 +1,82 @@
+import type { BrowserContext, Page } from '@playwright/test'
+import { type Row, readRows } from './readRows'
+
+/** One browser profile with the program open in it, used as a person does: one thing at a time. */
+export interface Device {
+  name: string
+  /** Whose it is: the account's local part. */
+  person: string
+  page(): Page
+  /** Resolves when the program has taken the text. */
+  write(chat: string, text: string): Promise<void>
+  reload(): Promise<void>
+  /** Ends the page's process at once, and opens the program again. */
+  kill(): Promise<void>
+  /** Every message of the chat, from its beginning on. */
+  read(chat: string): Promise<Row[]>
+  /** Does something that no fault may interrupt. */
+  undisturbed<T>(work: (page: Page) => Promise<T>): Promise<T>
+  /** The program's log over all its runs. */
+  log: string[]
+}
+
+/** @param name the person's, with a number for a further device */
+export async function openDevice(name: string, context: BrowserContext, address: string): Promise<Device> {
+  const log: string[] = []
+  const openPage = async () => {
+    const opened = await context.newPage()
+    opened.on('console', (line) => log.push(`${new Date().toISOString().slice(11, 23)} ${line.text()}`))
+    await opened.goto(address)
+    return opened
+  }
+  let page = await openPage()
+
+  let busy: Promise<unknown> = Promise.resolve()
+  const undisturbed = <T>(work: (page: Page) => Promise<T>): Promise<T> => {
+    const done = busy.then(() => work(page))
+    busy = done.catch(() => {})
+    return done
+  }
+
+  const openChat = async (chat: string) => {
+    const region = page.getByRole('region', { name: chat })
+    if (!(await region.isVisible())) await page.getByRole('button', { name: chat }).click()
+    await region.waitFor()
+  }
+
+  return {
+    name,
+    person: name.replace(/\d+$/, ''),
+    log,
+    page: () => page,
+    undisturbed,
+    write: (chat, text) =>
+      undisturbed(async () => {
+        await openChat(chat)
+        const field = page.getByRole('textbox', { name: 'Сообщение' })
+        await field.fill(text)
+        await field.press('Enter')
+      }),
+    reload: () =>
+      undisturbed(async () => {
+        log.push('--- reload')
+        await page.reload()
+      }),
+    kill: () =>
+      undisturbed(async () => {
+        log.push('--- kill')
+        const killed = page
+        const crash = killed.waitForEvent('crash')
+        const tools = await context.newCDPSession(killed)
+        tools.send('Page.crash').catch(() => {}) // nobody is left to answer
+        await crash
+        page = await openPage()
+        await killed.close()
+      }),
+    read: (chat) =>
+      undisturbed(async () => {
+        await openChat(chat)
+        return readRows(page)
+      }),
+  }
+}

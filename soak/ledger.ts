@@ -1,0 +1,54 @@
+import type { Row } from './readRows'
+
+/** A text that somebody wrote, and the program took. */
+export interface Written {
+  /** The device that wrote it. */
+  writer: string
+  text: string
+  /** Milliseconds. */
+  at: number
+  /** Failed, and sent again by hand: it may stand anywhere. */
+  again?: boolean
+}
+
+export type Fault = 'lost' | 'twice' | 'unreadable' | 'out of order' | 'wrong claim'
+
+export interface Finding {
+  kind: Fault
+  reader: string
+  text: string
+  /** The message's id, to find it in the logs. */
+  id?: string
+}
+
+/** Texts of one writer that came closer than this may stand in any order: the archive knows whole seconds only. */
+const FREE_ORDER_MS = 1100
+const ARRIVED = /^(Прочитано|На сервере)/
+
+/** Holds what a device shows of a chat against what was written there. */
+export function compare(reader: string, written: readonly Written[], rows: readonly Row[]): Finding[] {
+  const findings: Finding[] = []
+  const find = (kind: Fault, text: string, id?: string) => findings.push({ kind, reader, text, id })
+  const places = new Map<string, number>()
+  const known = new Set(written.map(({ text }) => text))
+  for (const [place, row] of rows.entries()) {
+    if (!known.has(row.text)) find('unreadable', row.text, row.id)
+    else if (places.has(row.text)) find('twice', row.text, row.id)
+    else places.set(row.text, place)
+    if (row.mine && !ARRIVED.test(row.state)) find('wrong claim', `${row.text}: ${row.state}`, row.id)
+  }
+  for (const { text } of written) if (!places.has(text)) find('lost', text)
+
+  for (const writer of new Set(written.map((each) => each.writer))) {
+    const inOrder = written.filter((each) => each.writer === writer && !each.again && places.has(each.text))
+    let earlier = 0
+    let lowest = -1
+    for (const { text, at } of inOrder) {
+      for (; inOrder[earlier]!.at < at - FREE_ORDER_MS; earlier++)
+        lowest = Math.max(lowest, places.get(inOrder[earlier]!.text)!)
+      const place = places.get(text)!
+      if (place < lowest) find('out of order', text, rows[place]!.id)
+    }
+  }
+  return findings
+}
