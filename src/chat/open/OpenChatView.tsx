@@ -9,6 +9,7 @@ import { ChatSearchBar } from '@/chat/open/ChatSearchBar'
 import { chatStatus } from '@/chat/open/chatStatus'
 import { GroupMembersPanel } from '@/chat/open/GroupMembersPanel'
 import { useChatSearch } from '@/chat/open/useChatSearch'
+import { openChat } from '@/chat/openChat'
 import { chatPlaces } from '@/chat/ports'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { SendStatusBar } from '@/chat/widgets/SendStatusBar'
@@ -56,7 +57,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
       </header>
       <div className="open-chat-main">
         {saved && <SavedChatNotice />}
-        <P2pTransferTray peer={peer} onOpenChat={useSession.getState().setActive} />
+        <P2pTransferTray peer={peer} onOpenChat={openChat} />
         {searchOpen && <ChatSearchBar count={search.count} selected={search.selected} />}
         <SendStatusBar peer={peer} onRetry={(messageId) => messageId && void retryChatMessage(messageId, peer)} />
         <MessageList

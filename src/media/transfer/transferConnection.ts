@@ -34,6 +34,11 @@ export async function selectedRoute(pc: RTCPeerConnection): Promise<P2pTransfer[
 export async function createTransferConnection(runtime: TransferRuntime, device: string): Promise<RTCPeerConnection> {
   const { id, life } = runtime
   const { signal } = life
+  setDeadline(
+    runtime,
+    CONNECT_MS,
+    'Не удалось установить прямое соединение за 45 с. Оба устройства должны быть в сети.',
+  )
   const iceServers = await transferIceServers()
   signal.throwIfAborted()
   const pc = new RTCPeerConnection({ iceServers, iceTransportPolicy: 'all' })
@@ -66,11 +71,6 @@ export async function createTransferConnection(runtime: TransferRuntime, device:
         connectionLost(runtime, 'Соединение разорвалось – проверьте интернет и попробуйте снова.')
     },
     { signal },
-  )
-  setDeadline(
-    runtime,
-    CONNECT_MS,
-    'Не удалось установить прямое соединение за 45 с. Оба устройства должны быть в сети.',
   )
   return pc
 }

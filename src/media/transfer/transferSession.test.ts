@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
 import { shownTransfer, testTransfer } from '@/media/transfer/testTransfer'
 import { flushPendingIce } from '@/media/transfer/transferConnection'
 import {
@@ -33,6 +34,7 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
   abortAllTransfers()
+  useSession.setState({ contacts: [] })
 })
 
 test('the first device that accepts gets the file, and only it is heard', async () => {
@@ -81,6 +83,7 @@ test('an offer counts once, and only sealed', () => {
   handleP2pFileSignal(phone, offer)
   handleP2pFileSignal(laptop, { ...offer, name: 'b' })
   expect(shownTransfer()).toMatchObject({ status: 'incoming', fileName: 'a', peerFullJid: phone })
+  expect(useSession.getState().contacts.map(({ jid }) => jid)).toEqual(['boris@space.test'])
 })
 
 test.each([

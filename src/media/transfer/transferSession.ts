@@ -25,6 +25,7 @@ import { mimeOrDefault, P2P_FILE_NS, type P2pFileSignal, parseP2pFileElement } f
 import { openTransfer, type P2pTransfer, useTransferStore } from '@/media/transfer/transferStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { ensureContact } from '@/xmpp/roster/roster'
 
 /* How a file goes directly from device to device: what the two people do, and what the devices tell each other. */
 
@@ -196,6 +197,7 @@ function takeOffer(from: string, offer: P2pFileSignal & { action: 'offer' }): vo
   if (transfers.has(id)) return
   const record = startOf({ id, direction: 'in', peerJid: bareJid(from), fileName: name, size, mime })
   upsert({ ...record, peerFullJid: from, chunkSize, status: 'incoming' })
+  ensureContact(from) // the offer shows in their chat
   log.info('transfer', 'p2p-file incoming offer', { id, size })
 }
 
