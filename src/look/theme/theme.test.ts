@@ -12,6 +12,7 @@ const OWN_COLOURS = [
   '/src/look/theme/tokens.css', // where the variables come from
   '/src/look/avatars/avatars.css', // one letter's tone
   '/src/look/planets/planets.css', // a letter over a planet, which has its own colours
+  '/src/crypto/transfer/transfer.css', // readers want a code black on white
   '/src/shell/errors/crash.css', // must be readable when the look itself fails
 ]
 

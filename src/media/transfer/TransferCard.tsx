@@ -17,18 +17,16 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
   const finished = isTransferFinished(transfer)
   const running = !finished && status !== 'incoming'
   return (
-    <Card className={`transfer transfer-${status}`} aria-label={`${P2P_TITLE}: ${fileName}`}>
+    <Card className={`p2p-card p2p-${status}`} aria-label={`${P2P_TITLE}: ${fileName}`}>
       <header>
         <Icon name={ICONS[status] ?? 'file'} />
         <div>
-          <p className="transfer-file">
+          <p className="p2p-file">
             <strong title={fileName}>{fileName}</strong>
             <span>{formatFileBytes(transfer.size)}</span>
           </p>
-          <p className="transfer-status">{transferProgressText(transfer)}</p>
-          {status === 'done' && savedPath && (
-            <p className="transfer-path" title={savedPath}>{`Сохранено: ${savedPath}`}</p>
-          )}
+          <p className="p2p-status">{transferProgressText(transfer)}</p>
+          {status === 'done' && savedPath && <p className="p2p-path" title={savedPath}>{`Сохранено: ${savedPath}`}</p>}
           {finished && error && error !== p2pStatusText(transfer) && <p>{error}</p>}
         </div>
         {finished && (

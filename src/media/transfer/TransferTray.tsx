@@ -25,7 +25,7 @@ export function P2pTransferTray({ peer, onOpenChat }: P2pTransferTrayProps) {
   const elsewhere = newestFirst.find((transfer) => !here.includes(transfer) && !isTransferFinished(transfer))
   if (here.length === 0 && !elsewhere) return null
   return (
-    <div className="transfer-tray">
+    <div className="p2p-tray">
       {elsewhere && (
         <Notice icon="file" action={<Button onClick={() => onOpenChat(elsewhere.peerJid)}>Открыть чат</Button>}>
           {elsewhereText(elsewhere)}
