@@ -19,6 +19,7 @@ test('signing in, staying signed in, and leaving', async ({ people }) => {
   const chats = page.getByRole('button', { name: 'Чаты', exact: true })
   await expect(chats).toBeVisible()
   await expect.poll(() => storedAccount(page)).toContain('"autoLogin":true')
+  await expect.poll(() => page.evaluate(() => Object.keys(localStorage).join())).toContain('tremzorchat-omemo:')
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain(anna.password)
 
   await page.reload()
