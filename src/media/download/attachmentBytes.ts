@@ -33,7 +33,7 @@ async function readLocalCopy(url: string, { mime, onStep }: AttachmentFetch): Pr
   return { buf, mime: mime || response.headers.get('content-type') || undefined }
 }
 
-export async function downloadWithProgress(
+async function downloadWithProgress(
   url: string,
   onStep?: StepListener,
   onProgress?: AttachmentFetch['onProgress'],

@@ -37,17 +37,17 @@ export function dropRunningDownloads(): void {
 /** The process trace of an encrypted link. */
 export const mediaTraceId = (link: string): string => `media:${link}`
 
-export const linkHost = (url: string): string => (URL.canParse(url) ? new URL(url).host : 'неизвестный сервер')
+const linkHost = (url: string): string => (URL.canParse(url) ? new URL(url).host : 'неизвестный сервер')
 
 /** A link for people: the file and where it lies. */
-export function describeMediaLink(url: string): string {
+function describeMediaLink(url: string): string {
   if (!URL.canParse(url)) return 'вложение'
   const { pathname, host } = new URL(url)
   return `${pathname.split('/').findLast(Boolean) ?? 'файл'} с ${host}`
 }
 
 /** Rejects when the promise takes longer; the work behind it goes on unheard. */
-export const withDownloadTimeout = <T>(promise: Promise<T>, ms: number): Promise<T> =>
+const withDownloadTimeout = <T>(promise: Promise<T>, ms: number): Promise<T> =>
   withTimeout(promise, ms, `Файл не скачался за ${Math.floor(ms / 1000)} с. Проверьте связь и попробуйте снова.`)
 
 const seconds = (since: number) => ((performance.now() - since) / 1000).toFixed(1)

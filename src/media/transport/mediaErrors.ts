@@ -42,7 +42,7 @@ export const isAbortError = (error: unknown): boolean => error instanceof Error 
 /** What the address itself forbids: no other way of fetching changes it. */
 const REFUSED = /URL not allowed|response too large/i
 
-export function mediaFetchMessage(detail: MediaFetchDetail): string {
+function mediaFetchMessage(detail: MediaFetchDetail): string {
   const { fetchStatus = 0, bridgeStatus = 0, fetchError, bridgeError } = detail
   const host = detail.host || 'сервер'
   const error = fetchError || bridgeError || ''
@@ -67,7 +67,7 @@ const MEDIA_NETWORK_ERROR_TEXT =
   /не скачался|обрыв сети|не удалось скачать|failed to fetch|networkerror|load failed|проверьте связь/i
 
 /** The server's answer, where there was one. */
-export function mediaErrorStatus(error: unknown): number | undefined {
+function mediaErrorStatus(error: unknown): number | undefined {
   if (!(error instanceof MediaFetchError)) return undefined
   return error.detail.fetchStatus || error.detail.bridgeStatus || undefined
 }

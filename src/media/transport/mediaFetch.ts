@@ -23,7 +23,7 @@ export interface FetchedMedia {
 }
 
 /** An encrypted link counts as the web address behind it. */
-export function linkHostAndScheme(url: string): { host: string; scheme: string } {
+function linkHostAndScheme(url: string): { host: string; scheme: string } {
   const address = asWebUrl(url)
   if (!URL.canParse(address)) return { host: '?', scheme: '?' }
   const { host, protocol } = new URL(address)
