@@ -44,6 +44,7 @@ afterEach(() => {
   resetMucSendReady()
   useSession.getState().reset()
   for (const disconnect of undo.splice(0)) disconnect()
+  document.querySelector('#toast-root')?.remove()
 })
 
 function signIn(jid: string) {
