@@ -59,12 +59,22 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
   }
 })
 
-test('a contact appears on the people map as soon as he shows his place, and vanishes when he hides it', async ({
+test('contacts who show their place see each other on the people map; a stranger learns nothing', async ({
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [here, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), boris.opens(standing(55.84, 37.62))])
-  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  const [stranger] = await people('stranger')
+  const [here, there, elsewhere] = await Promise.all([
+    anna.opens(standing(55.75, 37.62)),
+    boris.opens(standing(55.84, 37.62)),
+    stranger.opens(),
+  ])
+  const sent = sentFromMap(here)
+  await Promise.all([signIn(here, anna), signIn(there, boris), signIn(elsewhere, stranger)])
+  const raw = await stranger.connects()
+  raw.send(`<message xmlns="jabber:client" type="chat" to="${anna.jid}"><body>Где вы?</body></message>`)
+  await expect(here.getByRole('button', { name: stranger.name })).toBeVisible()
+
   for (const page of [here, there]) {
     await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
     await page.getByRole('menuitem', { name: 'Карта' }).click()
@@ -75,4 +85,6 @@ test('a contact appears on the people map as soon as he shows his place, and van
   await there.getByRole('button', { name: 'Скрыть моё место' }).click()
   await expect(here.getByText('Место скрыто')).toBeVisible()
   await expect(here.locator('.map').getByRole('button')).toHaveCount(1)
+  expect(sent.filter((stanza) => stanza.includes(boris.jid))).not.toEqual([])
+  expect(sent.filter((stanza) => stanza.includes(stranger.jid))).toEqual([])
 })

@@ -7,7 +7,7 @@ import { clearDomvaraPositions, isDomvaraPositionFresh, useDomvaraPositions } fr
 import { testGps } from '@/media/location/testGps'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { control } from '@/xmpp/ports'
+import { control, encryption } from '@/xmpp/ports'
 
 const people = ['boris', 'clara', 'dora', 'egor', 'fedor', 'galja']
 
@@ -22,6 +22,7 @@ beforeEach(() => {
   sealing = 0
   gps = testGps()
   undo.push(
+    encryption.canEncrypt.connect(() => true),
     control.seal.connect(async (_kind, to, _type, child) => {
       expect(++sealing).toBeLessThanOrEqual(4)
       await new Promise((resolve) => setTimeout(resolve, 100))

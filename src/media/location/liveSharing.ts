@@ -12,7 +12,7 @@ import { geoIcon } from '@/media/map/mapIcons'
 import { currentCabin } from '@/media/ports'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { control } from '@/xmpp/ports'
+import { control, encryption } from '@/xmpp/ports'
 
 /* While the user wishes it, all of his people see where he is. */
 
@@ -72,7 +72,7 @@ const unreached = new Set<string>()
 async function sendToAll(): Promise<void> {
   const client = getXmpp()
   const own = ownJid()
-  if (!client || !own) return
+  if (!client || !own || !encryption.canEncrypt()) return // the next round comes soon
   const sharing = isSharing()
   const stillMeant = () => getXmpp() === client && ownJid() === own && isSharing() === sharing
 
