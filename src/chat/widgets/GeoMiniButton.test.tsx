@@ -15,7 +15,7 @@ afterEach(() => {
 
 test('shows the way to a map that somebody uses, with the first three icons', () => {
   unmount = mount(<GeoMiniButton peer={room} />)
-  const text = () => document.querySelector('button')?.textContent
+  const text = () => document.querySelector('[title="Связь GPS"]')?.textContent
   act(() => startGeoSession(room, { session: 'g1', open: false }))
   expect(text()).toBeUndefined()
 
