@@ -1,5 +1,7 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
+import { onAnnounced } from '@/core/appBus'
 import { errorText } from '@/core/errorText'
+import { sameBareJid } from '@/core/jid'
 import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
 
 interface Loaded {
@@ -26,6 +28,12 @@ export function useContactDevices(account: string, peer: string) {
       wanted = false
     }
   }, [peer, request])
+
+  // Somebody who signs in for the first time gets keys while the user looks at an empty list.
+  useEffect(
+    () => onAnnounced('tremzor-omemo-device-list-changed', (changed) => sameBareJid(changed.peer, peer) && reload()),
+    [peer],
+  )
 
   const shown = loaded?.peer === peer ? loaded : undefined
   return { devices: shown?.devices, error: shown?.error, loading: loaded?.request !== request, reload }

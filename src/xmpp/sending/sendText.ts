@@ -6,6 +6,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { signalMode, type SignalModeKind } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { findOwnMessage, markReadIfOnScreen, ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -59,15 +60,25 @@ function requeue(item: OutboxItem): void {
   outbox.enqueue({ ...item, ts: own?.ts ?? item.ts, replyTo: quote })
 }
 
-/** Tells the screen about a text that encryption held back before it ever reached the connection. */
+/** Tells the screen when encryption holds a text back before it ever reached the connection. */
 function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMessage) => void): void {
-  const queued = getTextOutbox()
-    .items()
-    .find(({ id }) => id === item.id)
-  const blocked = queued?.omemoBlocked && (queued.awaitingTrust || queued.wireAttempted === false)
-  if (!blocked || bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return
-  const message = findOwnMessage(item.id, item.to)
-  if (message && !message.retracted) tell(message)
+  /** Answers whether the first try is over. */
+  const look = (): boolean => {
+    const queued = getTextOutbox()
+      .items()
+      .find(({ id }) => id === item.id)
+    const blocked = queued?.omemoBlocked && (queued.awaitingTrust || queued.wireAttempted === false)
+    if (!blocked) return !queued || queued.attempts > 0
+    if (bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return true
+    const message = findOwnMessage(item.id, item.to)
+    if (message && !message.retracted) tell(message)
+    return true
+  }
+  // Right after a sign-in the text still waits for the keys.
+  if (look()) return
+  const stop = useTextOutbox.subscribe(() => {
+    if (look()) stop()
+  })
 }
 
 /** Sends a text, or queues it until it can be encrypted and written. The one entry for texts. */
