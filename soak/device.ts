@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { BrowserContext, Page } from '@playwright/test'
 import { type Row, readRows } from './readRows'
 
@@ -12,6 +13,8 @@ export interface Device {
   reload(): Promise<void>
   /** Ends the page's process at once, and opens the program again. */
   kill(): Promise<void>
+  /** The device does nothing for a while, and its connections are dead when it wakes up. */
+  sleep(ms: number, loseConnections: () => Promise<unknown>): Promise<void>
   /** Every message of the chat, from its beginning on. */
   read(chat: string): Promise<Row[]>
   /** Does something that no fault may interrupt. */
@@ -72,6 +75,18 @@ export async function openDevice(name: string, context: BrowserContext, address:
         await crash
         page = await openPage()
         await killed.close()
+      }),
+    sleep: (ms, loseConnections) =>
+      undisturbed(async () => {
+        log.push('--- sleep')
+        const tools = await context.newCDPSession(page)
+        await tools.send('Debugger.enable')
+        await tools.send('Debugger.pause')
+        await loseConnections()
+        await pause(ms)
+        await tools.send('Debugger.disable') // this lets it go on
+        await tools.detach()
+        log.push('--- wakes up')
       }),
     read: (chat) =>
       undisturbed(async () => {

@@ -1,10 +1,10 @@
 import buildPages from '../e2e/support/buildPages'
-import { soak } from './soak'
+import { soak, type SoakOptions } from './soak'
 
-export async function run(texts: number, seed: number): Promise<void> {
+export async function run(options: Omit<SoakOptions, 'say'>): Promise<void> {
   await buildPages()
-  console.log(`seed ${seed}`)
-  const { findings, summary } = await soak({ seed, texts, say: console.log })
+  console.log(`seed ${options.seed}`)
+  const { findings, summary } = await soak({ ...options, say: console.log })
   console.log(summary)
   process.exitCode = findings.length > 0 ? 1 : 0
 }

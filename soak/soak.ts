@@ -14,6 +14,8 @@ export interface SoakOptions {
   seed: number
   /** How many texts all write together. */
   texts: number
+  /** What may happen; everything without it. */
+  faults?: readonly DeedName[]
   say: (line: string) => void
 }
 
@@ -26,17 +28,30 @@ export interface SoakResult {
 /** Everything is there within that time once all have written, or it is lost. */
 const SETTLING_MS = 90_000
 
-type Deed = (device: Device) => Promise<unknown>
+type Deed = (device: Device, random: Random) => Promise<unknown>
 
-/** What life does to a device. */
-const deeds = (world: World): Record<string, Deed> => ({
-  cut: (device) => world.space.control('cut', `${device.person}@${domain}`),
-  reload: (device) => device.reload(),
-  kill: (device) => device.kill(),
-})
+/** What life does to devices, lines and servers. */
+const deeds = (world: World) =>
+  ({
+    cut: (device) => world.space.control('cut', addressOf(device)),
+    reload: (device) => device.reload(),
+    kill: (device) => device.kill(),
+    async freeze(_device, random) {
+      world.space.freeze()
+      await pause(random.between(1000, 50_000)) // a frozen server is noticed after up to 40 s
+      world.space.thaw()
+    },
+    restart: () => world.restartSpace(),
+    sleep: (device, random) =>
+      device.sleep(random.between(1000, 90_000), () => world.space.control('cut', addressOf(device))),
+  }) satisfies Record<string, Deed>
+
+export type DeedName = keyof ReturnType<typeof deeds>
+
+const addressOf = ({ person }: Device) => `${person}@${domain}`
 
 /** People write to each other while a random hand disturbs them. In the end, everybody must hold every text. */
-export async function soak({ seed, texts, say }: SoakOptions): Promise<SoakResult> {
+export async function soak({ seed, texts, faults: names, say }: SoakOptions): Promise<SoakResult> {
   const world = await createWorld()
   const devices: Device[] = []
   const started = Date.now()
@@ -65,7 +80,9 @@ export async function soak({ seed, texts, say }: SoakOptions): Promise<SoakResul
     }
     tell('everybody knows everybody')
 
-    const faults = await disturbed(seed, deeds(world), devices, tell, () =>
+    const all: Record<string, Deed> = deeds(world)
+    const choice = Object.entries(all).filter(([name]) => !names || (names as readonly string[]).includes(name))
+    const faults = await disturbed(seed, choice, devices, tell, () =>
       Promise.all(
         pairs.map(async ([device, peer], place) => {
           const random = seededRandom(seed * 100 + place)
@@ -106,7 +123,7 @@ const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0
 /** Does its random deeds as long as the work goes on. Answers how many. */
 async function disturbed(
   seed: number,
-  choice: Record<string, Deed>,
+  choice: readonly (readonly [string, Deed])[],
   devices: readonly Device[],
   tell: (line: string) => void,
   work: () => Promise<unknown>,
@@ -116,11 +133,11 @@ async function disturbed(
   let count = 0
   const disturb = async () => {
     while (working) {
-      const name = random.pick(Object.keys(choice))
+      const [name, deed] = random.pick(choice)
       const device = random.pick(devices)
       await pause(random.between(300, 5000))
       tell(`${name} ${device.name}`)
-      await choice[name]!(device)
+      await deed(device, random)
       count++
     }
   }

@@ -13,22 +13,31 @@ export interface World {
   /** Where the page is served. */
   address: string
   newProfile(): Promise<BrowserContext>
+  /** Stops the server and starts it again with all that it stored. */
+  restartSpace(): Promise<void>
   end(): Promise<void>
 }
 
 export async function createWorld(): Promise<World> {
   const folder = mkdtempSync(join(tmpdir(), 'soak-'))
   const site = await listen(pageFiles(resolve('dist-web')), portBlocks())
-  const space = await startSpace({ folder, port: site.port + 1, forTests: true })
+  const start = () => startSpace({ folder, port: site.port + 1, forTests: true })
+  let space = await start()
   const { args, ...options } = launchOptions()
   const browser = await chromium.launch({
     ...options,
     args: [...args, ...namesForBrowser(space.port, { outside: 'cut off' })],
   })
   return {
-    space,
+    get space() {
+      return space
+    },
     address: `http://localhost:${site.port}/`,
     newProfile: () => browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce' }),
+    async restartSpace() {
+      await space.stop()
+      space = await start()
+    },
     async end() {
       await browser.close()
       await space.stop()

@@ -21,6 +21,9 @@ export interface Space {
   addPeople(people: Person[]): Promise<unknown>
   /** What no client may do, see modules/mod_test_control.lua. */
   control(command: 'inject' | 'cut' | 'kick', text: string): Promise<string>
+  /** Stands still with all its connections open, until "thaw". */
+  freeze(): void
+  thaw(): void
   stop(): Promise<void>
 }
 
@@ -65,7 +68,10 @@ export async function startSpace({ folder, port, people = [], forTests = false }
     port,
     addPeople: (list) => control('people', listPeople(list)),
     control,
+    freeze: () => void server.kill('SIGSTOP'),
+    thaw: () => void server.kill('SIGCONT'),
     stop: async () => {
+      server.kill('SIGCONT') // a frozen one would not hear of its end
       server.kill()
       await ended
     },
