@@ -33,8 +33,6 @@ export interface DecryptOptions {
   /** From the archive: spent keys are expected, and no live session is replaced. */
   historyReplay?: boolean
   stamp?: number
-  /** The text was read on this device before. */
-  onOpenedBefore?: () => void
 }
 
 export const encryption = {

@@ -29,8 +29,6 @@ export interface DecryptOptions {
   historyReplay?: boolean
   /** When an archived message was sent. */
   stamp?: number
-  /** The text was read on this device before, from the archive or live. */
-  onOpenedBefore?: () => void
 }
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
@@ -126,10 +124,7 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   const cacheAddress = payloadB64 ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
   const reading: Reading = { ...opening, cacheAddress }
   const known = await openWithCachedKey(reading)
-  if (known !== null) {
-    options.onOpenedBefore?.()
-    return known
-  }
+  if (known !== null) return known
 
   if (element.keys.length === 0) {
     noteNoKey(reading, thisDevice, group, stamp)

@@ -3,9 +3,9 @@ import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
-import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { loadArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
-import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
+import { xml } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory } from '@/xmpp/history/localHistory'
 import { encryption } from '@/xmpp/ports'
@@ -13,11 +13,8 @@ import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
-const start = Date.parse('2026-05-01T12:00:00Z')
 
-/** The server's archive: each message stands a second after the one before. */
-let archived: Element[]
-let queries: number
+let archive: FakeArchive
 
 const text = (id: string, body = id) =>
   xml('message', { type: 'chat', from: `${boris}/phone`, to: anna, id }, xml('body', {}, body))
@@ -35,30 +32,11 @@ const encryptedFor = (id: string, device: number) =>
     ),
   )
 
-function answer(iq: Element): Promise<Element> {
-  queries++
-  const query = iq.getChild('query')!
-  const set = query.getChild('set')!
-  const first = Number(set.getChildText('after') ?? -1) + 1
-  const max = Number(set.getChildText('max'))
-  const page = archived.slice(first, first + max)
-  for (const [place, message] of page.entries()) {
-    const stamp = new Date(start + (first + place) * 1000).toISOString()
-    const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, xml('delay', { xmlns: NS.DELAY, stamp }), message)
-    const result = { xmlns: NS.MAM, id: String(first + place), queryid: query.attrs.queryid! }
-    collectMamResult(xml('message', {}, xml('result', result, forwarded)))
-  }
-  const complete = String(first + max >= archived.length)
-  const last = page.length > 0 && xml('last', {}, String(first + page.length - 1))
-  return Promise.resolve(xml('iq', {}, xml('fin', { xmlns: NS.MAM, complete }, xml('set', { xmlns: NS.RSM }, last))))
-}
-
 beforeEach(() => {
-  vi.useFakeTimers({ now: start + 3_600_000, toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ now: Date.parse('2026-05-01T13:00:00Z'), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   localStorage.clear()
-  archived = []
-  queries = 0
-  setXmpp({ iqCaller: { request: answer } } as unknown as XmppClient)
+  archive = fakeArchive()
+  setXmpp(archive.client)
   useSession.getState().reset()
   useSession.getState().setOnline(`${anna}/1`)
 })
@@ -72,7 +50,7 @@ afterEach(() => {
 const bodies = () => messagesWith(boris).map(({ body }) => body)
 
 test('a text that came late and live takes its place among those that the archive brings', async () => {
-  archived = [text('m1', 'раз'), text('m2', 'два')]
+  archive.messages = [text('m1', 'раз'), text('m2', 'два')]
   const live = { from: boris, to: anna, ts: Date.now(), mine: false }
   useSession.getState().addMessage({ ...live, id: 'm1', body: 'раз' })
   await catchUpArchive()
@@ -90,7 +68,7 @@ test('what the shell has not stored yet is read again after a crash', async () =
   useSession.getState().reset()
   useSession.getState().setOnline(`${anna}/1`)
   await vi.advanceTimersByTimeAsync(0)
-  archived = [text('m1')]
+  archive.messages = [text('m1')]
   await catchUpArchive()
   expect(loadArchiveSyncPoint(anna)).toEqual({})
   disk = { ok: true }
@@ -101,12 +79,17 @@ test('what the shell has not stored yet is read again after a crash', async () =
 test('texts that never open hold up neither the newest one nor the next start', async () => {
   plug(encryption.isReady, () => true)
   plug(encryption.getDeviceId, () => 7)
-  archived = [encryptedFor('other', 8), ...Array.from({ length: 1600 }, receipt), encryptedFor('ours', 7), text('new')]
+  archive.messages = [
+    encryptedFor('other', 8),
+    ...Array.from({ length: 1600 }, receipt),
+    encryptedFor('ours', 7),
+    text('new'),
+  ]
   await catchUpArchive()
   expect(bodies()).toContain('new')
   // The one with a key for this device may open later, so reading begins before it.
   expect(loadArchiveSyncPoint(anna).lastId).toBe('1600')
-  queries = 0
+  archive.pages = 0
   await catchUpArchive()
-  expect(queries).toBe(1)
+  expect(archive.pages).toBe(1)
 })

@@ -40,11 +40,11 @@ export interface HistoryPage {
   lastId?: string
   complete: boolean
   count: number
-  /** A text of the page was read on this device before. */
-  openedBefore: boolean
+  /** Of everything in the page, also of what isn't a message to show. */
+  archiveIds: readonly string[]
 }
 
-const NOTHING: HistoryPage = { messages: [], complete: false, count: 0, openedBefore: false }
+const NOTHING: HistoryPage = { messages: [], complete: false, count: 0, archiveIds: [] }
 
 /** Running queries by chat. */
 const chatHistoryQueries = new Map<string, ArchiveOwner>()
@@ -71,7 +71,6 @@ interface PageContent {
   actions: ArchivedAction[]
   moderated: string[]
   replacements: ReturnType<typeof replacementQueue>['queue']
-  openedBefore: boolean
 }
 
 async function parsePage(
@@ -83,7 +82,7 @@ async function parsePage(
   owner: ArchiveOwner,
 ): Promise<PageContent> {
   const { defer, queue } = replacementQueue()
-  const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue, openedBefore: false }
+  const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue }
   const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
@@ -106,7 +105,6 @@ async function parsePage(
       ...(group && { mucNick }),
       historyReplay: true,
       deferRecoveryReplacement: defer,
-      onOpenedBefore: () => (page.openedBefore = true),
     })
     owner.check()
     if (!parsed) continue
@@ -180,7 +178,14 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       useSession.getState().setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId })
     const count = found.count ?? found.items.length
     log.info('mam', 'query done', { peer: chat, buffered: found.items.length, added, complete, firstId, count })
-    return { messages, firstId, lastId: found.last, complete, count, openedBefore: page.openedBefore }
+    return {
+      messages,
+      firstId,
+      lastId: found.last,
+      complete,
+      count,
+      archiveIds: found.items.map(({ archiveId }) => archiveId),
+    }
   } catch (error) {
     if (owner.current) {
       log.error('mam', 'query failed', { peer: chat, error })

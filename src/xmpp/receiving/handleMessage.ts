@@ -10,6 +10,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from '@/xmpp/actions/applyAction'
 import { moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
+import { noteRoomMessageKept, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
@@ -22,7 +23,6 @@ import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState, getDelayStamp, originId } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
-import { noteRoomHistoryReached } from '@/xmpp/rooms/roomState'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { accountGeneration } from '@/xmpp/session/accountReset'
@@ -192,6 +192,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     return
   }
   const group = message.attrs.type === 'groupchat'
+  if (group) noteRoomReplay(message)
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
   const parsed = await parseChatMessageEl(message, {
     meBare: me,
@@ -235,7 +236,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     group,
   })
   const inserted = session().addMessage(msg)
-  if (group && delay !== undefined && !inserted) noteRoomHistoryReached(peer)
+  if (group) noteRoomMessageKept(message)
   // Names and kinds that are known already stay: a message tells nothing better.
   const known = session().contacts.find(({ jid }) => jid === peer)
   ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)

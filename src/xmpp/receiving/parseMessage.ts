@@ -89,7 +89,6 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
       historyReplay: options.historyReplay === true || options.preserveSessionOnFailure === true,
       stamp: options.archiveTs,
       diagnosticId,
-      onOpenedBefore: options.onOpenedBefore,
     })
     if (text === null) return notOpened(envelope, options, 'failed')
     if (text === '' || (envelope.group && authorOf(envelope) !== author)) return 'drop'

@@ -24,8 +24,6 @@ export interface ParseOptions {
   /** An own copy that didn't open is already there, readable. */
   onKnownOwnCopy?(): void
   onSignalBlocked?(): void
-  /** The text was read on this device before. */
-  onOpenedBefore?: () => void
 }
 
 export interface ParsedMessage {

@@ -4,7 +4,7 @@ import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
+import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushActiveTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -13,15 +13,16 @@ import { ensureContact } from '@/xmpp/roster/roster'
 import { nickColorElement } from '@/xmpp/rooms/nickColor'
 import { isCircleCabin, nickFromJid } from '@/xmpp/rooms/roomJid'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
-import { expectRoomHistory, markMucSendReady } from '@/xmpp/rooms/roomState'
+import { markMucSendReady } from '@/xmpp/rooms/roomState'
 
 const HISTORY_WITHOUT_TIME = 40
 const CONFIRM_MS = 8000
 
 const runningJoins = new Map<string, Promise<void>>()
 
-/** Time of the newest known message of the room; 0 when there is none. */
-export const lastRoomMessageTime = (room: string): number => messagesWith(room).at(-1)?.ts ?? 0
+/** Time of the newest message that the room is known to have; 0 when there is none. */
+export const lastRoomMessageTime = (room: string): number =>
+  messagesWith(room).findLast(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')?.ts ?? 0
 
 /** From one second before the newest known message, so that none is missed. */
 export const mucHistorySinceIso = (ts: number): string | null =>
@@ -89,7 +90,6 @@ async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
   const known = contactOf(room)
   ensureContact(room, { name: known?.name || localPart(room), kind: known?.kind ?? 'group', mucNick: nick })
   const session = useSession.getState()
-  const newestBefore = lastRoomMessageTime(room)
   expectRoomHistory(room)
   const presence = joinPresence(room, occupant, options.password)
   if (!known?.mucJoined) session.resetMucLive(room)
@@ -106,7 +106,7 @@ async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
   markMucSendReady(room)
   void flushActiveTextOutbox()
   flushFileOutbox().catch(() => {}) // tried again with the next join or connection
-  if (!isCabinRoom(room)) void readMissedRoomMessages(room, newestBefore)
+  if (!isCabinRoom(room)) void readMissedRoomMessages(room)
 }
 
 /** Enters a room. Callers at the same time share one join. */

@@ -15,13 +15,6 @@ export function noteMucLeft(room: string): void {
   mucSendReadyRooms.delete(bareJid(room))
 }
 
-/** Rooms whose replayed history reached what was known: nothing lies between. */
-const historyReached = new Set<string>()
-
-export const noteRoomHistoryReached = (room: string): void => void historyReached.add(bareJid(room))
-export const isRoomHistoryReached = (room: string): boolean => historyReached.has(bareJid(room))
-export const expectRoomHistory = (room: string): void => void historyReached.delete(bareJid(room))
-
 /** The own affiliation by room, from the last own presence there. */
 const mucAffiliations = new Map<string, string>()
 

@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { messagesWith } from '@/core/session/storedMessages'
+import { useSession } from '@/core/session/sessionStore'
+import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
+import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { encryption } from '@/xmpp/ports'
+import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { plug } from '@/xmpp/testing/plug'
+
+const anna = 'anna@kavinta.test'
+const room = 'club@groups.kavinta.test'
+
+let archive: FakeArchive
+
+const text = (n: number) =>
+  xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id: `m${n}` }, xml('body', {}, `${n}`))
+const say = (from: number, to: number) => {
+  for (let n = from; n <= to; n++) archive.messages.push(text(n))
+}
+/** The texts as they come live, or as the room replays them to whoever joins. */
+async function hear(from: number, to: number, replayed = false): Promise<void> {
+  for (let n = from; n <= to; n++) {
+    const message = text(n)
+    message.append(xml('stanza-id', { xmlns: 'urn:xmpp:sid:0', by: room, id: String(n - 1) }))
+    if (replayed) message.append(xml('delay', { xmlns: 'urn:xmpp:delay', stamp: archive.stampOf(n - 1) }))
+    await handleChatMessage(message)
+  }
+}
+const count = () => messagesWith(room).length
+
+beforeEach(() => {
+  localStorage.clear()
+  archive = fakeArchive()
+  setXmpp(archive.client)
+  useSession.getState().reset()
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  setLocalJid(`${anna}/1`)
+})
+afterEach(() => {
+  setXmpp(null)
+  setLocalJid(null)
+  useSession.getState().reset()
+})
+
+test('a lively evening missed is read whole, also when the line breaks while it is read', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  say(6, 10)
+  await hear(6, 10)
+
+  say(11, 170)
+  expectRoomHistory(room)
+  await hear(151, 170, true) // all that the room itself replays
+  archive.breaksAfter(1)
+  await readMissedRoomMessages(room)
+  expect(count()).toBeLessThan(100)
+
+  setXmpp(archive.client)
+  expectRoomHistory(room)
+  await hear(151, 170, true)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(170)
+})
+
+test('the archive is left alone when the replay reaches what is known', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  say(6, 8)
+  expectRoomHistory(room)
+  await hear(1, 8, true)
+  setXmpp({} as XmppClient) // asking it would fail
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(8)
+})
