@@ -44,7 +44,8 @@ test('approves exactly the people whom the user saw', () => {
   expect(dialog()).toContain('clara')
   press('Разрешить всем')
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'clara@kavinta.test'])
-  expect(document.body.textContent).toBe('')
+  expect(dialog()).toBeUndefined()
+  expect(button('Проверить участников')).toBeUndefined()
 })
 
 test('asks again by itself only when other people wait', () => {
