@@ -47,7 +47,6 @@ export function PairingForm({ busy, run, inspect, pair }: PairingFormProps) {
           <SignalFingerprint caption="Сверьте этот отпечаток с собеседником голосом или лично." text={fingerprint} />
           <CheckBox label="Отпечаток совпадает" checked={matches} onChange={setMatches} />
           <Button
-            kind="filled"
             disabled={busy || !matches}
             onClick={() =>
               void run(() => pair(card.trim()), 'Не удалось связать устройства. Проверьте код и отпечаток.')

@@ -45,6 +45,15 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
               }}
             />
           )}
+          <Button
+            icon="camera"
+            onClick={() => {
+              setCameraFailure('')
+              setScanning(!scanning)
+            }}
+          >
+            {scanning ? 'Выключить камеру' : 'Сканировать камерой'}
+          </Button>
           {cameraFailure && <Notice tone="error">{cameraFailure}</Notice>}
           <TextArea
             label="Код переноса"
@@ -58,14 +67,6 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
       actions = (
         <>
           <Button onClick={onClose}>Отмена</Button>
-          <Button
-            onClick={() => {
-              setCameraFailure('')
-              setScanning(!scanning)
-            }}
-          >
-            {scanning ? 'Выключить камеру' : 'Сканировать камерой'}
-          </Button>
           {finish('Далее', () => read(text), !text.trim())}
         </>
       )
