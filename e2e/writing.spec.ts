@@ -1,6 +1,5 @@
 import { truncateSync, writeFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
-import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -73,14 +72,11 @@ test('without encryption goes only what the user agreed to', async ({ people }) 
   await expect(page.getByText('Этот черновик отправится с шифрованием')).toBeVisible()
 })
 
-test('pictures arrive small and on white, voices as they were spoken', async ({ people }) => {
-  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+test('pictures arrive small and on white', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await open(here, boris.name)
-  await field(here).fill('Смотри')
-  await here.keyboard.press('Enter')
-  await confirmDevices(here)
   await open(there, anna.name)
 
   const picture = Buffer.from(await halfPhoto(here, 2000, 1200), 'base64')
@@ -96,8 +92,15 @@ test('pictures arrive small and on white, voices as they were spoken', async ({ 
   })
   expect(looks.width).toBe(1600)
   for (const light of looks.corner) expect(light).toBeGreaterThan(250)
+})
 
-  // Held, and slid away: nothing leaves.
+test('a voice goes where it was spoken, unless it is slid away', async ({ people }) => {
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await open(here, boris.name)
+  await open(there, anna.name)
+
   const voices = chat(there, anna.name).locator('audio')
   const microphone = here.getByRole('button', { name: 'Голосовое', exact: true })
   const hold = async () => {
