@@ -22,6 +22,7 @@ import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
 import { PassportStates } from './PassportStates'
 import { PlanetSheet } from './PlanetSheet'
+import { Skies } from './Skies'
 import { Splashes } from './Splashes'
 
 export function Lookbook() {
@@ -40,6 +41,7 @@ export function Lookbook() {
         <Splashes />
         <Type />
       </div>
+      <Skies />
       <PlanetSheet />
       <IconSheet />
     </main>

@@ -1,32 +1,54 @@
 import { useEffect, useRef } from 'react'
-import { comets } from '@/look/backdrops/comet'
-import { drawStarField, scatterStars, type StarField } from '@/look/backdrops/starField'
+import { channels, parseHex } from '@/core/theme/colour'
+import { type SkyInks, skyInks } from '@/look/backdrops/skyInks'
+import { createSky, type DrawSky, type SkyId } from '@/look/backdrops/skyPictures'
 import { animateCanvas } from '@/look/canvas/animateCanvas'
-import { isMobileDevice } from '@/look/canvas/motion'
-import { themeSnapshot } from '@/look/canvas/themeSnapshot'
+import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
+import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
 import './backdrops.css'
 
-const DARK = { star: '236, 238, 245', head: '233, 236, 244', tail: '214, 173, 96' }
-const LIGHT = { star: '74, 86, 116', head: '74, 86, 116', tail: '158, 112, 34' }
+interface Sky {
+  density: number
+  mode: SkyId
+  /** A planet in the middle of the vortex. */
+  planet: boolean
+  /** Behind screens that people work with: fainter, slower, and as the motion setting says. */
+  workspace: boolean
+}
 
-function startSky(canvas: HTMLCanvasElement, density: number): () => void {
-  let sky: StarField = { width: 1, height: 1, stars: [] }
-  const drawComets = comets()
+function startSky(canvas: HTMLCanvasElement, { mode, workspace, ...sky }: Sky, inks: SkyInks): () => void {
+  const mobile = isMobileDevice()
+  const light = workspace && isMotionLight()
+  let draw: DrawSky | undefined
+  let time = 0
   return animateCanvas(canvas, {
-    despite: 'setting',
-    sharpness: isMobileDevice() ? 1.25 : 2,
-    resize: (width, height) => (sky = scatterStars(width, height, density)),
+    ...(workspace ? { fps: { full: mobile ? 24 : 30, light: 20 } } : { despite: 'setting' }),
+    sharpness: workspace ? (mobile || light ? 1 : 1.35) : mobile ? 1.25 : 2,
+    resize: (width, height) => (draw = createSky(mode, { ...sky, width, height, mobile, light, workspace })),
     draw(context, seconds) {
-      const colours = themeSnapshot().scheme === 'light' ? LIGHT : DARK
-      drawStarField(context, sky, seconds, colours.star)
-      if (seconds > 0) drawComets(context, sky, seconds, colours)
+      time += seconds
+      draw?.(context, { seconds, time }, inks)
     },
   })
 }
 
-/** A sky of drifting stars that fills its parent, behind everything else in it. */
-export function SpaceBackdrop({ density = 1 }: { density?: number }) {
+/**
+ * A moving sky that fills its parent, behind everything else in it.
+ * @param props.tint "#" and six hex digits
+ */
+export function SpaceBackdrop({
+  density = 1,
+  mode = 'stars',
+  planet = false,
+  workspace = false,
+  tint,
+}: Partial<Sky> & { tint?: string }) {
   const canvas = useRef<HTMLCanvasElement>(null)
-  useEffect(() => (canvas.current ? startSky(canvas.current, density) : undefined), [density])
-  return <canvas ref={canvas} className="space-backdrop" aria-hidden />
+  const { scheme } = useThemeSnapshot()
+  useEffect(() => {
+    if (!canvas.current) return undefined
+    const inks = skyInks(scheme, tint && channels(parseHex(tint)))
+    return startSky(canvas.current, { density, mode, planet, workspace }, inks)
+  }, [density, mode, planet, workspace, scheme, tint])
+  return <canvas ref={canvas} className={`space-backdrop${workspace ? ' workspace-backdrop' : ''}`} aria-hidden />
 }

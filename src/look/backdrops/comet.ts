@@ -1,3 +1,4 @@
+import type { SkyInks } from '@/look/backdrops/skyInks'
 import { addSegment, fillDisc } from '@/look/canvas/shapes'
 
 const LIFETIME_S = 1.6
@@ -27,11 +28,11 @@ export function comets(): (
   context: CanvasRenderingContext2D,
   size: { width: number; height: number },
   seconds: number,
-  colours: { head: string; tail: string },
+  inks: SkyInks,
 ) => void {
   let comet: Comet | undefined
   let pause = 3 + 6 * Math.random()
-  return (context, { width, height }, seconds, { head, tail }) => {
+  return (context, { width, height }, seconds, { highlight, tint }) => {
     pause -= seconds
     if (!comet && pause <= 0) {
       comet = newComet(width, height)
@@ -49,14 +50,14 @@ export function comets(): (
     const { x, y } = comet
     const [endX, endY] = [x - 0.09 * comet.vx, y - 0.09 * comet.vy]
     const trail = context.createLinearGradient(x, y, endX, endY)
-    trail.addColorStop(0, `rgba(${tail}, ${0.85 * fade})`)
-    trail.addColorStop(1, `rgba(${tail}, 0)`)
+    trail.addColorStop(0, `rgba(${tint}, ${0.85 * fade})`)
+    trail.addColorStop(1, `rgba(${tint}, 0)`)
     context.beginPath()
     addSegment(context, x, y, endX, endY)
     context.strokeStyle = trail
     context.lineWidth = 1.6
     context.lineCap = 'round'
     context.stroke()
-    fillDisc(context, x, y, 1.5, `rgba(${head}, ${0.9 * fade})`)
+    fillDisc(context, x, y, 1.5, `rgba(${highlight}, ${0.9 * fade})`)
   }
 }

@@ -1,4 +1,3 @@
-import { isMobileDevice } from '@/look/canvas/motion'
 import { fillDisc } from '@/look/canvas/shapes'
 
 interface Star {
@@ -17,9 +16,10 @@ export interface StarField {
   stars: Star[]
 }
 
-/** Stars all over a sky of this size. */
-export function scatterStars(width: number, height: number, density: number): StarField {
-  const [most, area] = isMobileDevice() ? [80, 16000] : [200, 8000]
+/** Stars all over a sky of this size; a phone gets fewer. */
+export function scatterStars(sky: { width: number; height: number; density: number; mobile: boolean }): StarField {
+  const { width, height, density, mobile } = sky
+  const [most, area] = mobile ? [80, 16000] : [200, 8000]
   const count = Math.round(Math.min(most, (width * height) / area) * density)
   const star = (): Star => {
     const depth = Math.random()

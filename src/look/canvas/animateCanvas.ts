@@ -1,3 +1,4 @@
+import { windowMode } from '@/core/window/windowMode'
 import { animate, type Frames } from '@/look/canvas/frameLoop'
 
 export interface CanvasPicture extends Pick<Frames, 'fps' | 'despite'> {
@@ -34,7 +35,12 @@ export function animateCanvas(canvas: HTMLCanvasElement, picture: CanvasPicture)
     draw(0)
   })
   box.observe(canvas)
-  const stop = animate(canvas, { fps, despite, draw })
+  const stop = animate(canvas, {
+    fps,
+    despite,
+    draw,
+    rest: () => windowMode() === 'shown' && draw(0), // nobody sees a hidden one
+  })
   return () => {
     stop()
     box.disconnect()

@@ -12,7 +12,7 @@ async function logout(): Promise<void> {
 /** Who is signed in, the way to the account's keys and texts, and the way out. */
 export function AccountScreen({ account }: { account: string }) {
   return (
-    <div className="account">
+    <div className="account amid-sky">
       <AccountPhoto key={account} account={account} />
       <h1>{localPart(account)}</h1>
       <p>{jidDomain(account)}</p>

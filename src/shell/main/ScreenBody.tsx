@@ -1,3 +1,4 @@
+import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
 import { AccountScreen } from '@/shell/main/AccountScreen'
 import { ChatArea } from '@/shell/main/ChatArea'
 import { backTarget, isServiceId } from '@/shell/main/screens'
@@ -15,6 +16,7 @@ export function ScreenBody({ account }: { account: string }) {
   const screen = useShell((shell) => shell.screen)
   return (
     <section className="screen-body">
+      {screen !== 'chats' && <WorkspaceBackdrop />}
       {screen === 'chats' && <ChatArea account={account} />}
       {screen === 'services' && <ServicesScreen />}
       {screen === 'passport' && <AccountScreen account={account} />}

@@ -13,11 +13,13 @@ export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: (
         <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
         <h1>{serviceTitles[rooms ? 'shuttle' : id].title}</h1>
       </header>
-      <EmptyState
-        icon={rooms ? 'room' : servicesCatalog[id].icon}
-        title="Раздел ещё строится"
-        text="Он откроется здесь в одном из следующих обновлений."
-      />
+      <div className="amid-sky">
+        <EmptyState
+          icon={rooms ? 'room' : servicesCatalog[id].icon}
+          title="Раздел ещё строится"
+          text="Он откроется здесь в одном из следующих обновлений."
+        />
+      </div>
     </div>
   )
 }

@@ -37,7 +37,7 @@ export function ServicesScreen() {
         </Button>
         <p>{PARTNER_OFFER}</p>
       </section>
-      <ul className="services-list" aria-label="Все сервисы">
+      <ul className="services-list over-sky" aria-label="Все сервисы">
         {servicesList().map(({ id, title: name, icon, lead }) => (
           <li key={id}>
             <Row

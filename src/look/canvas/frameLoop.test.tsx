@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { animate } from '@/look/canvas/frameLoop'
+
+let hidden = false
+let pending: FrameRequestCallback | undefined
+let now = 0
+
+/** The screen's next frames, 60 a second. */
+function showFrames(count: number): void {
+  for (let i = 0; i < count; i++) {
+    now += 1000 / 60
+    const frame = pending
+    pending = undefined
+    frame?.(now)
+  }
+}
+
+beforeEach(() => {
+  hidden = false
+  pending = undefined
+  vi.spyOn(document, 'hidden', 'get').mockImplementation(() => hidden)
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  vi.stubGlobal('requestAnimationFrame', (frame: FrameRequestCallback) => {
+    pending = frame
+    return 1
+  })
+  vi.stubGlobal('cancelAnimationFrame', () => (pending = undefined))
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      readonly tell: (entries: { isIntersecting: boolean }[]) => void
+      constructor(tell: (entries: { isIntersecting: boolean }[]) => void) {
+        this.tell = tell
+      }
+      observe() {
+        this.tell([{ isIntersecting: true }])
+      }
+      disconnect() {}
+    },
+  )
+})
+afterEach(() => {
+  delete document.documentElement.dataset.motion
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+it('draws at its own pace, and nothing while the window is hidden', () => {
+  const draw = vi.fn()
+  const stop = animate(document.body, { fps: { full: 30, light: 20 }, draw })
+  showFrames(60)
+  expect(draw.mock.calls.length).toBeGreaterThan(28)
+  expect(draw.mock.calls.length).toBeLessThan(32)
+
+  hidden = true
+  document.dispatchEvent(new Event('visibilitychange'))
+  draw.mockClear()
+  showFrames(60)
+  expect(draw).not.toHaveBeenCalled()
+
+  hidden = false
+  document.dispatchEvent(new Event('visibilitychange'))
+  showFrames(2)
+  expect(draw).toHaveBeenCalled()
+  stop()
+  expect(pending).toBeUndefined()
+})
+
+it('asks for no frame when the user wants no motion', () => {
+  document.documentElement.dataset.motion = 'off'
+  const stop = animate(document.body, { draw: vi.fn() })
+  expect(pending).toBeUndefined()
+  stop()
+})
