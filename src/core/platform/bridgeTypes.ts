@@ -145,8 +145,6 @@ export interface PlatformBridge {
   windowClose?(): unknown
   /** How the frameless window's own title bar looks. */
   windowTitleBar?(mode: 'login' | 'space'): unknown
-  /** Gives the window the keyboard. */
-  windowFocusInput?(): unknown
   /** The computer woke up. */
   onOsResume?(listener: () => void): Unsubscribe
   onNotifyClick?(listener: (click: { peerJid?: string }) => void): Unsubscribe

@@ -11,12 +11,11 @@ import {
   startApkUpdater,
 } from '@/core/ports'
 
-/** What a page can do by itself in place of a shell. */
+/** What a page can do by itself in place of a shell. It has no log file: the console shows every line anyway. */
 function pageBridge(): PlatformBridge {
   return {
     platform: detectPlatform(),
     version: APP_VERSION,
-    logWrite: (line) => console.log(line),
     notifyShow({ title, body }) {
       try {
         if (Notification.permission === 'granted') new Notification(title, { body })

@@ -172,3 +172,25 @@ test('whoever leaves the call is in no troubled link, and a repeated report chan
   session().setMucCallState(room, 'b', false)
   expect(contact(room)).toMatchObject({ callNicks: ['a', 'c'], callVoicePairs: {} })
 })
+
+test('a chat that no list names keeps its unread count over a restart; a cleared or removed one begins anew', () => {
+  const restart = () => {
+    session().reset()
+    session().setOnline(`${me}/pc`)
+  }
+  session().addMessage(fromOlga({}))
+  session().incrementUnread(olga)
+  restart()
+  session().addMessage(fromOlga({ fromArchive: true }))
+  expect(contact(olga)).toMatchObject({ unread: 1 })
+  session().incrementUnread(olga)
+  expect(contact(olga)).toMatchObject({ unread: 2 })
+
+  for (const forget of [session().clearChat, session().removeChatLocal]) {
+    forget(olga)
+    restart()
+    session().addMessage(fromOlga({ id: 'm2' }))
+    session().incrementUnread(olga)
+    expect(contact(olga)).toMatchObject({ unread: 1 })
+  }
+})

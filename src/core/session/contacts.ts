@@ -17,7 +17,9 @@ import { messagePreviewText } from '@/core/session/messagePreview'
 import { rememberRemovedContact, takeRemovedContact } from '@/core/session/removedContacts'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
-/** A contact for someone whom no list has named yet. */
+const storedUnread = (jid: string) => useChatPrefs.getState().get(jid).unread
+
+/** A contact for someone whom no list has named yet; what was unread before the last start still is. */
 function buildContact(account: string | null, jid: string, fields: Partial<Contact>): Contact {
   const bare = bareJid(jid)
   const removed = takeRemovedContact(account, bare)
@@ -25,6 +27,7 @@ function buildContact(account: string | null, jid: string, fields: Partial<Conta
     name: removed?.name ?? localPart(bare),
     ...(removed?.subscription !== undefined && { subscription: removed.subscription }),
     ...(removed?.circles && { circles: removed.circles }),
+    unread: storedUnread(bare) ?? 0,
     ...fields,
     jid: bare,
   }
@@ -76,7 +79,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         .filter((entry) => !(hiddenChatMarker(account, entry.jid) && isHideableChat(account, entry.jid, entry)))
         .map(withLastMessage)
       for (const entry of listed) takeRemovedContact(account, entry.jid)
-      const next = mergeContactList(contacts, listed, (jid) => useChatPrefs.getState().get(jid).unread)
+      const next = mergeContactList(contacts, listed, storedUnread)
       if (next !== contacts) set({ contacts: next })
     },
 
@@ -109,7 +112,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
             known,
             isNewer ? { lastPreview: preview, lastTs: ts } : { lastPreview: known.lastPreview ?? preview },
           )
-        : buildContact(account, jid, { lastPreview: preview, lastTs: ts, unread: 0 })
+        : buildContact(account, jid, { lastPreview: preview, lastTs: ts })
       if (contact !== known) set({ contacts: placeContact(contacts, contact) })
       tellChatPrefs((prefs) => prefs.touchChat(jid, ts))
     },
@@ -117,10 +120,9 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     incrementUnread(jid) {
       if (isHidden(jid)) return
       const { contacts, jid: account } = get()
-      const known = findContact(contacts, jid)
-      const unread = (known?.unread ?? 0) + 1
-      const contact = known ? { ...known, unread } : buildContact(account, jid, { unread, lastTs: Date.now() })
-      set({ contacts: placeContact(contacts, contact) })
+      const contact = findContact(contacts, jid) ?? buildContact(account, jid, { lastTs: Date.now() })
+      const unread = (contact.unread ?? 0) + 1
+      set({ contacts: placeContact(contacts, { ...contact, unread }) })
       tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
     },
 
@@ -130,8 +132,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       if (jid && isHidden(jid)) {
         get().allowChatBack(jid)
         const { contacts } = get()
-        if (!findContact(contacts, jid))
-          set({ contacts: placeContact(contacts, buildContact(get().jid, jid, { unread: 0 })) })
+        if (!findContact(contacts, jid)) set({ contacts: placeContact(contacts, buildContact(get().jid, jid, {})) })
       }
       set({ activeJid: jid })
       if (jid) get().markRead(jid)
@@ -188,6 +189,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], Date.now(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
+      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0 })) // it would count again when the chat returns
 
       const left = get()
       const { [peer]: _room, ...mucOccupantResources } = left.mucOccupantResources

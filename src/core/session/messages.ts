@@ -19,6 +19,7 @@ import { messageIdentity } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
+import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({
@@ -166,6 +167,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const { [conversationKey(account, peer)]: _, ...messages } = get().messages
       const empty = { lastPreview: undefined, lastTs: undefined, unread: 0 }
       set({ messages, contacts: changeContact(get().contacts, peer, (contact) => patchContact(contact, empty)) })
+      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0 })) // or the next start would count them again
     },
   }
 }

@@ -1,5 +1,5 @@
 import { GOLD_CSS_VARIABLES, isUntouchedGold, LOOK_VARIABLE_NAMES, lookCssVariables } from './lookVariables'
-import { type Look, lookFont, type MotionMode, paletteDefaults, uiFontStack } from './palettes'
+import { type Look, lookFont, type MotionMode, paletteDefaults, uiFontFamily } from './palettes'
 
 /** Writes a look onto an element: the page's root, or a preview inside the page. */
 export function applyLook(element: HTMLElement, look: Look, motion: MotionMode): void {
@@ -12,7 +12,7 @@ export function applyLook(element: HTMLElement, look: Look, motion: MotionMode):
     else element.style.setProperty(name, variables[name])
   }
   element.style.setProperty('--display-font', lookFont(palette.font).stack)
-  element.style.setProperty('--ui-font', uiFontStack(palette.font))
+  element.style.setProperty('--ui-font', uiFontFamily(palette.font))
   element.dataset.look = look.selected
   element.dataset.lookScheme = variables['color-scheme']
   element.dataset.motion = motion

@@ -171,7 +171,7 @@ export const lookFont = (id: string): (typeof LOOK_FONTS)[number] =>
   LOOK_FONTS.find((font) => font.id === id) ?? LOOK_FONTS[LOOK_FONTS.length - 1]!
 
 /** The typefaces of running text beside a heading font: its own, or the plain ones when it is decorative. */
-export function uiFontStack(id: string): string {
+export function uiFontFamily(id: string): string {
   const font = lookFont(id)
   return (font.decorative ? lookFont('plain') : font).stack
 }

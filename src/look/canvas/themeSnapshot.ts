@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { parseHex, type Rgb } from '@/core/theme/colour'
 import { lookCssVariables, type LookVariable } from '@/core/theme/lookVariables'
-import { type FontId, type Look, lookFont, type MotionMode, paletteDefaults, uiFontStack } from '@/core/theme/palettes'
+import { type FontId, type Look, lookFont, type MotionMode, paletteDefaults, uiFontFamily } from '@/core/theme/palettes'
 import { useSettings } from '@/core/settings/settingsStore'
 
 export interface ThemeColor {
@@ -65,7 +65,7 @@ export function buildThemeSnapshot(look: Pick<Look, 'selected' | 'palettes'>, mo
       },
       glow: Number(variables['--look-glow']) || 0,
     },
-    font: { id, display: stack, ui: uiFontStack(id), decorative },
+    font: { id, display: stack, ui: uiFontFamily(id), decorative },
     motion,
     motionScale: motionLevel(motion),
   }
