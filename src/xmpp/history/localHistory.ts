@@ -6,6 +6,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
+import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
 
@@ -100,7 +101,7 @@ const isCurrent = (owner: string, load: number) => load === loadNumber && owner 
 async function readStoredChats(owner: string): Promise<Chats> {
   const answer = await platformBridge()?.historyGetAll?.(owner)
   if (answer && !answer.ok) throw new Error(answer.error ?? 'history not readable')
-  return Object.fromEntries(Object.entries(answer?.chats ?? {}).filter(([, messages]) => Array.isArray(messages)))
+  return Object.fromEntries(Object.entries(answer?.chats ?? {}).map(([chatKey, list]) => [chatKey, readMessages(list)]))
 }
 
 /** Tries until the answer comes or the account changes. */
@@ -264,7 +265,7 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   let added = 0
   let replaced = 0
   for (const [chatKey, conversation] of Object.entries(chats)) {
-    const list = storable(conversation)
+    const list = storable(readMessages(conversation))
     if (!list.length || (account && !isChatOf(account, chatKey))) continue
     imported.push(chatKey)
     const current = messages[chatKey] ?? []

@@ -1,0 +1,74 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+type Check = (value: unknown) => boolean
+
+const isText: Check = (value) => typeof value === 'string'
+const isNumber: Check = (value) => typeof value === 'number' && Number.isFinite(value)
+const isFlag: Check = (value) => typeof value === 'boolean'
+const isTrue: Check = (value) => value === true
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const isListOf =
+  (check: Check): Check =>
+  (value) =>
+    Array.isArray(value) && value.every(check)
+const isOneOf =
+  (...values: string[]): Check =>
+  (value) =>
+    typeof value === 'string' && values.includes(value)
+
+const NEEDED = {
+  id: isText,
+  from: isText,
+  to: isText,
+  body: isText,
+  ts: isNumber,
+  mine: isFlag,
+} satisfies Partial<Record<keyof ChatMessage, Check>>
+
+const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> = {
+  mediaKind: isOneOf('text', 'image', 'video', 'audio', 'file', 'sticker', 'videonote'),
+  mediaUrl: isText,
+  fileName: isText,
+  fileSize: isNumber,
+  mime: isText,
+  encrypted: isFlag,
+  omemoError: isFlag,
+  cabinInvite: (value) => isRecord(value) && isText(value.room) && isNumber(value.issuedAt),
+  omemoTrustHelp: isTrue,
+  authenticatedSender: isText,
+  receipt: isOneOf('failed', 'sending', 'sent', 'delivered', 'displayed'),
+  sendError: isText,
+  replyToId: isText,
+  replyToFrom: isText,
+  replyToBody: isText,
+  mucNick: isText,
+  stanzaIds: isListOf((value) => isRecord(value) && isText(value.by) && isText(value.id)),
+  originId: isText,
+  reactions: (value) => isRecord(value) && Object.values(value).every(isListOf(isText)),
+  readBy: isListOf(isText),
+  edited: isTrue,
+  retracted: isTrue,
+  fromArchive: isTrue,
+  recoveryRequest: (value) =>
+    isRecord(value) &&
+    isNumber(value.requestedAt) &&
+    isNumber(value.expiresAt) &&
+    isOneOf('waiting', 'failed')(value.state),
+  cryptoProtocol: isOneOf('signal-chat', 'signal-preview'),
+  callEvent: isOneOf('missed', 'no-answer'),
+}
+
+/** The message in a stored record, without what is damaged in it; none when it isn't one any more. */
+function readMessage(value: unknown): ChatMessage[] {
+  if (!isRecord(value) || !Object.entries(NEEDED).every(([field, check]) => check(value[field]))) return []
+  const damaged = Object.entries(OPTIONAL).flatMap(([field, check]) =>
+    value[field] === undefined || check(value[field]) ? [] : [field],
+  )
+  if (damaged.length === 0) return [value as unknown as ChatMessage]
+  const others = Object.entries(value).filter(([field]) => !damaged.includes(field))
+  return [Object.fromEntries(others) as unknown as ChatMessage]
+}
+
+/** The readable messages of a stored chat: one damaged record must not cost the others. */
+export const readMessages = (list: unknown): ChatMessage[] => (Array.isArray(list) ? list.flatMap(readMessage) : [])
