@@ -28,3 +28,8 @@ export const currentCabin = port((): CurrentCabin | null => null)
 
 /** The servers that help two devices to reach each other directly. Without any, only one network leads there. */
 export const transferIceServers = port((): Promise<RTCIceServer[]> => Promise.resolve([]))
+
+/** Asks an Android phone for its camera and microphone; true when both are granted, and everywhere else. */
+export const ensureAndroidCamPermission = port((): Promise<boolean> => Promise.resolve(true))
+/** Android stops other apps' music when a microphone opens; this lets it play on. */
+export const keepMusicPlaying = port((): Promise<void> => Promise.resolve())

@@ -1,6 +1,5 @@
 import { useMemo, useState } from 'react'
 import { useCryptoMode } from '@/chat/composer/cryptoMode'
-import { VideoNoteRecorder } from '@/chat/composer/filePorts'
 import { MessageForm } from '@/chat/composer/MessageForm'
 import type { RecordMode } from '@/chat/composer/RecordButton'
 import { useVideoNote } from '@/chat/composer/useVideoNote'
@@ -9,6 +8,7 @@ import { placeKey, type WritingPlace } from '@/chat/drafts/composerDraft'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { VideoNoteRecorder } from '@/media/recorder/VideoNoteRecorder'
 
 export interface ComposerProps {
   /** JID of the chat: a person, a room, or the own account for notes. */

@@ -15,6 +15,8 @@ type DialogProps = {
   closeLabel?: string
   /** A question that has its own "no" needs no cross, and a stray press beside it answers nothing. */
   question?: boolean
+  /** Something in it would be lost: a stray press beside it leaves it open. */
+  keepOnStrayPress?: boolean
   wide?: boolean
   /** Most of the window, and all of a phone's: for a map. */
   roomy?: boolean
@@ -34,6 +36,7 @@ export function Dialog({
   onClose,
   closeLabel = 'Закрыть',
   question,
+  keepOnStrayPress = question,
   wide,
   roomy,
   actions,
@@ -55,7 +58,7 @@ export function Dialog({
         // A press that began inside, as when selecting text, is no press beside the dialog.
         onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
         onClick={(event) => {
-          if (!question && besideIt.current && event.target === event.currentTarget) onClose?.()
+          if (!keepOnStrayPress && besideIt.current && event.target === event.currentTarget) onClose?.()
         }}
       >
         <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}`}>

@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react'
+import { Button } from '@/look/controls/Button'
+import { Dialog } from '@/look/dialogs/Dialog'
+import { Icon } from '@/look/icons/Icon'
+import { CameraTools } from '@/media/recorder/CameraTools'
+import { createNoteCamera } from '@/media/recorder/noteCamera'
+import { createNoteRecording } from '@/media/recorder/noteRecording'
+import { NoteStage } from '@/media/recorder/NoteStage'
+import './recorder.css'
+
+interface RecorderProps {
+  onClose: () => void
+  onRecorded: (note: Blob) => void
+}
+
+/** Records a short round video message. Every opening starts afresh. */
+export const VideoNoteRecorder = ({ open, ...rest }: RecorderProps & { open: boolean }) =>
+  open && <Recorder {...rest} />
+
+function Recorder({ onClose, onRecorded }: RecorderProps) {
+  const [camera] = useState(createNoteCamera)
+  const [recording] = useState(createNoteRecording)
+  const { phase, torchSupported, torchOn, mirrored, micOn, micOpening, error } = camera.store()
+  const note = recording.store()
+  const started = note.phase !== 'idle'
+  const paused = note.phase === 'paused'
+  const flip = () => void camera.flip(started)
+
+  useEffect(() => {
+    void camera.open()
+    return () => {
+      recording.discard()
+      camera.close()
+    }
+  }, [camera, recording])
+
+  return (
+    <Dialog
+      title={
+        <span className="recorder-title">
+          <Icon name="poop" />
+          Кака
+        </span>
+      }
+      label="Кака"
+      keepOnStrayPress={started}
+      onClose={onClose}
+      actions={
+        <div className="recorder-actions">
+          {started ? (
+            <>
+              <Button
+                icon={paused ? 'play' : 'pause'}
+                title="Пауза не обрывает запись – продолжится тем же файлом"
+                disabled={note.phase === 'ending'}
+                onClick={recording.togglePause}
+              >
+                {paused ? 'Продолжить' : 'Пауза'}
+              </Button>
+              {/* The second press of a double click on the button before must not send a note of no length. */}
+              <Button
+                kind="filled"
+                icon="stop"
+                disabled={note.phase === 'ending' || (note.seconds === 0 && !note.error)}
+                onClick={recording.finish}
+              >
+                Отправить
+              </Button>
+            </>
+          ) : (
+            <Button
+              kind="filled"
+              disabled={phase !== 'ready' || micOpening}
+              onClick={() => recording.start(camera.stream(), onRecorded)}
+            >
+              Запись
+            </Button>
+          )}
+          <Button kind="plain" onClick={onClose}>
+            Отмена
+          </Button>
+        </div>
+      }
+    >
+      <NoteStage camera={camera} onFlip={flip} error={note.error ?? error} />
+      {phase !== 'failed' && (
+        <CameraTools
+          ready={phase !== 'opening'}
+          flipping={phase === 'switching'}
+          torchSupported={torchSupported}
+          torchOn={torchOn}
+          mirrored={mirrored}
+          micOn={micOn}
+          silent={started && !camera.hasSound()}
+          recording={started}
+          paused={paused}
+          seconds={note.seconds}
+          onFlip={flip}
+          onTorch={() => void camera.toggleTorch()}
+          onMirror={camera.toggleMirror}
+          onMic={() => camera.toggleMicrophone(started)}
+        />
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,142 @@
+import { errorText } from '@/core/errorText'
+import { log } from '@/core/log/logger'
+import { observableStore } from '@/core/observableStore'
+import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
+
+export const VIDEO_NOTE_MAX_SECONDS = 60
+export const VIDEO_NOTE_VIDEO_BITRATE = 2_500_000
+/** Short slices: what was recorded before an accident is there. */
+const SLICE_MS = 200
+
+export interface NoteRecordingState {
+  /** "ending": the recorder hands over its last slice. */
+  phase: 'idle' | 'running' | 'paused' | 'ending'
+  seconds: number
+  error?: string
+}
+
+interface Running {
+  recorder: MediaRecorder
+  slices: Blob[]
+  type: string
+  onRecorded: (note: Blob) => void
+  /** The user wants it sent; without that an ended recording goes nowhere. */
+  handOver: boolean
+}
+
+function createRecorder(stream: MediaStream, mimeType: string): MediaRecorder {
+  const type = mimeType ? { mimeType } : undefined
+  try {
+    return new MediaRecorder(stream, { ...type, videoBitsPerSecond: VIDEO_NOTE_VIDEO_BITRATE })
+  } catch {
+    return new MediaRecorder(stream, type)
+  }
+}
+
+/** Records one note at a time. */
+export function createNoteRecording() {
+  const store = observableStore<NoteRecordingState>(() => ({ phase: 'idle', seconds: 0 }))
+  const { getState: now, setState: set } = store
+  let running: Running | undefined
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function count(): void {
+    clearInterval(timer)
+    timer = setInterval(() => {
+      const seconds = now().seconds + 1
+      set({ seconds })
+      if (seconds >= VIDEO_NOTE_MAX_SECONDS) finish()
+    }, 1000)
+  }
+
+  function interrupted(): void {
+    clearInterval(timer)
+    set({ error: 'Запись прервалась. Нажмите «Отправить» – уйдёт то, что успело записаться.' })
+  }
+
+  function deliver({ recorder, slices, type, onRecorded }: Running): void {
+    running = undefined
+    set({ phase: 'idle' })
+    onRecorded(new Blob(slices, { type: (recorder.mimeType || type).split(';', 1)[0] || 'video/webm' }))
+  }
+
+  function start(stream: MediaStream, onRecorded: (note: Blob) => void): void {
+    discard()
+    const { mime: type } = pickVideoRecorderMime()
+    try {
+      const recorder = createRecorder(stream, type)
+      const mine: Running = { recorder, slices: [], type, onRecorded, handOver: false }
+      recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && mine.slices.push(data))
+      recorder.addEventListener('error', (event) => {
+        if (running !== mine) return
+        log.warn('media', 'poop recorder error', event)
+        interrupted()
+      })
+      recorder.addEventListener('stop', () => {
+        if (running !== mine) return
+        if (mine.handOver) deliver(mine)
+        else interrupted() // all its tracks ended
+      })
+      recorder.start(SLICE_MS)
+      running = mine
+      set({ phase: 'running', seconds: 0, error: undefined })
+      count()
+    } catch (error) {
+      set({ error: errorText(error) || 'MediaRecorder error' })
+    }
+  }
+
+  function togglePause(): void {
+    if (!running) return
+    try {
+      if (now().phase === 'paused') {
+        running.recorder.resume()
+        count()
+        set({ phase: 'running' })
+      } else {
+        running.recorder.pause()
+        clearInterval(timer)
+        set({ phase: 'paused' })
+      }
+    } catch (error) {
+      log.warn('media', 'poop note pause failed', error)
+    }
+  }
+
+  /** Ends the recording and hands it over. */
+  function finish(): void {
+    if (!running || running.handOver) return
+    clearInterval(timer)
+    const ending = running
+    if (ending.recorder.state !== 'inactive') {
+      ending.handOver = true
+      set({ phase: 'ending' })
+      try {
+        ending.recorder.stop()
+        return
+      } catch (error) {
+        log.warn('media', 'poop stop failed', error)
+      }
+    }
+    const size = ending.slices.reduce((sum, slice) => sum + slice.size, 0)
+    if (size > 0) {
+      log.info('media', 'poop: рекордер мёртв, шлём собранное', { size })
+      deliver(ending)
+    } else {
+      running = undefined
+      set({ phase: 'idle', error: 'Записать не удалось – попробуйте ещё раз.' })
+    }
+  }
+
+  /** Nobody gets what was recorded. */
+  function discard(): void {
+    clearInterval(timer)
+    const { recorder } = running ?? {}
+    running = undefined
+    if (recorder && recorder.state !== 'inactive') recorder.stop()
+  }
+
+  return { store, start, togglePause, finish, discard }
+}
+
+export type NoteRecording = ReturnType<typeof createNoteRecording>
