@@ -64,12 +64,8 @@ test('a chat opens at its first unread message, and goes on from there', async (
   await expect(row.getByLabel('непрочитанных: 3')).toBeVisible()
 
   await row.click()
-  const unread = list(page).getByText('Непрочитанные')
-  await expect(unread).toBeInViewport()
-  const places = await Promise.all(
-    [unread, list(page).getByText('раз')].map(async (each) => (await each.boundingBox())!.y),
-  )
-  expect(places[0]).toBeLessThan(places[1]!)
+  await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
+  await expect(list(page)).toContainText(/Непрочитанные.*раз.*два.*три/s)
   await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
 
   await write(
