@@ -65,7 +65,7 @@ export function wireEncryption(): void {
   control.isAuthenticated.connect(isAuthenticatedControl)
 
   // Texts of a device that waited for the user's word may be readable now.
-  onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUp().catch(() => {}))
+  onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUpAgain().catch(() => {}))
 
   signalMode.isAvailable.connect(() => signalShell() !== undefined)
   signalMode.chatCryptoMode.connect(chatCryptoMode)

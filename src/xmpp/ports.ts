@@ -215,6 +215,8 @@ export const archive = {
   /** Must be called without a wait before it: the answer of a query overtakes its results otherwise. */
   collectResult: taker(),
   catchUp: port((): Promise<unknown> => Promise.resolve()),
+  /** After a run that is under way, not together with it. */
+  catchUpAgain: port((): Promise<unknown> => Promise.resolve()),
   catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
 }
 

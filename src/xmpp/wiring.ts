@@ -4,7 +4,7 @@ import {
   leaveMuc as leaveMucSlot,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
-import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
+import { catchUpArchive, catchUpArchiveAgain, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import {
@@ -48,6 +48,7 @@ export function wireMessaging(): void {
   archive.createStartupBuffer.connect(createLiveStanzaBuffer)
   archive.collectResult.connect(collectMamResult)
   archive.catchUp.connect(catchUpArchive)
+  archive.catchUpAgain.connect(catchUpArchiveAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.sentPreviews.connect(revokeAllBlobUrls)

@@ -2,7 +2,7 @@ import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isItemNotFound } from '@/crypto/manager/deviceLists'
-import { captureOperation, deviceKey } from '@/crypto/manager/managerState'
+import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { bundleNode, itemContent, readBundle, readRequest } from '@/crypto/manager/pepNodes'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
 import { pinDeviceIdentity, verifiedDevice } from '@/crypto/trust/deviceTrust'
@@ -93,14 +93,15 @@ function noteMiss(peer: string, deviceId: number): null {
   return null
 }
 
-/** Texts may wait for this device alone: once it is known to be dead, they go. */
+/**
+ * Texts may wait for this device alone: once it is known to be dead, they go. They try again after any other answer
+ * too, since nobody else would wake them; so a lost connection only puts the second look off.
+ */
 function lookAgainLater(peer: string, deviceId: number): void {
-  const capture = captureOperation()
+  const { account } = omemo
   setTimeout(() => {
-    if (!capture.isCurrent() || !misses.has(deviceKey(peer, deviceId))) return
-    void fetchBundle(peer, deviceId).then(() => {
-      if (capture.isCurrent() && isDeadDevice(peer, deviceId))
-        announce('tremzor-omemo-device-list-changed', { account: capture.account, peer })
-    })
+    if (omemo.account !== account || !misses.has(deviceKey(peer, deviceId))) return
+    if (!omemo.online) return lookAgainLater(peer, deviceId)
+    void fetchBundle(peer, deviceId).then(() => announce('tremzor-omemo-device-list-changed', { account, peer }))
   }, DEAD_AFTER_MS)
 }

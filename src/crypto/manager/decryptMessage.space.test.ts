@@ -23,6 +23,16 @@ test('a key that was used is told apart from a failure, and only in a replay', a
   expect(there.consumeDecryptWasSpent(again)).toBe(false)
 })
 
+test('a text that arrives live and from the archive at the same moment opens both times', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  const message = await there.receives(await here.sends(boris, 'Привет'))
+  await there.listContactDevices(anna)
+  const busy = there.forceAnnounce() // both look for a known key before either has opened the message
+  const copies = [message, withAttrs(message, {})]
+  expect(await Promise.all(copies.map((copy) => there.decryptMessage(copy)))).toEqual(['Привет', 'Привет'])
+  await busy
+})
+
 test('a text without a key for this device names the devices it was for', async () => {
   const { boris, here, there } = await twoTestDevices()
   const message = await there.receives(await here.sends(boris, 'Привет'))

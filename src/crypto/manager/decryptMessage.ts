@@ -198,6 +198,9 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
       return await openKey(reading, key, false)
     } catch (error) {
       capture.check()
+      // The same message can come live and from the archive at once: its other copy then used the key up.
+      const openedMeanwhile = await openWithCachedKey(reading)
+      if (openedMeanwhile !== null) return openedMeanwhile
       failure = classifyKeyFailure(error, historyReplay)
       const { broken, outOfRange, spent, text } = failure
       if (key.prekey || !spent) onlySpent = false

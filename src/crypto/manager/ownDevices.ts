@@ -83,30 +83,35 @@ export async function publishBundleAndDevices(): Promise<void> {
 let publishedPreKeys = ''
 const preKeyIds = ({ deviceId, preKeys }: PublicBundle) => [deviceId, ...preKeys.map(({ id }) => id)].join()
 
+/** How many were used so far, and how many of them the server no longer offers. */
+let usedPreKeys = 0
+let withdrawnPreKeys = 0
+
 async function publishBundle(capture: OperationCapture, onlyIfChanged = false): Promise<PublicBundle> {
+  const used = usedPreKeys
   const bundle = await workerGetPublicBundle(capture.account)
   capture.check()
   omemo.deviceId = bundle.deviceId
-  if (onlyIfChanged && preKeyIds(bundle) === publishedPreKeys) return bundle
-  await capture.xmpp?.iqCaller.request(publishRequest(bundleNode(bundle.deviceId), bundleElement(bundle)))
-  capture.check()
-  publishedPreKeys = preKeyIds(bundle)
-  preKeyWasUsed = false
+  if (!onlyIfChanged || preKeyIds(bundle) !== publishedPreKeys) {
+    await capture.xmpp?.iqCaller.request(publishRequest(bundleNode(bundle.deviceId), bundleElement(bundle)))
+    capture.check()
+    publishedPreKeys = preKeyIds(bundle)
+  }
+  withdrawnPreKeys = used
   return bundle
 }
 
-let preKeyWasUsed = false
 let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
 /** A published prekey is gone. The next sender to choose it couldn't be read, so it must leave the server soon. */
 export function notePreKeyUsed(): void {
-  preKeyWasUsed = true
+  usedPreKeys += 1
   refreshPreKeysSoon()
 }
 
 /** Once for a burst of messages; also after a new connection, to make up for what the last one cut off. */
 export function refreshPreKeysSoon(): void {
-  if (!preKeyWasUsed || refreshTimer !== undefined) return
+  if (usedPreKeys === withdrawnPreKeys || refreshTimer !== undefined) return
   refreshTimer = setTimeout(() => {
     refreshTimer = undefined
     const capture = captureOperation()
@@ -183,11 +188,21 @@ export async function removeOwnDeviceFromList(deviceId: number): Promise<void> {
 }
 
 let lastSelfHealAt = -Infinity
+let healTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Another client published the own list without this device: nobody would write to it any more. */
 export function healOwnList(pushed: readonly number[]): void {
-  const { deviceId } = omemo
-  if (deviceId === null || pushed.includes(deviceId) || Date.now() - lastSelfHealAt <= SELF_HEAL_PAUSE_MS) return
+  const { account, deviceId } = omemo
+  if (deviceId === null || pushed.includes(deviceId)) return
+  const pause = lastSelfHealAt + SELF_HEAL_PAUSE_MS - Date.now()
+  if (pause > 0) {
+    // Two programs that correct each other mustn't do it without end, but this device must come back.
+    clearTimeout(healTimer)
+    healTimer = setTimeout(() => {
+      if (omemo.online && omemo.account === account) healOwnList(knownDeviceIds(account))
+    }, pause)
+    return
+  }
   lastSelfHealAt = Date.now()
   log.warn('omemo', 'нас убрали из своего же списка – вписываемся обратно', { deviceId, list: pushed })
   publishOwnDeviceList([...pushed, deviceId], 'самолечение после чужой публикации').catch((error: unknown) =>

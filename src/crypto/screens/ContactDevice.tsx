@@ -28,6 +28,7 @@ export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps
           <span className={`device-${trust.level}`}>{`🛡 ${TRUST_UI[trust.level]}`}</span>
           <span>
             {`ID ${deviceId}`}
+            {!active && ' · без ключей'}
             {!trust.allowEncrypt && ' · не для отправки'}
             {trust.reason && REASONS[trust.reason]}
           </span>

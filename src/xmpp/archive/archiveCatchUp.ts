@@ -308,6 +308,12 @@ export function catchUpArchive(): Promise<CatchUpResult> {
   return promise
 }
 
+/** Once more after a run that is under way: what that one passed may have become readable. */
+export async function catchUpArchiveAgain(): Promise<CatchUpResult> {
+  await running?.promise.catch(() => {})
+  return catchUpArchive()
+}
+
 /** After a recovered keepalive, unless a run of this connection began moments ago. */
 export function catchUpArchiveIfStale(): Promise<CatchUpResult> {
   const fresh = lastStart?.owner.current && Date.now() - lastStart.at < FRESH_MS
@@ -318,8 +324,7 @@ export function catchUpArchiveIfStale(): Promise<CatchUpResult> {
 export async function refreshActiveChatHistory(account: string): Promise<void> {
   const isCurrent = () => getXmpp() !== null && bareJid(useSession.getState().jid) === bareJid(account)
   if (!isCurrent()) return
-  await running?.promise.catch(() => {})
-  await catchUpArchive()
+  await catchUpArchiveAgain()
   const { activeJid, contacts } = useSession.getState()
   const chat = bareJid(activeJid)
   if (!isCurrent() || !chat || isHistoryQueryCurrent(chat) || isRoom(contacts.find(({ jid }) => jid === chat))) return
