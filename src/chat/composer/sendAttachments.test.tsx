@@ -36,6 +36,8 @@ beforeEach(() => {
     streamManagement: { enabled: false },
     send: (stanza: Element) => Promise.resolve(void sent.push(stanza.getChildText('encrypted')!)),
     iqCaller: { request: () => Promise.resolve(xml('iq')) },
+    on: () => {},
+    removeListener: () => {},
   }
   setXmpp(client as unknown as XmppClient)
   undo.push(

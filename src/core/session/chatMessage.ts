@@ -41,6 +41,8 @@ export interface ChatMessage {
   authenticatedSender?: string
   receipt?: Receipt
   sendError?: string
+  /** It failed because a server or the room gave it back. The own archive holds it all the same. */
+  returned?: true
   replyToId?: string
   replyToFrom?: string
   replyToBody?: string

@@ -78,8 +78,8 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)
   if (stanzaIds !== stored.stanzaIds) merged = { ...merged, stanzaIds }
   if (tellsTime(stored, incoming)) merged = { ...merged, ts: incoming.ts }
-  // What a server hands back has reached it, whatever this device missed of that.
-  if (stored.mine && incoming.mine && isUnsent(stored) && !isUnsent(incoming))
+  // What a server's archive holds has reached it, whatever this device missed of that.
+  if (stored.mine && incoming.mine && isUnsent(stored) && !stored.returned && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
   return merged === stored ? undefined : merged
 }

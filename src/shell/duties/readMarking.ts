@@ -1,6 +1,7 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { useShell } from '@/shell/main/shellStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
@@ -23,6 +24,9 @@ function tellHowFarRead(chat: string): void {
   void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })
   if (stanzaId) void publishDisplayedMds(chat, stanzaId, { group })
 }
+
+const unreadIn = ({ activeJid, contacts }: SessionFields): number =>
+  (activeJid && findContact(contacts, activeJid)?.unread) || 0
 
 /** Marks the open chat as read for as long as the user really looks at it. */
 export function markReadWhileLooking(): () => void {
@@ -56,6 +60,8 @@ export function markReadWhileLooking(): () => void {
   const undo = [
     useSession.subscribe((now, before) => {
       if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
+      // The archive brings what was missed also into the chat that is before the user's eyes.
+      else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
     }),
     useShell.subscribe((now, before) => {
       if (now.screen !== before.screen) void look()

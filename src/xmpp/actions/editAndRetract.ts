@@ -9,6 +9,7 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { encryption } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
@@ -47,7 +48,13 @@ async function sealAction(
 }
 
 async function write({ client, isCurrent }: Connection, message: Element): Promise<void> {
-  await sendConfirmed(client, message)
+  try {
+    await sendConfirmed(client, message)
+  } catch (error) {
+    // Its own sentence promises another try, which only texts in the queue get.
+    if (!(error instanceof DeliveryUnconfirmed)) throw error
+    throw new Error('Подключение изменилось. Локальная история не изменена.', { cause: error })
+  }
   if (!isCurrent()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
 }
 

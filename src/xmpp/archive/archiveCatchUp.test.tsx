@@ -87,6 +87,7 @@ test('texts that never open hold up neither the newest one nor the next start', 
   ]
   await catchUpArchive()
   expect(bodies()).toContain('new')
+  expect(useSession.getState().totalUnread()).toBe(0) // the past of a new device is no news
   // The one with a key for this device may open later, so reading begins before it.
   expect(loadArchiveSyncPoint(anna).lastId).toBe('1600')
   archive.pages = 0

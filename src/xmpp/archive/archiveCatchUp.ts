@@ -37,6 +37,7 @@ import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
+import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
@@ -87,6 +88,10 @@ function readElsewhere(message: Element, account: string): { chat: string; id: s
   const bare = !elText(message.getChild('body')) && !encryptedPayload(message)
   return id && own && bare ? { chat, id } : undefined
 }
+
+/** What a peer received or read while this device was away shows on the texts that stand above it. */
+const isPeersReceipt = (message: Element, account: string): boolean =>
+  bareJid(message.attrs.from) !== account && handleReceiptOrMarker(message, { carbonSent: false, meBare: account })
 
 const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
   messagesWith(peer).some(
@@ -171,7 +176,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
     const mark = readElsewhere(item.msg, account)
     if (mark) readMarks.push(mark)
     // Rooms have archives of their own.
-    if (mark || item.msg.attrs.type === 'groupchat') advance(progress, item)
+    if (mark || item.msg.attrs.type === 'groupchat' || isPeersReceipt(item.msg, account)) advance(progress, item)
     else {
       const action = await takeItem(run, item, defer)
       if (action) actions.push(action)
@@ -204,6 +209,7 @@ async function runArchiveCatchUp(
   client: XmppClient,
   account: string,
   owner: ArchiveOwner,
+  countsUnread: boolean,
 ): Promise<CatchUpResult & { capped: boolean }> {
   const opening = liveStanzaBufferOf(client)
   if (opening && !(await opening)) return { ...NOTHING, capped: false }
@@ -215,7 +221,7 @@ async function runArchiveCatchUp(
   const run: Run = {
     account,
     owner,
-    known: known.lastId || known.lastTs ? known : undefined,
+    known: countsUnread ? known : undefined,
     preserveSessions: restarting,
     progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
     result: { ...NOTHING },
@@ -268,9 +274,11 @@ async function runArchiveCatchUp(
     restarting ? {} : loadArchiveSyncPoint(account),
     newest ?? { lastId: progress.newestId, lastTs: progress.newestTs },
   )
+  // In an archive that is empty so far, whatever comes next is news.
+  const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
   // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
-  const stored = merged !== null && (await flushLocalHistoryNow()) && owner.current
-  if (stored) saveArchiveSyncPoint(account, { ...merged, archiveOnly: true })
+  const stored = point !== null && (await flushLocalHistoryNow()) && owner.current
+  if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true })
   applyPendingMds()
   log.marker('MAM_CATCHUP_DONE', run.result)
   return { ...run.result, capped: capped && stored }
@@ -281,8 +289,10 @@ let lastStart: { owner: ArchiveOwner; at: number } | undefined
 
 async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveOwner): Promise<CatchUpResult> {
   const total = { ...NOTHING }
+  const { lastId, lastTs } = loadArchiveSyncPoint(account)
+  const isFirst = !lastId && !lastTs // the past of a new device is no news, however many runs it takes
   for (;;) {
-    const { capped, pages, added, unread } = await runArchiveCatchUp(client, account, owner)
+    const { capped, pages, added, unread } = await runArchiveCatchUp(client, account, owner, !isFirst)
     total.pages += pages
     total.added += added
     total.unread += unread

@@ -4,8 +4,10 @@ import { log } from '@/core/log/logger'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
+import { findSameIdentity } from '@/core/session/messageIndex'
 import { compareMessages } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { moderatedMessageId } from '@/xmpp/actions/applyAction'
 import {
   applyArchivedAction,
@@ -40,11 +42,13 @@ export interface HistoryPage {
   lastId?: string
   complete: boolean
   count: number
+  /** Those of the messages that weren't here before. */
+  added: ChatMessage[]
   /** Of everything in the page, also of what isn't a message to show. */
   archiveIds: readonly string[]
 }
 
-const NOTHING: HistoryPage = { messages: [], complete: false, count: 0, archiveIds: [] }
+const NOTHING: HistoryPage = { messages: [], complete: false, count: 0, added: [], archiveIds: [] }
 
 /** Running queries by chat. */
 const chatHistoryQueries = new Map<string, ArchiveOwner>()
@@ -132,7 +136,9 @@ function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessa
 async function storePage(chat: string, page: PageContent, owner: ArchiveOwner) {
   const session = useSession.getState()
   let messages = page.messages.toSorted(compareMessages)
-  let added = session.prependMessages(chat, messages)
+  const known = messagesWith(chat)
+  const added = messages.filter((message) => !findSameIdentity(known, message))
+  session.prependMessages(chat, messages)
   for (const action of page.actions) applyArchivedAction(action)
   for (const id of page.moderated) session.markMessageRetracted(chat, id)
   for (const replacement of page.replacements) {
@@ -140,7 +146,7 @@ async function storePage(chat: string, page: PageContent, owner: ArchiveOwner) {
     owner.check()
     if (!parsed) continue
     const message: ChatMessage = { ...parsed.msg, fromArchive: true }
-    if (useSession.getState().addMessage(message)) added += 1
+    if (useSession.getState().addMessage(message)) added.push(message)
     messages = replaceInPage(messages, message)
   }
   applyPendingMds()
@@ -177,13 +183,21 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     if (access === 'all' && !keepCursor)
       useSession.getState().setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId })
     const count = found.count ?? found.items.length
-    log.info('mam', 'query done', { peer: chat, buffered: found.items.length, added, complete, firstId, count })
+    log.info('mam', 'query done', {
+      peer: chat,
+      buffered: found.items.length,
+      added: added.length,
+      complete,
+      firstId,
+      count,
+    })
     return {
       messages,
       firstId,
       lastId: found.last,
       complete,
       count,
+      added,
       archiveIds: found.items.map(({ archiveId }) => archiveId),
     }
   } catch (error) {
@@ -204,7 +218,7 @@ const contactOf = (chat: string) => useSession.getState().contacts.find(({ jid }
 export async function ensureChatHistoryLoaded(chat: string): Promise<void> {
   const contact = contactOf(chat)
   if (isHistoryQueryCurrent(chat) || contact?.mamLoaded) return
-  await fetchMamHistory(chat, { group: isRoom(contact) }).catch(() => {}) // logged there; opening the chat again retries
+  await fetchMamHistory(chat, { group: isRoom(contact) }).catch(() => {}) // logged there; scrolling up tries again
 }
 
 /** Reads the page before the oldest loaded one; answers whether more may follow. */
@@ -213,7 +227,8 @@ export async function loadOlderChatHistory(chat: string): Promise<boolean> {
   if (contact?.mamComplete || isHistoryQueryCurrent(chat)) return false
   try {
     const page = await fetchMamHistory(chat, { beforeId: contact?.mamFirstId, group: isRoom(contact) })
-    return !page.complete && page.messages.length > 0
+    // A page may hold nothing but receipts; older texts lie behind it.
+    return !page.complete && contactOf(chat)?.mamFirstId !== contact?.mamFirstId
   } catch {
     return false
   }

@@ -1,8 +1,11 @@
 import type { Element } from '@xmpp/client-core'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
+import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 
@@ -30,7 +33,17 @@ function setNewestKnown(room: string, archiveId: string): void {
 /** Rooms that miss nothing since they were joined. */
 const complete = new Set<string>()
 
-export const expectRoomHistory = (room: string): void => void complete.delete(room)
+/** The newest activity known of a room before it was joined: everything up to there has been counted. */
+const countedUntil = new Map<string, number>()
+
+export function expectRoomHistory(room: string): void {
+  const gapWasClosed = complete.delete(room)
+  if (gapWasClosed || !countedUntil.has(room)) countedUntil.set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
+}
+
+/** Whether a text that a room or its archive tells again is news to the user. */
+export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
+  message.ts > (countedUntil.get(room) ?? 0) && countsAsUnread(message, useChatPrefs.getState().get(room))
 
 const archiveIdIn = (message: Element, room: string) => stanzaIdsOf(message).find(({ by }) => bareJid(by) === room)?.id
 
@@ -62,6 +75,8 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     for (let pages = 0; pages < MAX_PAGES; pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, keepCursor: true })
       newest ??= page.lastId
+      for (const message of page.added)
+        if (known && isMissedInRoom(room, message)) useSession.getState().incrementUnread(room)
       beforeId = page.firstId
       if (page.complete || !beforeId || (known && page.archiveIds.includes(known))) break
     }

@@ -39,6 +39,7 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
   authenticatedSender: isText,
   receipt: isOneOf('failed', 'sending', 'sent', 'delivered', 'displayed'),
   sendError: isText,
+  returned: isTrue,
   replyToId: isText,
   replyToFrom: isText,
   replyToBody: isText,

@@ -11,6 +11,7 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { isReturned, originId } from '@/xmpp/receiving/messageElement'
 
 /** The last displayed marker sent, by chat. */
 const lastDisplayedSent = new Map<string, string>()
@@ -102,8 +103,21 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
   log.debug('msg', 'marker displayed')
 }
 
-/** True when the message was nothing but a receipt or a marker. */
+/** A text that a server or the room gave back stayed "sent" otherwise. */
+function onReturned(message: Element): void {
+  const id = message.attrs.id ?? originId(message)
+  const own = id ? findStoredMessage(bareJid(message.attrs.from), id) : undefined
+  if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed' || !isReturned(message)) return
+  const fields = { receipt: 'failed', sendError: 'Не отправилось', returned: true } as const
+  useSession.getState().patchOwnMessage(own.id, fields)
+}
+
+/** True when the message was nothing but news of another one: a receipt, a marker, a refusal. */
 export function handleReceiptOrMarker(message: Element, context: MarkerContext): boolean {
+  if (message.attrs.type === 'error') {
+    onReturned(message)
+    return true
+  }
   const hasBody = elText(message.getChild('body')) !== ''
   const displayed = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id
   if (displayed) {

@@ -1,6 +1,7 @@
 import { bareJid } from '@/core/jid'
 import {
   ConnectionChanged,
+  DeliveryRefused,
   DeliveryUnconfirmed,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -52,6 +53,9 @@ export type TextOutbox = ReturnType<typeof createTextOutbox>
 let activeOutbox: TextOutbox | undefined
 
 export const activeTextOutbox = (): TextOutbox | undefined => activeOutbox
+
+/** The text left, so that another try is a second copy. */
+const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || error instanceof DeliveryRefused
 
 /** The persistent queue of one account's outgoing texts. It decides when; `transmit` does the sending. */
 export function createTextOutbox(hooks: OutboxHooks) {
@@ -148,10 +152,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const parked = { ...item, error: message }
       items = upsertItem(items, parked)
       hooks.onTrustPending?.(parked)
-    } else if (error instanceof ConnectionChanged || (!hooks.online() && !(error instanceof DeliveryUnconfirmed))) {
+    } else if (error instanceof ConnectionChanged || (!hooks.online() && !wasWritten(error))) {
       items = upsertItem(items, { ...item, nextAt: now(), error: message })
     } else {
-      const noted = noteFailure(item, message, now(), rand())
+      const noted =
+        error instanceof DeliveryRefused
+          ? { ...item, error: message, failed: true, nextAt: Infinity }
+          : noteFailure(item, message, now(), rand())
       // Due at once, or the next text would overtake this one.
       const next = error instanceof DeliveryUnconfirmed && !noted.failed ? { ...noted, nextAt: now() } : noted
       items = upsertItem(items, next)

@@ -10,17 +10,17 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from '@/xmpp/actions/applyAction'
 import { moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
-import { noteRoomMessageKept, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
+import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
-import { countsAsUnread, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { notificationText } from '@/xmpp/notify/notificationTexts'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
-import { extractChatState, getDelayStamp, originId } from '@/xmpp/receiving/messageElement'
+import { extractChatState, getDelayStamp } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { ensureContact } from '@/xmpp/roster/roster'
@@ -28,22 +28,12 @@ import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { accountGeneration } from '@/xmpp/session/accountReset'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
-/** A room message older than this is part of the history that the room replays. */
+/** A room message older than this, or heard before, is part of the history that the room replays. */
 const ROOM_HISTORY_MS = 10_000
 const COMPOSING_MS = 10_000
 const PROTECTED = 'Защищённое сообщение'
 
 const session = () => useSession.getState()
-
-/** A text that the server or the room returned stayed "sent" otherwise. */
-function noteRefused(message: Element, sender: string): void {
-  // Its device went away before it said that it has the text: the archive brings it there.
-  if (message.getChild('error')?.getChild('recipient-unavailable')) return
-  const id = message.attrs.id ?? originId(message)
-  const own = id ? findStoredMessage(sender, id) : undefined
-  if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed') return
-  session().patchOwnMessage(own.id, { receipt: 'failed', sendError: 'Не отправилось' })
-}
 
 function applyReactions(message: Element, me: string, carbonSent: boolean): void {
   const reactions = control.isAuthenticated(message) ? parseReactions(message) : null
@@ -111,7 +101,7 @@ async function answerAndNotify(
   const signal = isSignalModeMessage(message)
   const prefs = useChatPrefs.getState()
   const { mine } = message
-  if (inserted && roomHistory && countsAsUnread(message, prefs.get(peer))) {
+  if (inserted && roomHistory && isMissedInRoom(peer, message)) {
     const seen = isChatOnScreen(session().jid, peer, session().activeJid) && (await isWindowFocused())
     if (!seen) {
       session().incrementUnread(peer)
@@ -146,11 +136,7 @@ interface Live {
 function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   const { type = 'normal', from } = message.attrs
   const sender = bareJid(from)
-  if (type === 'error') {
-    noteRefused(message, sender)
-    return true
-  }
-  if (!['chat', 'normal', 'groupchat'].includes(type)) return true
+  if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return true
   const subject = message.getChild('subject')
   if (!signal && type === 'groupchat' && subject && !message.getChild('body')) {
     session().setRoomSubject(sender, elText(subject))
@@ -222,7 +208,8 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     setTimeout(() => void recovery.request(peer, parsed.msg.id))
 
   const delay = getDelayStamp(message)
-  const roomHistory = group && delay !== undefined && Date.now() - delay > ROOM_HISTORY_MS
+  const roomHistory =
+    group && delay !== undefined && (Date.now() - delay > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
   const msg = withQuote({ ...parsed.msg, ...(roomHistory && { fromArchive: true as const }) }, peer)
   log.info('msg', 'recv', {
     mine: msg.mine,

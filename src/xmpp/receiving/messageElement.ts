@@ -24,3 +24,12 @@ export const stanzaIdsOf = (message: Element): StanzaId[] =>
 /** The id by which the message is known on every device. For a sender who gives none it is the archive's. */
 export const messageStableId = (message: Element, archived?: StanzaId): string =>
   originId(message) ?? (message.attrs.id || (archived ?? stanzaIdsOf(message)[0])?.id || makeId('m'))
+
+/**
+ * Whether a server or a room gave the message back. Not so when only a device went away before it said that it has
+ * the text: the archive brings it there.
+ */
+export const isReturned = (message: Element): boolean =>
+  message.name === 'message' &&
+  message.attrs.type === 'error' &&
+  !message.getChild('error')?.getChild('recipient-unavailable')

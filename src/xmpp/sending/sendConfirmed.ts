@@ -1,6 +1,7 @@
 import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
+import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
+import { isReturned } from '@/xmpp/receiving/messageElement'
 
 const NS_SM = 'urn:xmpp:sm:3'
 const CONFIRM_MS = 30_000
@@ -15,11 +16,7 @@ export async function pingAfter(client: XmppClient, domain: string): Promise<voi
   }
 }
 
-/**
- * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
- * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s.
- */
-export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
+async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> {
   const { streamManagement } = client
   if (!streamManagement.enabled) {
     const domain = client.jid?.domain ?? ''
@@ -45,4 +42,23 @@ export async function sendConfirmed(client: XmppClient, stanza: Element): Promis
       .then(() => client.send(xml('r', { xmlns: NS_SM })))
       .catch((error: unknown) => settle(() => reject(error instanceof Error ? error : new Error(String(error)))))
   })
+}
+
+/**
+ * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
+ * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s, and with
+ * `DeliveryRefused` when the stanza comes back.
+ */
+export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
+  let returned = false
+  const look = (answer: Element) => {
+    if (answer.attrs.id === stanza.attrs.id && isReturned(answer)) returned = true
+  }
+  client.on('stanza', look)
+  try {
+    await writeAndWait(client, stanza) // the server says no before it says that it has the stanza
+  } finally {
+    client.removeListener('stanza', look)
+  }
+  if (returned) throw new DeliveryRefused()
 }

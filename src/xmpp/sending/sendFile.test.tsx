@@ -24,6 +24,8 @@ const newClient = () =>
     streamManagement: { enabled: false },
     send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
     iqCaller: { request: () => Promise.resolve(xml('iq')) },
+    on: () => {},
+    removeListener: () => {},
   }) as unknown as XmppClient
 
 beforeEach(() => {

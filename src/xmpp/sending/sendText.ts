@@ -47,7 +47,7 @@ async function sendDirect(account: string, item: OutboxItem, isNew: boolean): Pr
 
 function requeue(item: OutboxItem): void {
   const outbox = getTextOutbox()
-  useSession.getState().patchOwnMessage(item.id, { receipt: 'sending', sendError: undefined })
+  useSession.getState().patchOwnMessage(item.id, { receipt: 'sending', sendError: undefined, returned: undefined })
   if (outbox.has(item.id)) {
     outbox.retryNow(item.id)
     return

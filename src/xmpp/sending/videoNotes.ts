@@ -32,7 +32,7 @@ export async function sendVideoNoteMessage(
   const peer = bareJid(to)
   const id = existingId ?? makeId('m')
   videoNoteRecordings.set(id, recording)
-  if (existingId) patchOwnMessage(id, { receipt: 'sending', sendError: undefined })
+  if (existingId) patchOwnMessage(id, { receipt: 'sending', sendError: undefined, returned: undefined })
   else if (account) {
     const preview = URL.createObjectURL(recording)
     rememberBlobUrl(id, preview)

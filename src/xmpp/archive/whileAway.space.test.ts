@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { useSettings } from '@/core/settings/settingsStore'
+import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
+import { connectPeer, control, makePeople, type Peer, type Person, serviceUrl } from '@/xmpp/testing/people'
+
+beforeEach(() => {
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+  plugMessaging()
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  localStorage.clear()
+  useSession.getState().reset()
+})
+
+const signIn = ({ name, password }: Person) => connectXmpp({ user: name, password })
+const unreadIn = (chat: string) => findContact(useSession.getState().contacts, chat)?.unread ?? 0
+const write = (peer: Peer, to: string, id: string, type = 'chat') =>
+  peer.client.send(xml('message', { type, to, id }, ...sealed(`Текст ${id}`)))
+
+test('what a friend read and wrote meanwhile shows on return', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  await signIn(anna!)
+  await catchUpArchive()
+  expect(await sendChatMessage(boris!.jid, 'Привет')).toBe('sent')
+  const { id } = messagesWith(boris!.jid)[0]!
+  await disconnectXmpp()
+
+  const friend = await connectPeer(boris!)
+  await friend.client.send(
+    xml(
+      'message',
+      { type: 'chat', to: anna!.jid },
+      xml('displayed', { xmlns: NS.CHAT_MARKERS, id }),
+      xml('store', { xmlns: NS.HINTS }),
+    ),
+  )
+  await write(friend, anna!.jid, 'b1')
+  await signIn(anna!)
+  await vi.waitFor(() => expect(messagesWith(boris!.jid)).toHaveLength(2))
+  expect(messagesWith(boris!.jid)).toMatchObject([
+    { id, receipt: 'displayed' },
+    { id: 'b1', body: 'Текст b1' },
+  ])
+  expect(unreadIn(boris!.jid)).toBe(1)
+})
+
+test('a text that the server gives back is not sent, whatever the archive holds', async () => {
+  const [anna] = await makePeople('anna')
+  const nobody = anna!.jid.replace('anna', 'nobody')
+  await signIn(anna!)
+  await catchUpArchive()
+  expect(await sendChatMessage(nobody, 'Привет')).toBe('failed')
+  expect(messagesWith(nobody)).toMatchObject([{ receipt: 'failed', sendError: 'Не отправилось' }])
+  expect((await catchUpArchive()).pages).toBe(1)
+  expect(messagesWith(nobody)).toMatchObject([{ receipt: 'failed' }])
+})
+
+test('a group keeps everything for whoever was away, also what a moderator removed', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `поход-${anna!.name}@groups.${anna!.jid.split('@')[1]}`
+  const friend = await connectPeer(boris!)
+  await friend.client.send(xml('presence', { to: `${room}/Боря` }, xml('x', { xmlns: NS.MUC })))
+  await signIn(anna!)
+  await joinMuc(room)
+  await upsertBookmark(room, 'Поход', true)
+  await write(friend, room, 'first', 'groupchat')
+  await vi.waitFor(() => expect(messagesWith(room)).toHaveLength(1))
+  useSession.getState().markRead(room)
+  const { ts, stanzaIds } = messagesWith(room)[0]!
+  await expect.poll(() => Date.now() - ts).toBeGreaterThan(1000) // the archive tells whole seconds
+  await control('kick', anna!.jid)
+
+  for (let n = 1; n <= 50; n++) await write(friend, room, `g${n}`, 'groupchat')
+  const retract = xml('retract', { xmlns: NS.RETRACT })
+  await friend.client.iqCaller.set(xml('moderate', { xmlns: NS.MODERATE, id: stanzaIds![0]!.id }, retract), room)
+  await vi.waitFor(() => expect(messagesWith(room)).toHaveLength(51), 10_000)
+  expect(messagesWith(room)[0]).toMatchObject({ id: 'first', retracted: true })
+  await vi.waitFor(() => expect(unreadIn(room)).toBe(50))
+
+  useSession.getState().reset() // as a new page finds it
+  await signIn(anna!)
+  await vi.waitFor(() => expect(messagesWith(room).length).toBeGreaterThan(38), 10_000)
+  expect(unreadIn(room)).toBe(50)
+})
