@@ -24,6 +24,7 @@ import { PassportStates } from './PassportStates'
 import { PlanetSheet } from './PlanetSheet'
 import { Skies } from './Skies'
 import { Splashes } from './Splashes'
+import { Stages } from './Stages'
 
 export function Lookbook() {
   return (
@@ -42,6 +43,7 @@ export function Lookbook() {
         <Type />
       </div>
       <Skies />
+      <Stages />
       <PlanetSheet />
       <IconSheet />
     </main>

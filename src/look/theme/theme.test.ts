@@ -12,6 +12,8 @@ const OWN_COLOURS = [
   '/src/look/theme/tokens.css', // where the variables come from
   '/src/look/avatars/avatars.css', // one letter's tone
   '/src/look/planets/planets.css', // a letter over a planet, which has its own colours
+  '/src/look/stage/OrbitRing.tsx', // an update shines in colours of its own
+  '/src/look/stage/stage.css', // so does the search for a connection
   '/src/crypto/transfer/transfer.css', // readers want a code black on white
   '/src/shell/errors/crash.css', // must be readable when the look itself fails
 ]
