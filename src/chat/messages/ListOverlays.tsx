@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 import { ForwardMenu } from '@/chat/actions/ForwardMenu'
 import { MessageMenu } from '@/chat/actions/MessageMenu'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
@@ -21,7 +21,7 @@ interface ListOverlaysProps {
   chat: RowChat
   messages: readonly ChatMessage[]
   overlay: ListOverlay
-  onChange: (overlay: ListOverlay | undefined) => void
+  onChange: Dispatch<SetStateAction<ListOverlay | undefined>>
   onSelect: (message: ChatMessage) => void
 }
 
@@ -29,7 +29,8 @@ const below = ({ x, y }: Point): Point => ({ x: x + 12, y: y + 12 })
 
 export function ListOverlays({ chat, messages, overlay, onChange, onSelect }: ListOverlaysProps) {
   const { peer, peerName, isRoom } = chat
-  const close = () => onChange(undefined)
+  // Only itself: an item of the menu may have put something else in its place.
+  const close = () => onChange((now) => (now === overlay ? undefined : now))
   switch (overlay.kind) {
     case 'menu': {
       const { message, at } = overlay

@@ -33,7 +33,10 @@ beforeEach(() => {
   vi.useFakeTimers()
   useSession.setState({
     jid: `${me}/here`,
-    contacts: [{ jid: peer, name: 'Анна', mamLoaded: true, mamComplete: true }],
+    contacts: [
+      { jid: peer, name: 'Анна', mamLoaded: true, mamComplete: true },
+      { jid: 'boris@a.test', name: 'Борис' },
+    ],
   })
   unmount = mount(<MessageList messages={messages} peerJid={peer} peerName="Анна" />)
 })
@@ -64,6 +67,15 @@ describe('a message', () => {
     send(row('удалённое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     expect(menu()).toEqual(['Копировать'])
     expect(document.querySelector('[title="👍"]')).toBeNull()
+  })
+
+  it('can go on to another chat', () => {
+    send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+    const item = [...document.querySelectorAll('[role="menuitem"]')].find(
+      ({ textContent }) => textContent === 'Переслать',
+    )!
+    send(item, new MouseEvent('click', { bubbles: true }))
+    expect(menu()).toContain('↪ Борис')
   })
 
   it('opens the quick reactions by a tap, and reacts by two quick ones', async () => {
