@@ -16,7 +16,9 @@ interface NoteStageProps {
 export function NoteStage({ camera, onFlip, error }: NoteStageProps) {
   const { phase, picture, mirrored, zoom, zooming } = camera.store()
   const preview = useRef<HTMLVideoElement>(null)
-  const [gestures] = useState(() => stageGestures({ range: () => camera.store.getState().zoom, set: camera.setZoom }))
+  const [gestures] = useState(() =>
+    stageGestures({ range: () => camera.store.getState().zoom, set: camera.setCameraZoom }),
+  )
 
   useEffect(() => {
     const video = preview.current
@@ -52,7 +54,7 @@ export function NoteStage({ camera, onFlip, error }: NoteStageProps) {
       {zoom && zooming && <span className="recorder-hint recorder-zoom">{zoom.value.toFixed(1)}x</span>}
       {zoom && detectPlatform() !== 'desktop' && (
         <div className="recorder-slider" onPointerDown={(event) => event.stopPropagation()}>
-          <Slider label="Приближение" {...zoom} onChange={camera.setZoom} />
+          <Slider label="Приближение" {...zoom} onChange={camera.setCameraZoom} />
         </div>
       )}
       {error && (

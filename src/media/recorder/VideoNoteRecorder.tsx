@@ -24,11 +24,11 @@ function Recorder({ onClose, onRecorded }: RecorderProps) {
   const note = recording.store()
   const started = note.phase !== 'idle'
   const paused = note.phase === 'paused'
-  const flip = () => void camera.flip(started)
+  const flip = () => void camera.flipNoteCamera(started)
 
   useEffect(() => {
-    void camera.open()
-    return () => {
+    void camera.openVideoNoteCamera()
+    return function teardownNoteRecorder() {
       recording.discard()
       camera.close()
     }
@@ -47,33 +47,34 @@ function Recorder({ onClose, onRecorded }: RecorderProps) {
       onClose={onClose}
       actions={
         <div className="recorder-actions">
+          {/* One button after the other in one place: the focus stays there. */}
           {started ? (
-            <>
-              <Button
-                icon={paused ? 'play' : 'pause'}
-                title="Пауза не обрывает запись – продолжится тем же файлом"
-                disabled={note.phase === 'ending'}
-                onClick={recording.togglePause}
-              >
-                {paused ? 'Продолжить' : 'Пауза'}
-              </Button>
-              {/* The second press of a double click on the button before must not send a note of no length. */}
-              <Button
-                kind="filled"
-                icon="stop"
-                disabled={note.phase === 'ending' || (note.seconds === 0 && !note.error)}
-                onClick={recording.finish}
-              >
-                Отправить
-              </Button>
-            </>
+            <Button
+              icon={paused ? 'play' : 'pause'}
+              title="Пауза не обрывает запись – продолжится тем же файлом"
+              disabled={note.phase === 'ending'}
+              onClick={recording.togglePause}
+            >
+              {paused ? 'Продолжить' : 'Пауза'}
+            </Button>
           ) : (
             <Button
               kind="filled"
               disabled={phase !== 'ready' || micOpening}
-              onClick={() => recording.start(camera.stream(), onRecorded)}
+              onClick={() => recording.startNoteRecording(camera.stream(), onRecorded)}
             >
               Запись
+            </Button>
+          )}
+          {/* The second press of a double click on the button before must not send a note of no length. */}
+          {started && (
+            <Button
+              kind="filled"
+              icon="stop"
+              disabled={note.phase === 'ending' || (note.seconds === 0 && !note.error)}
+              onClick={recording.stopAndSendNote}
+            >
+              Отправить
             </Button>
           )}
           <Button kind="plain" onClick={onClose}>
@@ -98,7 +99,7 @@ function Recorder({ onClose, onRecorded }: RecorderProps) {
           onFlip={flip}
           onTorch={() => void camera.toggleTorch()}
           onMirror={camera.toggleMirror}
-          onMic={() => camera.toggleMicrophone(started)}
+          onMic={() => camera.toggleNoteMicrophone(started)}
         />
       )}
     </Dialog>

@@ -92,7 +92,7 @@ export function createNoteCamera() {
     set({ phase: 'ready', picture, facing, mirrored: facing === 'user', ...features })
   }
 
-  async function open(): Promise<void> {
+  async function openVideoNoteCamera(): Promise<void> {
     const current = (isCurrent = requests.begin())
     try {
       await ensureAndroidCamPermission() // a refusal shows up as the camera's
@@ -120,7 +120,7 @@ export function createNoteCamera() {
   }
 
   /** A recording holds on to its picture: then only a camera that takes over the running one will do. */
-  async function flip(recording: boolean): Promise<void> {
+  async function flipNoteCamera(recording: boolean): Promise<void> {
     const { phase, picture, facing } = now()
     if (phase !== 'ready' && phase !== 'lost') return
     const current = isCurrent
@@ -177,7 +177,7 @@ export function createNoteCamera() {
   }
 
   /** A recording breaks off when a sound track leaves it: it is muted instead. */
-  function toggleMicrophone(recording: boolean): void {
+  function toggleNoteMicrophone(recording: boolean): void {
     const micOn = !now().micOn
     set({ micOn })
     if (recording) {
@@ -189,7 +189,7 @@ export function createNoteCamera() {
     if (micOn && now().phase !== 'opening') void openMicrophone()
   }
 
-  function setZoom(wanted: number): void {
+  function setCameraZoom(wanted: number): void {
     const { zoom } = now()
     const track = pictureTrack()
     if (!track || !zoom) return
@@ -203,13 +203,13 @@ export function createNoteCamera() {
 
   return {
     store,
-    open,
+    openVideoNoteCamera,
     close,
-    flip,
+    flipNoteCamera,
     toggleTorch,
-    toggleMicrophone,
+    toggleNoteMicrophone,
     toggleMirror: () => set({ mirrored: !now().mirrored }),
-    setZoom,
+    setCameraZoom,
     /** Picture and sound as they are now, for a recording. */
     stream: () => new MediaStream([...(now().picture?.getTracks() ?? []), ...sound]),
     hasSound: () => sound.length > 0,

@@ -45,7 +45,7 @@ export function createNoteRecording() {
     timer = setInterval(() => {
       const seconds = now().seconds + 1
       set({ seconds })
-      if (seconds >= VIDEO_NOTE_MAX_SECONDS) finish()
+      if (seconds >= VIDEO_NOTE_MAX_SECONDS) stopAndSendNote()
     }, 1000)
   }
 
@@ -60,7 +60,7 @@ export function createNoteRecording() {
     onRecorded(new Blob(slices, { type: (recorder.mimeType || type).split(';', 1)[0] || 'video/webm' }))
   }
 
-  function start(stream: MediaStream, onRecorded: (note: Blob) => void): void {
+  function startNoteRecording(stream: MediaStream, onRecorded: (note: Blob) => void): void {
     discard()
     const { mime: type } = pickVideoRecorderMime()
     try {
@@ -104,7 +104,7 @@ export function createNoteRecording() {
   }
 
   /** Ends the recording and hands it over. */
-  function finish(): void {
+  function stopAndSendNote(): void {
     if (!running || running.handOver) return
     clearInterval(timer)
     const ending = running
@@ -136,7 +136,7 @@ export function createNoteRecording() {
     if (recorder && recorder.state !== 'inactive') recorder.stop()
   }
 
-  return { store, start, togglePause, finish, discard }
+  return { store, startNoteRecording, togglePause, stopAndSendNote, discard }
 }
 
 export type NoteRecording = ReturnType<typeof createNoteRecording>

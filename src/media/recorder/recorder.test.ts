@@ -73,7 +73,7 @@ afterEach(() => {
 function record() {
   const recording = createNoteRecording()
   const onRecorded = vi.fn<(note: Blob) => void>()
-  recording.start(new MediaStream([]), onRecorded)
+  recording.startNoteRecording(new MediaStream([]), onRecorded)
   return { ...recording, onRecorded, recorder: FakeRecorder.last }
 }
 
@@ -101,21 +101,21 @@ test('a recording that was called off goes nowhere', async () => {
 })
 
 test('what a broken recorder left is sent when the user says so', async () => {
-  const { store, finish, onRecorded, recorder } = record()
+  const { store, stopAndSendNote, onRecorded, recorder } = record()
   recorder.stop() // as when the camera is pulled out
   await vi.advanceTimersByTimeAsync(60_000)
   expect(onRecorded).not.toHaveBeenCalled()
   expect(store.getState().error).toBe('Запись прервалась. Нажмите «Отправить» – уйдёт то, что успело записаться.')
-  finish()
+  stopAndSendNote()
   expect(onRecorded.mock.lastCall![0].size).toBe(2)
 })
 
 test('after a recording without a byte the next one can start', () => {
-  const { store, start, finish, onRecorded, recorder } = record()
+  const { store, startNoteRecording, stopAndSendNote, onRecorded, recorder } = record()
   recorder.state = 'inactive'
-  finish()
+  stopAndSendNote()
   expect(store.getState()).toMatchObject({ phase: 'idle', error: 'Записать не удалось – попробуйте ещё раз.' })
-  start(new MediaStream([]), onRecorded)
+  startNoteRecording(new MediaStream([]), onRecorded)
   expect(store.getState()).toEqual({ phase: 'running', seconds: 0, error: undefined })
 })
 
@@ -126,39 +126,39 @@ test('a camera that answers after the recorder was closed is closed too', async 
     camera.close()
     return Promise.resolve(late)
   })
-  await camera.open()
+  await camera.openVideoNoteCamera()
   expect(late.tracks.map(({ stopped }) => stopped)).toEqual([true, true])
   expect(camera.store.getState().picture).toBeUndefined()
 })
 
 test('a recording keeps its tracks when the microphone or the camera is changed', async () => {
   const camera = createNoteCamera()
-  await camera.open()
+  await camera.openVideoNoteCamera()
   const [video, sound] = camera.stream().getTracks() as unknown as [FakeTrack, FakeTrack]
   video.applyConstraints.mockRejectedValue(new Error('no such camera'))
-  camera.toggleMicrophone(true)
+  camera.toggleNoteMicrophone(true)
   expect(sound).toMatchObject({ enabled: false, stopped: false })
-  camera.toggleMicrophone(true)
+  camera.toggleNoteMicrophone(true)
   expect(sound.enabled).toBe(true)
-  await camera.flip(true)
+  await camera.flipNoteCamera(true)
   expect(video.stopped).toBe(false)
   expect(camera.store.getState()).toMatchObject({
     phase: 'ready',
     error: 'Во время записи камеру поменять нельзя. Остановите запись, потом поменяйте.',
   })
-  camera.toggleMicrophone(false)
+  camera.toggleNoteMicrophone(false)
   expect(sound.stopped).toBe(true)
 })
 
 test('another camera can be asked for again when it did not open', async () => {
   const camera = createNoteCamera()
-  await camera.open()
+  await camera.openVideoNoteCamera()
   const [old] = camera.stream().getVideoTracks() as unknown as [FakeTrack]
   old.applyConstraints.mockRejectedValue(new Error('no such camera'))
   const working = getUserMedia.getMockImplementation()!
   getUserMedia.mockRejectedValue(new DOMException('Requested device not found', 'NotFoundError'))
   const flip = async () => {
-    const flipped = camera.flip(false)
+    const flipped = camera.flipNoteCamera(false)
     await vi.advanceTimersByTimeAsync(350)
     await flipped
   }
@@ -172,9 +172,9 @@ test('another camera can be asked for again when it did not open', async () => {
 
 test('a slow camera gets only the newest zoom', async () => {
   const camera = createNoteCamera()
-  await camera.open()
+  await camera.openVideoNoteCamera()
   const [track] = camera.stream().getVideoTracks() as unknown as [FakeTrack]
-  for (const zoom of [2, 2.01, 3, 9]) camera.setZoom(zoom)
+  for (const zoom of [2, 2.01, 3, 9]) camera.setCameraZoom(zoom)
   await vi.advanceTimersByTimeAsync(200)
   expect(track.applyConstraints.mock.calls.map(([{ advanced }]) => advanced)).toEqual([[{ zoom: 2 }], [{ zoom: 5 }]])
 })
