@@ -163,3 +163,44 @@ test('on the desktop the shell keeps the keys, and they outlive the page’s own
   await page.reload()
   expect((await ready).text()).toContain(device)
 })
+
+test('a group reads what its members write, each by a key of his own, once they allowed each other', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const here = await anna.opens()
+  await signIn(here, anna)
+  const name = `Поход ${anna.name}`
+  await here.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+  await here.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
+  await here.getByPlaceholder('Название группы').fill(name)
+  await here.getByRole('button', { name: 'Создать', exact: true }).click()
+  const chat = here.getByRole('region', { name })
+  await expect(chat).toBeVisible()
+
+  const room = `поход-${anna.jid.replace('@', '@groups.')}`
+  const observer = await boris.connects()
+  await observer.iq(
+    'set',
+    `<pubsub xmlns="http://jabber.org/protocol/pubsub"><publish node="urn:xmpp:bookmarks:1"><item id="${room}"><conference xmlns="urn:xmpp:bookmarks:1" name="${name}" autojoin="true"><nick>Боря</nick></conference></item></publish></pubsub>`,
+  )
+  const there = await boris.opens()
+  await signIn(there, boris)
+  await there.getByRole('button', { name }).click()
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  observer.send(
+    `<presence xmlns="jabber:client" to="${room}/Эхо"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+
+  const write = async (page: Page, text: string) => {
+    await page.getByLabel('Сообщение').fill(text)
+    await page.getByRole('button', { name: 'Отправить' }).click()
+  }
+  await write(here, 'Кто берёт палатку?')
+  const wire = await observer.receives(/<message[^>]*groupchat.*<encrypted.*<\/message>/)
+  expect(wire).not.toContain('палатку')
+  expect(wire.match(/<key [^>]*>/g)!.filter((key) => !key.includes('jid='))).toEqual([])
+  await expect(there.getByRole('region', { name }).getByText('Кто берёт палатку?')).toBeVisible()
+  await write(there, 'Палатка есть')
+  await expect(chat.getByText('Палатка есть')).toBeVisible()
+})

@@ -5,6 +5,7 @@ import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { getBackupGateAccount, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
 import { backupNotesMessage } from '@/crypto/backup/backupNotes'
 import { BackupPasswordFields } from '@/crypto/backup/BackupPasswordFields'
+import { readWhatCameMeanwhile } from '@/crypto/backup/replaceKeysInUse'
 import { chooseBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
 import { init } from '@/crypto/manager/omemoManager'
 import { Button } from '@/look/controls/Button'
@@ -32,7 +33,10 @@ function KeyChoice({ account }: { account: string }) {
       const notes = await restoreBackup(await chooseBackup(password))
       // The question may have run out of time meanwhile: then nobody waits for the answer.
       if (getBackupGateAccount() === account) resolveBackupGate('restored')
-      else await init(account)
+      else {
+        await init(account)
+        readWhatCameMeanwhile()
+      }
       const { text, ...options } = backupNotesMessage('Ключ восстановлен', notes)
       showToast(text, options)
     } catch (error) {

@@ -6,6 +6,10 @@ import { type OpenedBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
 import { forgetHydratedPins } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import { pauseAutomaticRepair, reinit } from '@/crypto/manager/omemoManager'
+import { archive } from '@/xmpp/ports'
+
+/** Texts that came while no keys were open. */
+export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain().catch(() => {})
 
 /**
  * Restores a backup over keys that work now. Until encryption has started anew nothing is sent: it would go out under
@@ -15,7 +19,9 @@ export async function replaceKeysInUse(backup: OpenedBackup): Promise<NotesOutco
   const account = useSession.getState().jid
   const restart = async () => {
     forgetHydratedPins()
-    if (account && sameBareJid(useSession.getState().jid, account)) await reinit(account)
+    if (!account || !sameBareJid(useSession.getState().jid, account)) return
+    await reinit(account)
+    readWhatCameMeanwhile()
   }
   pauseAutomaticRepair()
   omemo.ready = false

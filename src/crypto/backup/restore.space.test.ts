@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { conversationKey } from '@/core/jid'
 import { openTestDevice, prepareTestDevices } from '@/crypto/manager/testDevice'
 import { makePeople } from '@/xmpp/testing/people'
@@ -24,6 +24,7 @@ async function twoPeople() {
     ...(await import('./restoreBackup')),
     ...(await import('./replaceKeysInUse')),
     ...(await import('@/crypto/notesPorts')),
+    archive: (await import('@/xmpp/ports')).archive,
   }
 }
 
@@ -45,9 +46,12 @@ it('texts still reach people after a restore, and what was written is back', asy
   await arrives('И ещё раз')
   here.useSession.setState({ messages: {} })
   const opened = await backup.openBackup(PASSWORD, backup.parseBackupFile(file))
+  const catchUp = vi.fn(() => Promise.resolve())
+  backup.archive.catchUpAgain.connect(catchUp)
   const restored = backup.replaceKeysInUse(opened)
   expect(here.canEncrypt()).toBe(false)
   expect(await restored).toBe('none')
+  expect(catchUp).toHaveBeenCalledOnce() // for texts that came meanwhile
   expect(here.omemo).toMatchObject({ deviceId: device, ready: true })
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')
