@@ -24,10 +24,6 @@ export interface ArchivePage {
 
 const mamCollectors = new Map<string, ArchiveItem[]>()
 
-/** Servers tell whole seconds; within one, the archive's order is that of the messages. */
-const inOrder = (ts: number | undefined, before = 0) =>
-  ts !== undefined && ts <= before && before - ts < 1000 ? before + 1 : ts
-
 /** Takes one result of a running query; true for every archive result, also a stray one. */
 export function collectMamResult(message: Element): boolean {
   const result = message.getChild('result', NS.MAM)
@@ -39,10 +35,8 @@ export function collectMamResult(message: Element): boolean {
   }
   const forwarded = result.getChild('forwarded', NS.FORWARD)
   const msg = forwarded?.getChild('message')
-  if (forwarded && msg) {
-    const ts = getDelayStamp(forwarded) ?? getDelayStamp(msg)
-    items.push({ archiveId: result.attrs.id ?? '', msg, ts: inOrder(ts, items.at(-1)?.ts) })
-  }
+  if (forwarded && msg)
+    items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
   return true
 }
 

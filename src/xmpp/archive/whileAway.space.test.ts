@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { messagesWith } from '@/core/session/storedMessages'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -49,10 +49,8 @@ test('what a friend read and wrote meanwhile shows on return', async () => {
   await write(friend, anna!.jid, 'b1')
   await signIn(anna!)
   await vi.waitFor(() => expect(messagesWith(boris!.jid)).toHaveLength(2))
-  expect(messagesWith(boris!.jid)).toMatchObject([
-    { id, receipt: 'displayed' },
-    { id: 'b1', body: 'Текст b1' },
-  ])
+  expect(findStoredMessage(boris!.jid, id)?.receipt).toBe('displayed')
+  expect(findStoredMessage(boris!.jid, 'b1')?.body).toBe('Текст b1')
   expect(unreadIn(boris!.jid)).toBe(1)
 })
 

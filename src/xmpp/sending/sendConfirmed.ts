@@ -1,3 +1,4 @@
+import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
@@ -52,7 +53,8 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
 export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
   let returned = false
   const look = (answer: Element) => {
-    if (answer.attrs.id === stanza.attrs.id && isReturned(answer)) returned = true
+    const { id, from } = answer.attrs
+    if (id === stanza.attrs.id && bareJid(from) === bareJid(stanza.attrs.to) && isReturned(answer)) returned = true
   }
   client.on('stanza', look)
   try {
