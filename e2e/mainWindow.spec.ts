@@ -54,6 +54,25 @@ test('what was written last is on disk when the shell quits', async ({ people })
   expect(lines.at(-1)?.args[0]).toContain('дозапись перед выходом завершена')
 })
 
+test('what a stranger wrote is still there, and unread, after every restart', async ({ people }) => {
+  const [anna] = await people('anna')
+  const [vera] = await people('vera')
+  const { page, shell } = await anna.opensDesktop()
+  await signIn(page, anna)
+  const other = await vera.connects()
+  other.send(`<message xmlns="jabber:client" type="chat" to="${anna.jid}"><body>Мы не знакомы</body></message>`)
+  const called = (member: string, text: string) =>
+    shell.calls.filter((call) => call.member === member && JSON.stringify(call.args).includes(text)).length
+  const row = page.getByRole('button', { name: vera.name })
+  await expect.poll(() => called('historyPut', 'Мы не знакомы')).toBeGreaterThan(0)
+  for (const run of [1, 2, 3]) {
+    await expect(row.getByLabel('непрочитанных: 1')).toBeVisible()
+    await expect.poll(() => called('logWrite', 'MAM_CATCHUP_DONE')).toBe(run) // from then on the archive is silent
+    await page.reload()
+  }
+  await expect(row).toContainText('Мы не знакомы')
+})
+
 test('a message counts as read only once the user looks at it', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const { page, shell } = await anna.opensDesktop()

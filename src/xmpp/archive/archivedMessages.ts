@@ -2,6 +2,10 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
+import { findByAnyId } from '@/core/session/messageIndex'
+import { isSameMessage } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from '@/xmpp/actions/applyAction'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
@@ -19,7 +23,15 @@ export function archivePeerOf(message: Element, me: string): string {
   return message.attrs.type !== 'groupchat' && from === me ? bareJid(message.attrs.to) : from
 }
 
+/** What couldn't be opened before stands in the chat as an unreadable message. */
+function removeUnreadableCopy(peer: string, action: ChatMessage): void {
+  const copies = findByAnyId(messagesWith(peer), action.id)
+  if (copies.length && copies.every((copy) => copy.omemoError && isSameMessage(copy, action)))
+    useSession.getState().deleteMessageLocal(peer, action.id)
+}
+
 export function applyArchivedAction({ peer, parsed }: ArchivedAction): void {
+  removeUnreadableCopy(peer, parsed.msg)
   if (parsed.retraction) applyAuthenticatedRetraction(peer, parsed.retraction.targetId, parsed.msg)
   else if (parsed.correction) applyAuthenticatedCorrection(peer, parsed.correction.replaceId, parsed.msg)
 }

@@ -154,6 +154,17 @@ test('after a start the chat list shows the last line of each loaded chat', asyn
   expect(session().contacts).toMatchObject([{ lastPreview: 'b', lastTs: 2 }])
 })
 
+test('strangers who wrote before the start are in the chat list again; rooms come from their bookmarks', async () => {
+  const room = 'sea@groups.a.test'
+  const prefs = { state: { byJid: { [olga]: { unread: 2 } } }, version: 0 }
+  localStorage.setItem('tremzorchat-chat-prefs', JSON.stringify(prefs))
+  fakeShell({ [chat]: [message('a', 1)], [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр' })] })
+  const { history, session } = await started()
+  await settle()
+  history.listStoredChats()
+  expect(session().contacts).toMatchObject([{ jid: olga, lastPreview: 'a', unread: 2 }])
+})
+
 test('an imported chat is merged once, without texts of the Signal mode, and written like any other', async () => {
   const shell = fakeShell({ [chat]: [message('b', 2)] })
   const { history, ids } = await started()

@@ -5,9 +5,11 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagePreviewText } from '@/core/session/messagePreview'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
 
 const HISTORY_SAVE_DELAY_MS = 1200
@@ -238,6 +240,18 @@ export function waitForLocalHistory(ms: number): Promise<boolean> {
       resolve(true)
     })
   })
+}
+
+/** People who wrote without being in the roster are known by their stored texts alone; called once it is loaded. */
+export function listStoredChats(): void {
+  const { jid, messages, touchContact } = useSession.getState()
+  const account = bareJid(jid)
+  for (const [chatKey, list] of Object.entries(messages)) {
+    const peer = chatKey.split('|').find((party) => party !== account)
+    const last = list.at(-1)
+    if (!peer || !last || !isChatOf(account, chatKey) || isRoomJid(peer)) continue
+    if (!findContact(useSession.getState().contacts, peer)) touchContact(peer, messagePreviewText(last), last.ts)
+  }
 }
 
 // Backups and transfer

@@ -12,7 +12,7 @@ import {
   setLastLogin,
   setLocalJid,
 } from '@/xmpp/client/sessionRuntime'
-import { waitForLocalHistory } from '@/xmpp/history/localHistory'
+import { listStoredChats, onLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
 import {
   archive,
   displayedMarkers,
@@ -78,6 +78,7 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
 
   await rosterLoaded
   if (isStaleEvent(session, 'roster-ready')) return
+  onLocalHistoryReady(listStoredChats)
   await catchUp(session)
   await ensureRoster() // a second chance, when the first load timed out on a slow line
 }
