@@ -18,8 +18,13 @@ async function forwardAttachment(target: string, url: string, message: ChatMessa
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {
   const author = message.mucNick || localPart(message.from) || peerName || 'контакт'
   const text = message.body.trim() ? `↪ Переслано от ${author}:\n${message.body}` : `↪ Переслано от ${author}`
-  const result = await sendChatMessage(target, text)
-  if (result === 'queued') showToast('Переслано – уйдёт, когда будет связь')
+  let opening = 'будет связь'
+  const result = await sendChatMessage(target, text, {
+    onOmemoBlocked() {
+      opening = 'откроется шифрование' // the other chat shows what it waits for
+    },
+  })
+  if (result === 'queued') showToast(`Переслано – уйдёт, когда ${opening}`)
   if (result === 'failed') showToast('Не переслалось – повтор по значку у сообщения')
 }
 

@@ -81,3 +81,11 @@ test('an answer in a plain chat is encrypted, and belongs to that chat alone', (
   open('clara@kavinta.test')
   expect(replyDraftStore.getState().reply).toBeNull()
 })
+
+test('an answer in a group names the person, not the group', () => {
+  const room = 'dacha@groups.kavinta.test'
+  open(room)
+  const message = { id: 'm1', body: 'Беру', from: room, to: room, ts: 1, mine: false, mucNick: 'Боря' }
+  act(() => replyDraftStore.getState().setReply(message))
+  expect(document.body.textContent).toContain('Ответ БоряБеру')
+})

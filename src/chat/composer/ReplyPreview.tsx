@@ -8,12 +8,12 @@ const SHOWN_LENGTH = 140
 
 /** The message being answered, above the answer. */
 export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel: () => void }) {
-  const { body, from, mine } = reply
+  const { body, from, mine, mucNick } = reply
   const mediaKind = detectMediaKind(body)
   return (
     <div className="composer-reply">
       <div>
-        <strong>Ответ {mine ? 'себе' : localPart(from)}</strong>
+        <strong>Ответ {mine ? 'себе' : mucNick || localPart(from)}</strong>
         <span>{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview({ body, mediaKind })}</span>
       </div>
       <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />
