@@ -3,6 +3,7 @@ import { log } from '@/core/log/logger'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
+import { isReady } from '@/crypto/manager/readiness'
 import { applyArchivedAction, isAction } from '@/xmpp/archive/archivedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
@@ -37,7 +38,7 @@ export const dropHeldStanzas = (): void => held.clear()
 /** Opens the held messages whose senders are known by now. */
 export async function retryPendingMucDecrypt(): Promise<void> {
   const { deviceId, account } = omemo
-  if (held.size === 0 || deviceId === null) return
+  if (held.size === 0 || deviceId === null || !isReady()) return
   const capture = captureReceiveOperation(deviceId)
   for (const [key, { stanza, stamp, historyReplay }] of held) {
     const from = stanza.attrs.from ?? ''
