@@ -37,6 +37,7 @@ export interface XmppLogin {
 export function createXmppClient({ service, domain, username, password, resource }: XmppLogin): XmppClient {
   const entity = new Client({ service, domain, timeout: STEP_TIMEOUT_MS })
   websocket({ entity })
+  dropLateData(entity)
   const stanzas = middleware({ entity })
   const features = streamFeatures({ middleware: stanzas })
   const caller = iqCaller({ entity, middleware: stanzas })
@@ -59,6 +60,14 @@ export function createXmppClient({ service, domain, username, password, resource
     iqCallee: callee,
     streamManagement: management,
   })
+}
+
+/** What arrives after the stream's end would throw out of the socket's event. */
+function dropLateData(entity: Client): void {
+  const take = entity._onData.bind(entity)
+  entity._onData = (data) => {
+    if (entity.parser) take(data)
+  }
 }
 
 function bindResource(features: StreamFeatures, caller: IqCaller, entity: Client, resource: string): void {

@@ -83,6 +83,8 @@ declare module '@xmpp/client-core' {
     sendMany(elements: Element[]): Promise<void>
     isSecure(): boolean
     /** Library internals that a feature of the stream needs. */
+    readonly parser: object | null
+    _onData(data: string): void
     _jid(address: string): JID
     _ready(resumed: boolean): void
   }
