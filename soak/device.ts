@@ -29,6 +29,9 @@ export async function openDevice(name: string, context: BrowserContext, address:
   const openPage = async () => {
     const opened = await context.newPage()
     opened.on('console', (line) => log.push(`${new Date().toISOString().slice(11, 23)} ${line.text()}`))
+    // Whenever a room shows somebody new, its members must be approved again.
+    const approve = opened.getByRole('button', { name: 'Разрешить всем' })
+    await opened.addLocatorHandler(approve, (button) => button.click())
     await opened.goto(address)
     return opened
   }
@@ -43,7 +46,8 @@ export async function openDevice(name: string, context: BrowserContext, address:
 
   const openChat = async (chat: string) => {
     const region = page.getByRole('region', { name: chat })
-    if (!(await region.isVisible())) await page.getByRole('button', { name: chat }).click()
+    const row = page.getByRole('button', { name: new RegExp(`^(Группа )?${chat} `) })
+    if (!(await region.isVisible())) await row.click()
     await region.waitFor()
   }
 

@@ -7,14 +7,16 @@ export interface Written {
   text: string
   /** Milliseconds. */
   at: number
+  /** Written to everybody in the room, not to one person. */
+  inRoom: boolean
   /** Failed, and sent again by hand: it may stand anywhere. */
   again?: boolean
 }
 
-export type Fault = 'lost' | 'twice' | 'unreadable' | 'out of order' | 'wrong claim'
+type Kind = 'lost' | 'twice' | 'unreadable' | 'out of order' | 'wrong claim'
 
 export interface Finding {
-  kind: Fault
+  kind: Kind
   reader: string
   text: string
   /** The message's id, to find it in the logs. */
@@ -28,7 +30,7 @@ const ARRIVED = /^(Прочитано|На сервере)/
 /** Holds what a device shows of a chat against what was written there. */
 export function compare(reader: string, written: readonly Written[], rows: readonly Row[]): Finding[] {
   const findings: Finding[] = []
-  const find = (kind: Fault, text: string, id?: string) => findings.push({ kind, reader, text, id })
+  const find = (kind: Kind, text: string, id?: string) => findings.push({ kind, reader, text, id })
   const places = new Map<string, number>()
   const known = new Set(written.map(({ text }) => text))
   for (const [place, row] of rows.entries()) {

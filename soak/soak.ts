@@ -1,13 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { confirmDevices } from '../e2e/support/devices'
-import { signIn } from '../e2e/support/signIn'
-import { domain } from '../space/server'
-import { type Device, openDevice } from './device'
-import { compare, type Finding, type Written } from './ledger'
+import { type Cast, gather } from './cast'
+import type { Device } from './device'
+import { disturb, type Fault } from './faults'
+import { compare, type Finding } from './ledger'
 import { type Random, seededRandom } from './random'
-import { createWorld, type World } from './world'
+import { createWorld } from './world'
 
 export interface SoakOptions {
   /** Repeats the order of the faults, though not their timing. */
@@ -15,7 +14,9 @@ export interface SoakOptions {
   /** How many texts all write together. */
   texts: number
   /** What may happen; everything without it. */
-  faults?: readonly DeedName[]
+  faults?: readonly Fault[]
+  /** Whether they share a room too. */
+  withRoom?: boolean
   say: (line: string) => void
 }
 
@@ -28,90 +29,31 @@ export interface SoakResult {
 /** Everything is there within that time once all have written, or it is lost. */
 const SETTLING_MS = 90_000
 
-type Deed = (device: Device, random: Random) => Promise<unknown>
-
-/** What life does to devices, lines and servers. */
-const deeds = (world: World) =>
-  ({
-    cut: (device) => world.space.control('cut', addressOf(device)),
-    reload: (device) => device.reload(),
-    kill: (device) => device.kill(),
-    async freeze(_device, random) {
-      world.space.freeze()
-      await pause(random.between(1000, 50_000)) // a frozen server is noticed after up to 40 s
-      world.space.thaw()
-    },
-    restart: () => world.restartSpace(),
-    sleep: (device, random) =>
-      device.sleep(random.between(1000, 90_000), () => world.space.control('cut', addressOf(device))),
-  }) satisfies Record<string, Deed>
-
-export type DeedName = keyof ReturnType<typeof deeds>
-
-const addressOf = ({ person }: Device) => `${person}@${domain}`
-
-/** People write to each other while a random hand disturbs them. In the end, everybody must hold every text. */
-export async function soak({ seed, texts, faults: names, say }: SoakOptions): Promise<SoakResult> {
+/** People write to each other while random hands disturb them. In the end, everybody must hold every text. */
+export async function soak(options: SoakOptions): Promise<SoakResult> {
+  const { seed, texts, faults, withRoom = false, say } = options
   const world = await createWorld()
-  const devices: Device[] = []
   const started = Date.now()
   const tell = (line: string) => say(`${((Date.now() - started) / 1000).toFixed(1).padStart(6)} s  ${line}`)
   try {
-    const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
-    await world.space.addPeople(people)
-    for (const person of people) {
-      const device = await openDevice(person.name, await world.newProfile(), world.address)
-      devices.push(device)
-      await signIn(device.page(), person)
-    }
-    const [anna, boris] = devices as [Device, Device]
-    const written: Written[] = []
-    const write = async (device: Device, chat: string, text: string) => {
-      await device.write(chat, text)
-      written.push({ writer: device.name, text, at: Date.now() })
-    }
-    const pairs = [
-      [anna, boris.person],
-      [boris, anna.person],
-    ] as const
-    for (const [device, peer] of pairs) {
-      await write(device, peer, `${device.name} 0`)
-      await confirmDevices(device.page())
-    }
+    const cast = await gather(world, { withRoom })
     tell('everybody knows everybody')
-
-    const all: Record<string, Deed> = deeds(world)
-    const choice = Object.entries(all).filter(([name]) => !names || (names as readonly string[]).includes(name))
-    const faults = await disturbed(seed, choice, devices, tell, () =>
-      Promise.all(
-        pairs.map(async ([device, peer], place) => {
-          const random = seededRandom(seed * 100 + place)
-          for (let n = 1; n < texts / pairs.length; n++) {
-            await write(device, peer, `${device.name} ${n}`)
-            await pause(betweenTexts(random))
-          }
-        }),
-      ),
-    )
+    const struck = await disturb({ world, devices: cast.devices, seed, faults, tell }, async () => {
+      const writing = cast.devices.map((device, place) => writeOn(cast, device, texts, seededRandom(seed + place)))
+      await Promise.allSettled(writing) // whoever fails must not leave the others writing
+      await Promise.all(writing)
+    })
     tell('everything is written')
 
-    const read = async () =>
-      (
-        await Promise.all(pairs.map(async ([device, peer]) => compare(device.name, written, await device.read(peer))))
-      ).flat()
-    let findings = await read()
-    for (const until = Date.now() + SETTLING_MS; findings.length > 0 && Date.now() < until; findings = await read())
+    let findings = await readAll(cast)
+    for (const until = Date.now() + SETTLING_MS; findings.length > 0 && Date.now() < until;) {
       await pause(1000)
-    const count = (kind: Finding['kind']) => `${kind} ${findings.filter((finding) => finding.kind === kind).length}`
-    if (findings.length > 0) explain(findings, devices, seed, say)
-    return {
-      findings,
-      summary: [
-        `texts ${written.length}`,
-        `faults ${faults}`,
-        ...(['out of order', 'wrong claim', 'lost', 'twice', 'unreadable'] as const).map(count),
-      ].join(', '),
+      findings = await readAll(cast)
     }
+    if (findings.length > 0) explain(findings, cast.devices, seed, say)
+    const count = (kind: Finding['kind']) => `${kind} ${findings.filter((finding) => finding.kind === kind).length}`
+    const counts = (['out of order', 'wrong claim', 'lost', 'twice', 'unreadable'] as const).map(count)
+    return { findings, summary: [`texts ${cast.written.length}`, `faults ${struck}`, ...counts].join(', ') }
   } finally {
     await world.end()
   }
@@ -120,29 +62,22 @@ export async function soak({ seed, texts, faults: names, say }: SoakOptions): Pr
 /** Mostly people write now and then, sometimes several lines at once. */
 const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
 
-/** Does its random deeds as long as the work goes on. Answers how many. */
-async function disturbed(
-  seed: number,
-  choice: readonly (readonly [string, Deed])[],
-  devices: readonly Device[],
-  tell: (line: string) => void,
-  work: () => Promise<unknown>,
-): Promise<number> {
-  const random = seededRandom(seed)
-  let working = true
-  let count = 0
-  const disturb = async () => {
-    while (working) {
-      const [name, deed] = random.pick(choice)
-      const device = random.pick(devices)
-      await pause(random.between(300, 5000))
-      tell(`${name} ${device.name}`)
-      await deed(device, random)
-      count++
-    }
+/** Writes this device's share of the texts, now into one chat and now into another. */
+async function writeOn(cast: Cast, device: Device, texts: number, random: Random): Promise<void> {
+  for (let n = 1; n < texts / cast.devices.length; n++) {
+    await cast.write(device, random.pick(cast.chatsOf(device)), `${device.name} ${n}`)
+    await pause(betweenTexts(random))
   }
-  await Promise.all([work().finally(() => (working = false)), disturb()])
-  return count
+}
+
+async function readAll(cast: Cast): Promise<Finding[]> {
+  const read = async (device: Device) => {
+    const findings: Finding[] = []
+    for (const chat of cast.chatsOf(device))
+      findings.push(...compare(device.name, cast.textsIn(device, chat), await device.read(chat)))
+    return findings
+  }
+  return (await Promise.all(cast.devices.map(read))).flat()
 }
 
 /** Shows what the programs themselves said about the texts in question, and keeps all that they said. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { bundleNode, itemContent, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
 import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -23,14 +23,21 @@ test('a key that was used is told apart from a failure, and only in a replay', a
   expect(there.consumeDecryptWasSpent(again)).toBe(false)
 })
 
-test('a text that arrives live and from the archive at the same moment opens both times', async () => {
-  const { anna, boris, here, there } = await twoTestDevices()
-  const message = await there.receives(await here.sends(boris, 'Привет'))
-  await there.listContactDevices(anna)
-  const busy = there.forceAnnounce() // both look for a known key before either has opened the message
-  const copies = [message, withAttrs(message, {})]
-  expect(await Promise.all(copies.map((copy) => there.decryptMessage(copy)))).toEqual(['Привет', 'Привет'])
-  await busy
+test('a text that comes live and from the archive at the same moment opens both times', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  await there.decryptMessage(await there.receives(await here.sends(boris, 'Раз')))
+  await here.decryptMessage(await here.receives(await there.sends(here.omemo.account, 'Два')))
+  const live = await there.receives(await here.sends(boris, 'Три'))
+  const neighbour = await there.receives(await here.sends(boris, 'Четыре'))
+  const page = [live, neighbour].map((message) => withAttrs(message, {}))
+
+  // The live copy isn't among the known ones yet, and then its page uses the key up.
+  const operations = await import('@/crypto/keys/workerOperations')
+  vi.spyOn(operations, 'workerGetCachedPayloadKey').mockImplementationOnce(async () => {
+    await there.openTogether(page)
+    return null
+  })
+  expect(await there.decryptMessage(live)).toBe('Три')
 })
 
 test('a text without a key for this device names the devices it was for', async () => {
