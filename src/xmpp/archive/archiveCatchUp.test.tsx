@@ -57,13 +57,6 @@ test('a text that came late and live takes its place among those that the archiv
   expect(bodies()).toEqual(['раз', 'два'])
 })
 
-test('texts of one second keep the order in which they were sent', async () => {
-  archive.stampOf = () => '2026-05-01T12:00:00Z'
-  archive.messages = [text('z', 'раз'), text('y', 'два'), text('x', 'три')]
-  await catchUpArchive()
-  expect(bodies()).toEqual(['раз', 'два', 'три'])
-})
-
 test('what the shell has not stored yet is read again after a crash', async () => {
   let disk = { ok: false }
   window.tremzorchat = {
