@@ -10,7 +10,7 @@
 
   /** @type {Map<number, { resolve: (value: unknown) => void, reject: (error: Error) => void }>} */
   const waiting = new Map()
-  /** @type {Map<string, Set<(value: any) => unknown>>} */
+  /** @type {Map<string, Set<(value: unknown) => unknown>>} */
   const listeners = new Map()
   let calls = 0
 
@@ -25,7 +25,7 @@
     })
 
   /** @param {string} event */
-  const on = (event) => (/** @type {(value: any) => unknown} */ listener) => {
+  const on = (event) => (/** @type {(value: unknown) => unknown} */ listener) => {
     const all = listeners.get(event) ?? new Set()
     listeners.set(event, all.add(listener))
     return () => void all.delete(listener)

@@ -15,7 +15,7 @@ const reports = mkdtempSync(join(tmpdir(), 'reports-'))
  * @typedef {object} Step
  * @property {string} name
  * @property {string[]} command a program of node_modules/.bin and its arguments
- * @property {(report: any) => Count} [count] reads the runner's own report; without it the step is one check
+ * @property {(report: string) => Count} [count] reads the runner's own report; without it the step is one check
  */
 
 /** What only reads the code can run side by side. @type {Step[]} */
@@ -30,18 +30,18 @@ const tests = [
   {
     name: 'unit tests',
     command: ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${reports}/unit tests`],
-    count: (report) => ({
-      passed: report.numPassedTests,
-      failed: report.numTotalTests - report.numPassedTests,
-    }),
+    count(report) {
+      const { numPassedTests: passed, numTotalTests: all } = JSON.parse(report)
+      return { passed, failed: all - passed }
+    },
   },
   {
     name: 'journeys',
     command: ['playwright', 'test', '--forbid-only', '--reporter=list,json'],
-    count: ({ stats }) => ({
-      passed: stats.expected,
-      failed: stats.unexpected + stats.flaky + stats.skipped,
-    }),
+    count(report) {
+      const { expected, unexpected, flaky, skipped } = JSON.parse(report).stats
+      return { passed: expected, failed: unexpected + flaky + skipped }
+    },
   },
 ]
 
@@ -75,13 +75,13 @@ async function run({ name, command: [program = '', ...args], count }) {
 /**
  * A runner that left no report, ran nothing, or failed without a failed test counts as a failure itself.
  * @param {string} name
- * @param {(report: any) => Count} count
+ * @param {(report: string) => Count} count
  * @param {boolean} ok
  * @returns {Count}
  */
 function readCount(name, count, ok) {
   try {
-    const { passed, failed } = count(JSON.parse(readFileSync(join(reports, name), 'utf8')))
+    const { passed, failed } = count(readFileSync(join(reports, name), 'utf8'))
     return passed + failed > 0 && (ok || failed > 0) ? { passed, failed } : { passed, failed: failed + 1 }
   } catch {
     return { passed: 0, failed: 1 }
