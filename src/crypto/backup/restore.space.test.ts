@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { conversationKey } from '@/core/jid'
-import { openTestDevice, prepareTestDevices } from '@/crypto/manager/testDevice'
+import { bundleNode } from '@/crypto/manager/pepNodes'
+import { openTestDevice, prepareTestDevices, publishedIds } from '@/crypto/manager/testDevice'
 import { makePeople } from '@/xmpp/testing/people'
 
 prepareTestDevices()
@@ -35,6 +36,9 @@ it('texts still reach people after a restore, and what was written is back', asy
     expect(await there.decryptMessage(message)).toBe(text)
   }
   await arrives('До копии')
+  // The next key exchange must not meet the key that this one used up.
+  const keys = bundleNode(there.omemo.deviceId!)
+  await vi.waitUntil(async () => (await publishedIds(here, boris, keys, 'preKeyPublic')).includes('21'), 15_000)
   const chat = conversationKey(anna, boris)
   const kept = { id: 'kept', from: anna, to: boris, body: 'До копии', ts: 1, mine: true }
   here.useSession.setState({ messages: { [chat]: [kept] } })

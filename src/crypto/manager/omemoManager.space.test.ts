@@ -6,9 +6,14 @@ import {
   DEVICE_LIST_NODE,
   deviceListElement,
   publishRequest,
-  readRequest,
 } from '@/crypto/manager/pepNodes'
-import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
+import {
+  openTestDevice,
+  prepareTestDevices,
+  type TestDevice,
+  twoTestDevices,
+  publishedIds,
+} from '@/crypto/manager/testDevice'
 import { getPublicBundle } from '@/crypto/worker/identity'
 import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -19,11 +24,6 @@ afterEach(() => void vi.useRealTimers())
 
 const publish = (peer: Peer | TestDevice, node: string, item: Element) =>
   peer.client.iqCaller.request(publishRequest(node, item))
-
-async function publishedIds(device: TestDevice, jid: string, node: string, name: string): Promise<string[]> {
-  const reply = await device.client.iqCaller.request(readRequest(jid, node))
-  return [...reply.toString().matchAll(new RegExp(`<${name} [^>]*[iI]d="(\\d+)"`, 'g'))].map((match) => match[1]!)
-}
 
 test('two people write to each other', async () => {
   const { anna, boris, here, there } = await twoTestDevices()

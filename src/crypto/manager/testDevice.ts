@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { testBrowser } from '@/crypto/keys/testBrowser'
+import { readRequest } from '@/crypto/manager/pepNodes'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
 
@@ -117,4 +118,10 @@ export async function twoTestDevices() {
   const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
   await Promise.all([here.start(), there.start()])
   return { anna: anna!.jid, boris: boris!.jid, here, there }
+}
+
+/** The ids of a published device list or of the keys in a bundle, as anybody reads them. */
+export async function publishedIds(device: TestDevice, jid: string, node: string, name: string): Promise<string[]> {
+  const reply = await device.client.iqCaller.request(readRequest(jid, node))
+  return [...reply.toString().matchAll(new RegExp(`<${name} [^>]*[iI]d="(\\d+)"`, 'g'))].map((match) => match[1]!)
 }
