@@ -5,42 +5,46 @@ import { planetIcon } from './tools/page/planetIcon.ts'
 import { soundFiles } from './tools/sounds/soundFiles.ts'
 
 /** `--mode web` builds the plain web page; every other build is for the shells. */
-export default defineConfig(({ mode }) => ({
-  plugins: [react(), soundFiles(), contentPolicy(), planetIcon()],
-  base: './', // the same build runs in a plain page and under a native shell's own scheme
-  resolve: { tsconfigPaths: true },
-  define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
-  worker: { format: 'es' },
-  build: { target: 'es2023', sourcemap: true, outDir: mode === 'web' ? 'dist-web' : 'dist' },
-  test: {
-    pool: 'threads',
-    isolate: false, // several times faster with many files: a test must reset the stores it changes
-    testTimeout: 30_000, // a busy machine is no failure
-    silent: 'passed-only', // the log writes to the console
-    css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
-    projects: [
-      {
-        extends: true,
-        test: {
-          name: 'node',
-          include: ['src/**/*.test.ts'],
-          exclude: ['src/**/*.space.test.ts'],
-          environment: 'node',
+export default defineConfig(({ command, mode }) => {
+  // Programs that run the build may have another one set, and would get React's slow form.
+  if (command === 'build') process.env.NODE_ENV = 'production'
+  return {
+    plugins: [react(), soundFiles(), contentPolicy(), planetIcon()],
+    base: './', // the same build runs in a plain page and under a native shell's own scheme
+    resolve: { tsconfigPaths: true },
+    define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
+    worker: { format: 'es' },
+    build: { target: 'es2023', sourcemap: true, outDir: mode === 'web' ? 'dist-web' : 'dist' },
+    test: {
+      pool: 'threads',
+      isolate: false, // several times faster with many files: a test must reset the stores it changes
+      testTimeout: 30_000, // a busy machine is no failure
+      silent: 'passed-only', // the log writes to the console
+      css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
+      projects: [
+        {
+          extends: true,
+          test: {
+            name: 'node',
+            include: ['src/**/*.test.ts'],
+            exclude: ['src/**/*.space.test.ts'],
+            environment: 'node',
+          },
         },
-      },
-      { extends: true, test: { name: 'dom', include: ['src/**/*.test.tsx'], environment: 'happy-dom' } },
-      {
-        extends: true,
-        test: {
-          name: 'space', // against a real XMPP server
-          include: ['{src,space}/**/*.space.test.ts'],
-          testTimeout: 30_000, // a busy machine takes its time over several programs and a server
-          environment: 'happy-dom',
-          environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
-          globalSetup: './space/forUnitTests.ts',
-          setupFiles: './space/webSocket.ts',
+        { extends: true, test: { name: 'dom', include: ['src/**/*.test.tsx'], environment: 'happy-dom' } },
+        {
+          extends: true,
+          test: {
+            name: 'space', // against a real XMPP server
+            include: ['{src,space}/**/*.space.test.ts'],
+            testTimeout: 30_000, // a busy machine takes its time over several programs and a server
+            environment: 'happy-dom',
+            environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
+            globalSetup: './space/forUnitTests.ts',
+            setupFiles: './space/webSocket.ts',
+          },
         },
-      },
-    ],
-  },
-}))
+      ],
+    },
+  }
+})

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { lazy, Suspense, useEffect } from 'react'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { startDuties } from '@/shell/duties/startDuties'
@@ -6,16 +6,24 @@ import { setGuestMode, useGuestMode } from '@/shell/guest/guestMode'
 import { GuestShell } from '@/shell/guest/GuestShell'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { BootCover } from '@/shell/main/BootCover'
-import { MainLayout } from '@/shell/main/MainLayout'
-import { Overlays } from '@/shell/main/Overlays'
 import { openNotifiedChats } from '@/shell/main/shellEvents'
 import { useShell } from '@/shell/main/shellStore'
+
+const loadMainWindow = () => import('@/shell/main/MainWindow')
+const MainWindow = lazy(async () => ({ default: (await loadMainWindow()).MainWindow }))
+
+/** While the user types his password, the rest of the program comes. */
+function loadMainWindowSoon(): () => void {
+  const timer = setTimeout(() => void loadMainWindow().catch(() => {}), 500) // tried again once it is needed
+  return () => clearTimeout(timer)
+}
 
 /** The login screen, or the program of whoever is signed in. */
 export function AppShell() {
   const account = useSession((session) => bareJid(session.jid))
   const guest = useGuestMode()
   useEffect(startDuties, [])
+  useEffect(loadMainWindowSoon, [])
   useEffect(() => {
     if (account) setGuestMode(false)
   }, [account])
@@ -34,8 +42,9 @@ function SignedIn({ account }: { account: string }) {
   return (
     <>
       <BootCover />
-      <MainLayout account={account} />
-      <Overlays />
+      <Suspense>
+        <MainWindow account={account} />
+      </Suspense>
     </>
   )
 }

@@ -1,0 +1,53 @@
+/** One line of the table. */
+export interface Row {
+  what: string
+  beside: string
+  /** What was measured, as a person may read it. */
+  measured: string
+  goal: string
+  reached: boolean
+}
+
+export function median(values: readonly number[]): number {
+  const sorted = values.toSorted((a, b) => a - b)
+  const middle = Math.floor(sorted.length / 2)
+  return sorted.length % 2 === 1 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2
+}
+
+const round = (value: number) => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))
+
+/** The median of the first figures over that of the second. */
+export function ratioRow(
+  { what, beside, unit, most }: { what: string; beside: string; unit: string; most: number },
+  values: readonly number[],
+  others: readonly number[],
+): Row {
+  const [value, other] = [median(values), median(others)]
+  return {
+    what,
+    beside,
+    measured: `${(value / other).toFixed(2)} (${round(value)} / ${round(other)} ${unit})`,
+    goal: `at most ${most}`,
+    reached: value / other <= most,
+  }
+}
+
+export function limitRow(what: string, value: number, unit: string, most: number): Row {
+  return {
+    what,
+    beside: '',
+    measured: `${round(value)} ${unit}`,
+    goal: `at most ${most} ${unit}`,
+    reached: value <= most,
+  }
+}
+
+export const tableOf = (rows: readonly Row[]): string =>
+  [
+    '| What a person does | Beside | Measured | Goal | |',
+    '| --- | --- | --- | --- | --- |',
+    ...rows.map(
+      ({ what, beside, measured, goal, reached }) =>
+        `| ${what} | ${beside} | ${measured} | ${goal} | ${reached ? 'reached' : '**missed**'} |`,
+    ),
+  ].join('\n')
