@@ -2,6 +2,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -72,6 +73,11 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   if (kind === 'channel' && channels >= QUOTA_CHANNELS) throw new Error('Лимит: не больше 1 канала')
   if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error('Лимит: не больше 3 чатов/групп')
   await joinMuc(room)
+  // The name can belong to a room of other people's, which has said no by now.
+  if (!findContact(useSession.getState().contacts, room)?.mucJoined) {
+    useSession.getState().removeChatLocal(room)
+    throw new Error('Группа с таким названием уже есть, и она закрыта. Выберите другое название.')
+  }
   await configuring.get(room)
   ensureContact(room, { name, kind, mucRole: kind })
   await setMucSubject(room, name).catch((error: unknown) => log.warn('room', 'muc configure title failed', { error }))

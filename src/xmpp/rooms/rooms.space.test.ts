@@ -9,6 +9,7 @@ import { rooms } from '@/xmpp/ports'
 import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
@@ -45,6 +46,21 @@ test('a new room is open, shows who is in it, and keeps its name', async () => {
   await leaveMuc(room)
   await loadBookmarksAndJoin()
   expect(contact(room)).toMatchObject({ name, mucJoined: true })
+})
+
+test('a name that belongs to a closed room of other people is refused, and leaves nothing behind', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `клуб-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const boriss = await connectPeer(boris!)
+  await boriss.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  const field = (name: string, value: string) => xml('field', { var: name }, xml('value', {}, value))
+  const kind = field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig')
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, kind, field('muc#roomconfig_membersonly', '1'))
+  await boriss.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, form), room)
+
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await expect(createMucRoom(`Клуб ${boris!.name}`)).rejects.toThrow('она закрыта')
+  expect(contact(room)).toBeUndefined()
 })
 
 test('writing one bookmark leaves what other programs stored there', async () => {
