@@ -1,13 +1,23 @@
 import { writeFileSync } from 'node:fs'
 import { cpus, totalmem } from 'node:os'
 import buildPages from '../e2e/support/buildPages'
+import { bigGroup } from './bigGroup'
 import { createDesk, type Desk } from './desk'
 import { firstVisit } from './firstVisit'
+import { idle } from './idle'
 import { longChat } from './longChat'
 import { manyChats } from './manyChats'
 import { type Row, tableOf } from './row'
+import { weekAway } from './weekAway'
 
-const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = { firstVisit, longChat, manyChats }
+const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
+  weekAway,
+  bigGroup,
+  longChat,
+  manyChats,
+  firstVisit,
+  idle,
+}
 
 /** @param names only these; the table is written down only when all were measured */
 export async function bench(names: readonly string[]): Promise<void> {

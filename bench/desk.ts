@@ -4,24 +4,27 @@ import { join } from 'node:path'
 import { type Browser, chromium, type Page } from '@playwright/test'
 import { listen } from '../devshell/pageServer'
 import { shellMembers } from '../devshell/members'
-import { startDevShell } from '../devshell/server'
+import { type DevShell, startDevShell } from '../devshell/server'
 import { launchOptions } from '../e2e/support/browser'
 import { connectRaw, type RawClient } from '../e2e/support/rawClient'
 import { signIn } from '../e2e/support/signIn'
+import { agedKeys } from './friends'
 import { portBlocks } from '../space/portBlocks'
-import { domain, namesForBrowser, startSpace, type Space } from '../space/server'
+import { domain, namesForBrowser, type Person, startSpace, type Space } from '../space/server'
 
-export const anna = { name: 'anna', password: 'secret' }
+const anna = { name: 'anna', password: 'secret' }
 export const annasAddress = `${anna.name}@${domain}`
 
 /** The desktop program of somebody who has used it before. */
 export interface Desk {
   space: Space
+  anna: Person
+  /** Her other program, which sees bare XML. */
   raw: RawClient
   /** A folder of the shell with these conversations, by the other person's address. */
   folderWith(chats: Record<string, object[]>): string
   /** Starts the program on a copy of the folder, in a fresh browser profile. */
-  open: (folder: string) => Promise<{ page: Page; close: () => Promise<void> }>
+  open: (folder: string) => Promise<{ page: Page; shell: DevShell; close: () => Promise<void> }>
   end(): Promise<void>
 }
 
@@ -51,6 +54,7 @@ export async function createDesk(): Promise<Desk> {
     await page.goto(shell.address, { waitUntil: 'commit' })
     return {
       page,
+      shell,
       async close() {
         await context.close()
         await shell.stop()
@@ -73,8 +77,13 @@ export async function createDesk(): Promise<Desk> {
   await context.close()
   await shell.stop()
 
+  const { omemoLoad, omemoSave } = shellMembers(signedIn, network, () => {})
+  const { snapshot } = omemoLoad(annasAddress) as { snapshot: Record<string, unknown> }
+  omemoSave(annasAddress, await agedKeys(snapshot))
+
   return {
     space,
+    anna,
     raw: await connectRaw(space, anna),
     folderWith(chats) {
       const folder = join(home, `folder${++folders}`)

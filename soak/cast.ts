@@ -1,25 +1,27 @@
 import type { Page } from '@playwright/test'
-import { confirmDevices } from '../e2e/support/devices'
 import { connectRaw } from '../e2e/support/rawClient'
 import { signIn } from '../e2e/support/signIn'
 import { domain } from '../space/server'
 import { type Device, openDevice } from './device'
 import type { Written } from './ledger'
+import { vouchForContact, vouchForOwnDevices } from './trust'
 import type { World } from './world'
 
 /** The one room. */
 const ROOM = 'клуб'
 const roomAddress = `${ROOM}@groups.${domain}`
+const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
+const peerOf = ({ person }: Device) => people.find(({ name }) => name !== person)!.name
 
+/** Who writes, and what was written so far, in order. */
 export interface Cast {
   devices: Device[]
-  /** What everybody wrote so far, in order. */
   written: Written[]
-  /** The names under which a device shows its chats. */
+  /** The names under which a device shows its chats: the other person, and the room if there is one. */
   chatsOf(device: Device): string[]
-  /** What was written into the chat that the device shows under that name. */
-  textsIn(device: Device, chat: string): Written[]
   write(device: Device, chat: string, text: string): Promise<void>
+  /** Signs a person in on a further device. It takes part once the others have confirmed it. */
+  addDevice(person: string): Promise<Device>
 }
 
 async function openRoom(page: Page): Promise<void> {
@@ -52,35 +54,51 @@ async function closeRoom(world: World, owner: string, members: readonly string[]
 
 /** Two people who know each other's devices, and share a room when asked to. */
 export async function gather(world: World, { withRoom }: { withRoom: boolean }): Promise<Cast> {
-  const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
   await world.space.addPeople(people)
-  const devices = await Promise.all(
-    people.map(async (person) => {
-      const device = await openDevice(person.name, await world.newProfile(), world.address)
-      await signIn(device.page(), person)
-      return device
-    }),
-  )
-  const [anna, boris] = devices as [Device, Device]
-  const peerOf = (device: Device) => (device.person === anna.person ? boris.person : anna.person)
-  const cast: Cast = {
-    devices,
-    written: [],
-    chatsOf: (device) => (withRoom ? [peerOf(device), ROOM] : [peerOf(device)]),
-    textsIn: (_device, chat) => cast.written.filter((text) => text.inRoom === (chat === ROOM)),
-    async write(device, chat, text) {
-      await device.write(chat, text)
-      cast.written.push({ writer: device.name, text, at: Date.now(), inRoom: chat === ROOM })
-    },
+  const signInOn = async (name: string) => {
+    const device = await openDevice(name, await world.newProfile(), world.address)
+    const ready = device.page().waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+    await signIn(
+      device.page(),
+      people.find((person) => person.name === device.person)!,
+    )
+    await ready
+    return device
   }
-  for (const device of devices) {
-    await cast.write(device, peerOf(device), `${device.name} 0`)
-    await confirmDevices(device.page())
-  }
+  const devices = await Promise.all(people.map(({ name }) => signInOn(name)))
+  const knowEachOther = (all: readonly Device[]) =>
+    Promise.all(
+      all.map(async (device) => {
+        const siblings = all.some((other) => other !== device && other.person === device.person)
+        await device.inChat(peerOf(device), async (page) => {
+          await vouchForContact(page)
+          if (siblings) await vouchForOwnDevices(page)
+        })
+      }),
+    )
+  await knowEachOther(devices)
   if (withRoom) {
+    const [anna, boris] = devices as [Device, Device]
     await openRoom(anna.page())
     await closeRoom(world, anna.person, [boris.person])
     await openRoom(boris.page())
   }
-  return cast
+  const written: Written[] = []
+  return {
+    devices,
+    written,
+    chatsOf: (device) => (withRoom ? [peerOf(device), ROOM] : [peerOf(device)]),
+    async write(device, chat, text) {
+      await device.write(chat, text)
+      written.push({ writer: device.name, text, at: Date.now(), inRoom: chat === ROOM })
+    },
+    async addDevice(person) {
+      const count = devices.filter((device) => device.person === person).length
+      const device = await signInOn(`${person}${count + 1}`)
+      await knowEachOther([...devices, device])
+      device.since = Date.now()
+      devices.push(device)
+      return device
+    },
+  }
 }

@@ -7,6 +7,8 @@ export interface Device {
   name: string
   /** Whose it is: the account's local part. */
   person: string
+  /** From when on it must hold every text, in milliseconds. */
+  since: number
   page(): Page
   /** Resolves when the program has taken the text. */
   write(chat: string, text: string): Promise<void>
@@ -17,8 +19,8 @@ export interface Device {
   sleep(ms: number, loseConnections: () => Promise<unknown>): Promise<void>
   /** Every message of the chat, from its beginning on. */
   read(chat: string): Promise<Row[]>
-  /** Does something that no fault may interrupt. */
-  undisturbed<T>(work: (page: Page) => Promise<T>): Promise<T>
+  /** Does something in an open chat that no fault may interrupt. */
+  inChat(chat: string, work: (page: Page) => Promise<unknown>): Promise<void>
   /** The program's log over all its runs. */
   log: string[]
 }
@@ -38,8 +40,8 @@ export async function openDevice(name: string, context: BrowserContext, address:
   let page = await openPage()
 
   let busy: Promise<unknown> = Promise.resolve()
-  const undisturbed = <T>(work: (page: Page) => Promise<T>): Promise<T> => {
-    const done = busy.then(() => work(page))
+  const undisturbed = <T>(work: () => Promise<T>): Promise<T> => {
+    const done = busy.then(work)
     busy = done.catch(() => {})
     return done
   }
@@ -55,8 +57,13 @@ export async function openDevice(name: string, context: BrowserContext, address:
     name,
     person: name.replace(/\d+$/, ''),
     log,
+    since: 0,
     page: () => page,
-    undisturbed,
+    inChat: (chat, work) =>
+      undisturbed(async () => {
+        await openChat(chat)
+        await work(page)
+      }),
     write: (chat, text) =>
       undisturbed(async () => {
         await openChat(chat)

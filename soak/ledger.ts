@@ -27,8 +27,37 @@ export interface Finding {
 const FREE_ORDER_MS = 1100
 const ARRIVED = /^(Прочитано|На сервере)/
 
-/** Holds what a device shows of a chat against what was written there. */
-export function compare(reader: string, written: readonly Written[], rows: readonly Row[]): Finding[] {
+/** What a device shows of a chat, and from when on it must have everything. */
+interface Reading {
+  reader: string
+  since: number
+  rows: readonly Row[]
+}
+
+/**
+ * Holds what devices show of one chat against what was written there. A text that one of them can't read is known by
+ * its id from the others: a new device never gets the keys of what was written before.
+ */
+export function compare(written: readonly Written[], readings: readonly Reading[]): Finding[] {
+  const texts = new Set(written.map(({ text }) => text))
+  const byId = new Map(
+    readings.flatMap(({ rows }) => rows.flatMap(({ id, text }) => (texts.has(text) ? [[id, text]] : []))) as [
+      string,
+      string,
+    ][],
+  )
+  const writtenAt = new Map(written.map(({ text, at }) => [text, at]))
+  return readings.flatMap(({ reader, since, rows }) => {
+    const isOld = ({ id, text }: Row) => (writtenAt.get(texts.has(text) ? text : (byId.get(id) ?? '')) ?? since) < since
+    return check(
+      reader,
+      written.filter(({ at }) => at >= since),
+      rows.filter((row) => !isOld(row)),
+    )
+  })
+}
+
+function check(reader: string, written: readonly Written[], rows: readonly Row[]): Finding[] {
   const findings: Finding[] = []
   const find = (kind: Kind, text: string, id?: string) => findings.push({ kind, reader, text, id })
   const places = new Map<string, number>()

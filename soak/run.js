@@ -13,6 +13,7 @@ const { runnerImport } = await import('vite')
 const { module } = await runnerImport('./soak/program.ts')
 await module.run({
   withRoom: true,
+  newDevices: true,
   texts: Number(values.texts ?? 200),
   seed: Number(values.seed ?? Date.now() % 100_000),
   faults: values.faults?.split(','),

@@ -5,6 +5,7 @@ import { type Cast, gather } from './cast'
 import type { Device } from './device'
 import { disturb, type Fault } from './faults'
 import { compare, type Finding } from './ledger'
+import type { Row } from './readRows'
 import { type Random, seededRandom } from './random'
 import { createWorld } from './world'
 
@@ -17,6 +18,8 @@ export interface SoakOptions {
   faults?: readonly Fault[]
   /** Whether they share a room too. */
   withRoom?: boolean
+  /** Whether each of them signs in on a further device along the way. */
+  newDevices?: boolean
   say: (line: string) => void
 }
 
@@ -31,7 +34,7 @@ const SETTLING_MS = 90_000
 
 /** People write to each other while random hands disturb them. In the end, everybody must hold every text. */
 export async function soak(options: SoakOptions): Promise<SoakResult> {
-  const { seed, texts, faults, withRoom = false, say } = options
+  const { seed, texts, faults, withRoom = false, newDevices = false, say } = options
   const world = await createWorld()
   const started = Date.now()
   const tell = (line: string) => say(`${((Date.now() - started) / 1000).toFixed(1).padStart(6)} s  ${line}`)
@@ -39,7 +42,9 @@ export async function soak(options: SoakOptions): Promise<SoakResult> {
     const cast = await gather(world, { withRoom })
     tell('everybody knows everybody')
     const struck = await disturb({ world, devices: cast.devices, seed, faults, tell }, async () => {
-      const writing = cast.devices.map((device, place) => writeOn(cast, device, texts, seededRandom(seed + place)))
+      const begin = (device: Device, place: number) => writeOn(cast, device, texts, seededRandom(seed + place))
+      const writing = cast.devices.map(begin)
+      if (newDevices) writing.push(...newDevicesDuring(cast, texts, begin, tell))
       await Promise.allSettled(writing) // whoever fails must not leave the others writing
       await Promise.all(writing)
     })
@@ -62,22 +67,44 @@ export async function soak(options: SoakOptions): Promise<SoakResult> {
 /** Mostly people write now and then, sometimes several lines at once. */
 const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
 
-/** Writes this device's share of the texts, now into one chat and now into another. */
+/** One person after a quarter of the texts, the other after half of them. */
+const newDevicesDuring = (
+  cast: Cast,
+  texts: number,
+  begin: (device: Device, place: number) => Promise<void>,
+  tell: (line: string) => void,
+): Promise<void>[] =>
+  cast.devices.map(async ({ person }, place) => {
+    while (cast.written.length < (texts * (place + 1)) / 4) await pause(200)
+    const device = await cast.addDevice(person)
+    tell(`${device.name} is new`)
+    await begin(device, cast.devices.length)
+  })
+
+/** Writes now into one chat and now into another, until all have written enough together. */
 async function writeOn(cast: Cast, device: Device, texts: number, random: Random): Promise<void> {
-  for (let n = 1; n < texts / cast.devices.length; n++) {
+  for (let n = 1; cast.written.length < texts; n++) {
     await cast.write(device, random.pick(cast.chatsOf(device)), `${device.name} ${n}`)
     await pause(betweenTexts(random))
   }
 }
 
+/** Compares what all devices show, chat by chat. */
 async function readAll(cast: Cast): Promise<Finding[]> {
-  const read = async (device: Device) => {
-    const findings: Finding[] = []
-    for (const chat of cast.chatsOf(device))
-      findings.push(...compare(device.name, cast.textsIn(device, chat), await device.read(chat)))
-    return findings
-  }
-  return (await Promise.all(cast.devices.map(read))).flat()
+  const readings = await Promise.all(
+    cast.devices.map(async (device) => {
+      const chats: { inRoom: boolean; reader: string; since: number; rows: Row[] }[] = []
+      for (const [place, chat] of cast.chatsOf(device).entries())
+        chats.push({ inRoom: place > 0, reader: device.name, since: device.since, rows: await device.read(chat) })
+      return chats
+    }),
+  )
+  return [false, true].flatMap((inRoom) =>
+    compare(
+      cast.written.filter((text) => text.inRoom === inRoom),
+      readings.flat().filter((reading) => reading.inRoom === inRoom),
+    ),
+  )
 }
 
 /** Shows what the programs themselves said about the texts in question, and keeps all that they said. */
