@@ -4,6 +4,9 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+import { NS } from '@/core/namespaces'
+import { encryption } from '@/xmpp/ports'
+import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
 const anna = 'anna@kavinta.test'
@@ -30,4 +33,25 @@ test.each([
   const reason = xml(condition, { xmlns: 'urn:ietf:params:xml:ns:xmpp-stanzas' })
   await handleChatMessage(xml('message', { type: 'error', from: boris, id: 'm1' }, xml('error', {}, reason)))
   expect(messagesWith(boris)).toMatchObject([{ receipt: after }])
+})
+
+test('a group text that came before its sender was known shows once it opens, not as locked', async () => {
+  const room = 'club@groups.kavinta.test'
+  const { setContacts, setMucOccupant } = useSession.getState()
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  let text: string | null = null
+  plug(encryption.decryptMessage, () => Promise.resolve(text))
+  const message = () =>
+    xml(
+      'message',
+      { type: 'groupchat', from: `${room}/boris`, to: anna, id: 'g1' },
+      xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid: '1' }), xml('payload', {}, 'x')),
+    )
+  await handleChatMessage(message())
+  expect(messagesWith(room)).toEqual([])
+
+  setMucOccupant(room, 'boris', true, `${boris}/phone`)
+  text = 'Привет'
+  await handleChatMessage(message())
+  expect(messagesWith(room)).toMatchObject([{ body: 'Привет', encrypted: true }])
 })

@@ -7,6 +7,7 @@ import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { encryption, link, recovery, signalMode } from '@/xmpp/ports'
@@ -83,6 +84,8 @@ function repairAfterDecryptFailure({ group, mine, silent, sender, me, id }: Enve
 
 async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
   const author = authorOf(envelope)
+  // Encryption keeps such a message and reads it again once the room has told whose the nick is.
+  const isHeld = envelope.group && !useSession.getState().resolveMucOccupantJid(envelope.sender, envelope.nick)
   let opened: Opened
   try {
     const text = await encryption.decryptMessage(envelope.message, {
@@ -90,6 +93,7 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
       stamp: options.archiveTs,
       diagnosticId,
     })
+    if (text === null && isHeld) return 'drop'
     if (text === null) return notOpened(envelope, options, 'failed')
     if (text === '' || (envelope.group && authorOf(envelope) !== author)) return 'drop'
     opened = await readDecryptedText(text, envelope, options, (again) => parseChatMessageEl(envelope.message, again))
