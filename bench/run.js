@@ -5,5 +5,5 @@ import { setUp } from '../tools/setup.js'
 setUp({ tests: true })
 process.chdir(join(import.meta.dirname, '..'))
 const { runnerImport } = await import('vite')
-const { module } = await runnerImport('./bench/bench.ts')
+const { module } = await runnerImport('./bench/bench.ts', { resolve: { tsconfigPaths: true } })
 await module.bench(process.argv.slice(2))

@@ -30,10 +30,14 @@ export async function openDevice(name: string, context: BrowserContext, address:
   const log: string[] = []
   const openPage = async () => {
     const opened = await context.newPage()
+    opened.setDefaultTimeout(120_000) // after a reload, a hanging server keeps everything waiting
     opened.on('console', (line) => log.push(`${new Date().toISOString().slice(11, 23)} ${line.text()}`))
     // Whenever a room shows somebody new, its members must be approved again.
     const approve = opened.getByRole('button', { name: 'Разрешить всем' })
     await opened.addLocatorHandler(approve, (button) => button.click())
+    // A text waits for a new device's confirmation, or for a server that hangs. It goes out by itself later.
+    const held = opened.getByRole('dialog', { name: /^(Подтвердите устройства собеседника|Не удалось зашифровать)/ })
+    await opened.addLocatorHandler(held, (dialog) => dialog.getByRole('button', { name: 'Готово' }).click())
     await opened.goto(address)
     return opened
   }

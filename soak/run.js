@@ -4,7 +4,12 @@ import { parseArgs } from 'node:util'
 import { setUp } from '../tools/setup.js'
 
 const { values } = parseArgs({
-  options: { texts: { type: 'string' }, seed: { type: 'string' }, faults: { type: 'string' } },
+  options: {
+    texts: { type: 'string' },
+    seed: { type: 'string' },
+    faults: { type: 'string' },
+    'new-devices': { type: 'boolean' },
+  },
 })
 
 setUp({ tests: true })
@@ -13,7 +18,7 @@ const { runnerImport } = await import('vite')
 const { module } = await runnerImport('./soak/program.ts')
 await module.run({
   withRoom: true,
-  newDevices: true,
+  newDevices: values['new-devices'],
   texts: Number(values.texts ?? 200),
   seed: Number(values.seed ?? Date.now() % 100_000),
   faults: values.faults?.split(','),

@@ -36,10 +36,13 @@ const SETTLING_MS = 90_000
 export async function soak(options: SoakOptions): Promise<SoakResult> {
   const { seed, texts, faults, withRoom = false, newDevices = false, say } = options
   const world = await createWorld()
+  const folder = join('test-results', `soak-${seed}`)
+  let devices: readonly Device[] = []
   const started = Date.now()
   const tell = (line: string) => say(`${((Date.now() - started) / 1000).toFixed(1).padStart(6)} s  ${line}`)
   try {
     const cast = await gather(world, { withRoom })
+    devices = cast.devices
     tell('everybody knows everybody')
     const struck = await disturb({ world, devices: cast.devices, seed, faults, tell }, async () => {
       const begin = (device: Device, place: number) => writeOn(cast, device, texts, seededRandom(seed + place))
@@ -55,11 +58,13 @@ export async function soak(options: SoakOptions): Promise<SoakResult> {
       await pause(1000)
       findings = await readAll(cast)
     }
-    if (findings.length > 0) explain(findings, cast.devices, seed, say)
+    if (findings.length > 0) explain(findings, devices, say)
     const count = (kind: Finding['kind']) => `${kind} ${findings.filter((finding) => finding.kind === kind).length}`
     const counts = (['out of order', 'wrong claim', 'lost', 'twice', 'unreadable'] as const).map(count)
     return { findings, summary: [`texts ${cast.written.length}`, `faults ${struck}`, ...counts].join(', ') }
   } finally {
+    mkdirSync(folder, { recursive: true })
+    for (const { name, log } of devices) writeFileSync(join(folder, `${name}.log`), log.join('\n'))
     await world.end()
   }
 }
@@ -107,12 +112,8 @@ async function readAll(cast: Cast): Promise<Finding[]> {
   )
 }
 
-/** Shows what the programs themselves said about the texts in question, and keeps all that they said. */
-function explain(findings: readonly Finding[], devices: readonly Device[], seed: number, say: (line: string) => void) {
-  const folder = join('test-results', `soak-${seed}`)
-  mkdirSync(folder, { recursive: true })
-  for (const { name, log } of devices) writeFileSync(join(folder, `${name}.log`), log.join('\n'))
-  say(`The logs of all devices are in ${folder}`)
+/** Shows what the programs themselves said about the texts in question. The whole logs lie in `test-results`. */
+function explain(findings: readonly Finding[], devices: readonly Device[], say: (line: string) => void) {
   for (const { kind, reader, text, id } of findings.slice(0, 20)) {
     say(`${kind} at ${reader}: ${text}`)
     if (!id) continue

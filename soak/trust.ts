@@ -4,7 +4,7 @@ import type { Page } from '@playwright/test'
 export async function vouchForContact(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Ещё', exact: true }).last().click()
   await page.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click()
-  const dialog = page.getByRole('dialog', { name: /Устройства OMEMO|Подтвердите устройства/ })
+  const dialog = page.getByRole('dialog', { name: 'Устройства OMEMO' })
   await dialog.getByText('🛡').first().waitFor()
   const confirm = dialog.getByRole('button', { name: 'Подтвердить отпечаток' })
   for (let left = await confirm.count(); left > 0; left--) {
@@ -21,7 +21,7 @@ export async function vouchForOwnDevices(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Настройки шифрования' }).click()
   const dialog = page.getByRole('dialog', { name: 'Настройки' })
   const check = dialog.getByRole('button', { name: 'Проверить', exact: true })
-  await check.first().waitFor()
+  await dialog.getByTitle('Доверять / проверить').first().waitFor() // a new device trusts those that were there
   for (let left = await check.count(); left > 0; left--) {
     await check.first().click()
     await page.getByRole('button', { name: 'Отпечатки совпадают' }).click()
