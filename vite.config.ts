@@ -16,8 +16,7 @@ export default defineConfig(({ command, mode }) => {
     worker: { format: 'es' },
     build: { target: 'es2023', sourcemap: true, outDir: mode === 'web' ? 'dist-web' : 'dist' },
     test: {
-      pool: 'threads',
-      isolate: false, // several times faster with many files: a test must reset the stores it changes
+      pool: 'threads', // each file gets modules of its own: shared ones are faster, but fail by the order of the files
       testTimeout: 30_000, // a busy machine is no failure
       silent: 'passed-only', // the log writes to the console
       css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
