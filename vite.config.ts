@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { contentPolicy } from './tools/page/contentPolicy.ts'
+import { fontLicences } from './tools/page/fontLicences.ts'
 import { planetIcon } from './tools/page/planetIcon.ts'
 import { soundFiles } from './tools/sounds/soundFiles.ts'
 
@@ -9,12 +10,17 @@ export default defineConfig(({ command, mode }) => {
   // Programs that run the build may have another one set, and would get React's slow form.
   if (command === 'build') process.env.NODE_ENV = 'production'
   return {
-    plugins: [react(), soundFiles(), contentPolicy(), planetIcon()],
+    plugins: [react(), soundFiles(), contentPolicy(), planetIcon(), fontLicences()],
     base: './', // the same build runs in a plain page and under a native shell's own scheme
     resolve: { tsconfigPaths: true },
     define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
     worker: { format: 'es' },
-    build: { target: 'es2023', sourcemap: true, outDir: mode === 'web' ? 'dist-web' : 'dist' },
+    build: {
+      target: 'es2023',
+      sourcemap: true,
+      license: { fileName: 'licences/libraries.md' },
+      outDir: mode === 'web' ? 'dist-web' : 'dist',
+    },
     test: {
       pool: 'threads', // each file gets modules of its own: shared ones are faster, but fail by the order of the files
       testTimeout: 30_000, // a busy machine is no failure
