@@ -1,12 +1,13 @@
 import { type ChangeEvent, useRef, useState } from 'react'
 import { errorText } from '@/core/errorText'
+import { jidDomain, localPart } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { removeOwnAvatar, setOwnAvatar } from '@/look/avatars/publishPhoto'
 import { useAvatarUrl } from '@/look/avatars/useAvatarUrl'
 import { Button } from '@/look/controls/Button'
 
-/** The photo that the contacts see, with the ways to change it. */
+/** The account as the contacts see it, with the ways to change its photo. */
 export function AccountPhoto({ account }: { account: string }) {
   const chooser = useRef<HTMLInputElement>(null)
   const [busy, setBusy] = useState(false)
@@ -27,7 +28,11 @@ export function AccountPhoto({ account }: { account: string }) {
   }
   return (
     <div className="account-photo">
-      <ProfileAvatar name={account} jid={account} size={96} />
+      <ProfileAvatar name={account} jid={account} size={72} />
+      <hgroup>
+        <h1>{localPart(account)}</h1>
+        <p>{jidDomain(account)}</p>
+      </hgroup>
       <div>
         <input
           ref={chooser}
@@ -37,15 +42,11 @@ export function AccountPhoto({ account }: { account: string }) {
           hidden
           onChange={choose}
         />
-        <Button kind="plain" disabled={locked} onClick={() => chooser.current?.click()}>
+        <Button disabled={locked} onClick={() => chooser.current?.click()}>
           {hasPhoto ? 'Изменить фото' : 'Добавить фото'}
         </Button>
         {hasPhoto && (
-          <Button
-            kind="plain"
-            disabled={locked}
-            onClick={() => void run(removeOwnAvatar(), 'Убираем фото…', 'Фото убрано')}
-          >
+          <Button disabled={locked} onClick={() => void run(removeOwnAvatar(), 'Убираем фото…', 'Фото убрано')}>
             Убрать фото
           </Button>
         )}

@@ -1,7 +1,10 @@
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { confirmAction } from '@/core/ask/confirm'
-import { jidDomain, localPart } from '@/core/jid'
+import { useSettings } from '@/core/settings/settingsStore'
+import { MOTION_MODES } from '@/core/theme/palettes'
 import { Button } from '@/look/controls/Button'
+import { Card } from '@/look/controls/Card'
+import { Choice } from '@/look/controls/Choice'
 import { PlanetStage } from '@/look/stage/PlanetStage'
 import { AccountPhoto } from '@/shell/main/AccountPhoto'
 import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
@@ -19,20 +22,31 @@ function AccountPlanet() {
   return <PlanetStage flight={flight} downloadPercent={update?.phase === 'downloading' ? update.percent : 0} />
 }
 
+const MOTIONS = MOTION_MODES.map(({ id, name }) => ({ id, label: name }))
+
+function MotionChoice() {
+  const motion = useSettings((settings) => settings.motion)
+  const patch = useSettings((settings) => settings.patch)
+  return <Choice label="Анимации" options={MOTIONS} value={motion} onChange={(id) => patch({ motion: id })} />
+}
+
 /** Who is signed in, the way to the account's keys and texts, and the way out. */
 export function AccountScreen({ account }: { account: string }) {
   return (
-    <div className="account amid-sky">
+    <div className="account">
       <AccountPlanet />
-      <AccountPhoto key={account} account={account} />
-      <h1>{localPart(account)}</h1>
-      <p>{jidDomain(account)}</p>
-      <Button icon="lock" onClick={openEncryptionSettings}>
-        Шифрование и перенос истории
-      </Button>
-      <Button icon="power" onClick={() => void logout()}>
-        Выйти
-      </Button>
+      <Card>
+        <AccountPhoto key={account} account={account} />
+        <MotionChoice />
+        <div className="account-actions">
+          <Button icon="lock" onClick={openEncryptionSettings}>
+            Шифрование и перенос истории
+          </Button>
+          <Button icon="power" onClick={() => void logout()}>
+            Выйти
+          </Button>
+        </div>
+      </Card>
     </div>
   )
 }

@@ -1,0 +1,42 @@
+import type { Locator, Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+/** Whatever moves would have moved by then. */
+const letFramesPass = (page: Page) =>
+  page.evaluate(async () => {
+    for (let frame = 0; frame < 30; frame++) await new Promise(requestAnimationFrame)
+  })
+
+async function moves(page: Page, picture: Page | Locator = page): Promise<boolean> {
+  const first = await picture.screenshot()
+  await letFramesPass(page)
+  return !first.equals(await picture.screenshot())
+}
+
+test('the picture beside the login form moves, and stands still for who wants that', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await expect(page.getByLabel('Логин')).toBeVisible()
+  const picture = page.locator('.login-matter')
+  await expect.poll(() => moves(page, picture)).toBe(true)
+
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await expect.poll(() => moves(page, picture)).toBe(false)
+})
+
+test('nothing moves once motion is switched off, nor while the window is hidden', async ({ people }) => {
+  const [anna] = await people('anna')
+  const { page, shell } = await anna.opensDesktop({ viewport: { width: 900, height: 560 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: 'Паспорт' }).click()
+  const eventually = () => expect.poll(() => moves(page), { timeout: 40_000 })
+
+  await page.getByRole('radio', { name: 'Выкл.' }).check()
+  await eventually().toBe(false)
+  await page.getByRole('radio', { name: 'Полные' }).check()
+  await expect(page.locator('.passport-stage')).toHaveAttribute('data-running', 'true')
+  await eventually().toBe(true)
+  shell.tell('windowMode', 'hidden')
+  await eventually().toBe(false)
+})
