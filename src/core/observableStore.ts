@@ -3,7 +3,36 @@ import { create, type StateCreator, type StoreApi, type UseBoundStore } from 'zu
 /** A store that screens use as a hook and everything else through `getState`, `setState` and `subscribe`. */
 export type ObservableStore<T> = UseBoundStore<StoreApi<T>>
 
-export const observableStore = <T>(initializer: StateCreator<T>): ObservableStore<T> => create<T>()(initializer)
+/** During `inOneChange`: the stores that changed, each with what tells its listeners. */
+let untold: Map<object, () => void> | undefined
+
+export function observableStore<T>(initializer: StateCreator<T>): ObservableStore<T> {
+  return create<T>()((set, get, store) => {
+    const listeners = new Set<(now: T, before: T) => void>()
+    const tell = (before: T) => listeners.forEach((listener) => listener(get(), before))
+    store.subscribe((_now, before) => {
+      if (!untold) tell(before)
+      else if (!untold.has(store)) untold.set(store, () => tell(before))
+    })
+    store.subscribe = (listener) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    }
+    return initializer(set, get, store)
+  })
+}
+
+/** Runs many operations, which see each other's changes. Screens and listeners hear of each store once, at the end. */
+export function inOneChange(work: () => void): void {
+  if (untold) return work()
+  const changed = (untold = new Map<object, () => void>())
+  try {
+    work()
+  } finally {
+    untold = undefined
+    for (const tell of changed.values()) tell()
+  }
+}
 
 /** The `state` of a stored record; none when it is missing, broken or of another version. */
 export function readStoredState(key: string): Record<string, unknown> | undefined {

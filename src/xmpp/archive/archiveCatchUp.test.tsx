@@ -57,6 +57,22 @@ test('a text that came late and live takes its place among those that the archiv
   expect(bodies()).toEqual(['раз', 'два'])
 })
 
+test('a page changes the store once, and a receipt finds the text above it in the same page', async () => {
+  const own = xml('message', { type: 'chat', from: anna, to: boris, id: 'own' }, xml('body', {}, 'own'))
+  const seen = xml(
+    'message',
+    { type: 'chat', from: boris, to: anna },
+    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'own' }),
+  )
+  archive.messages = [own, seen, ...Array.from({ length: 70 }, (_, n) => text(`m${n}`))]
+  const shown: number[] = []
+  const stop = useSession.subscribe(() => shown.push(bodies().length))
+  await catchUpArchive()
+  stop()
+  expect(shown).toEqual([59, 71])
+  expect(messagesWith(boris).find(({ mine }) => mine)?.receipt).toBe('displayed')
+})
+
 test('what the shell has not stored yet is read again after a crash', async () => {
   let disk = { ok: false }
   window.tremzorchat = {

@@ -4,6 +4,7 @@ import { elText } from '@/core/elements'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { inOneChange } from '@/core/observableStore'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
@@ -40,6 +41,7 @@ import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
+import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 
 const CATCHUP_DAYS = 14
@@ -115,14 +117,23 @@ interface Run {
   result: CatchUpResult
 }
 
-/** Takes one message over; an edit or a retraction waits for the end of its page. */
-async function takeItem(
+/** An item that was opened and waits to be stored with its page. */
+interface ReadItem {
+  item: ArchiveItem
+  parsed: ParsedMessage | null
+  /** It holds nothing now, but may when it is read again. */
+  lost: boolean
+}
+
+async function readItem(
   run: Run,
   item: ArchiveItem,
   defer: ReturnType<typeof replacementQueue>['defer'],
-): Promise<ArchivedAction | undefined> {
-  const { account, owner, progress, known, result } = run
+): Promise<ReadItem> {
+  const { account, owner } = run
   const { msg, ts, archiveId } = item
+  // Rooms have archives of their own.
+  if (msg.attrs.type === 'groupchat') return { item, parsed: null, lost: false }
   let consumed = false
   let blocked = false
   const parsed = await parseChatMessageEl(msg, {
@@ -137,9 +148,16 @@ async function takeItem(
     deferRecoveryReplacement: defer,
   })
   owner.check()
+  const closed = !parsed && !isSignalChatMessage(msg) && !consumed && encryptedPayload(msg) && hasKeyForThisDevice(msg)
+  return { item, parsed, lost: blocked || Boolean(closed) }
+}
+
+/** Takes one message over; an edit or a retraction waits for the end of its page. */
+function takeItem(run: Run, { item, parsed, lost }: ReadItem): ArchivedAction | undefined {
+  const { account, progress, known, result } = run
+  const { msg, archiveId } = item
   if (!parsed) {
-    const lost = !isSignalChatMessage(msg) && !consumed && encryptedPayload(msg) && hasKeyForThisDevice(msg)
-    if (blocked || lost) progress.stopped = true
+    if (lost) progress.stopped = true
     else advance(progress, item)
     return undefined
   }
@@ -168,27 +186,33 @@ async function takeItem(
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
   const { account, owner, progress, result } = run
   const { defer, queue } = replacementQueue()
-  const actions: ArchivedAction[] = []
   const readMarks: { chat: string; id: string }[] = []
   await encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat').map(({ msg }) => msg))
   owner.check()
-  for (const item of items) {
-    const mark = readElsewhere(item.msg, account)
-    if (mark) readMarks.push(mark)
-    // Rooms have archives of their own.
-    if (mark || item.msg.attrs.type === 'groupchat' || isPeersReceipt(item.msg, account)) advance(progress, item)
-    else {
-      const action = await takeItem(run, item, defer)
-      if (action) actions.push(action)
+  const page: ReadItem[] = []
+  for (const item of items) page.push(await readItem(run, item, defer))
+  inOneChange(() => {
+    const actions: ArchivedAction[] = []
+    for (const read of page) {
+      const { item } = read
+      const mark = readElsewhere(item.msg, account)
+      if (mark) readMarks.push(mark)
+      if (mark || item.msg.attrs.type === 'groupchat' || isPeersReceipt(item.msg, account)) advance(progress, item)
+      else {
+        const action = takeItem(run, read)
+        if (action) actions.push(action)
+      }
     }
-  }
-  for (const action of actions) applyArchivedAction(action)
+    for (const action of actions) applyArchivedAction(action)
+  })
   for (const replacement of queue) {
     const parsed = await replacement()
     owner.check()
     if (parsed && useSession.getState().addMessage({ ...parsed.msg, fromArchive: true })) result.added += 1
   }
-  for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
+  inOneChange(() => {
+    for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
+  })
 }
 
 const isLastPage = ({ complete, last, items }: ArchivePage, cursor: string | undefined) =>
