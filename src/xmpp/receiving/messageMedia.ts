@@ -10,6 +10,9 @@ const DECLARED_KINDS: readonly string[] = ['image', 'video', 'audio', 'file', 's
 /** Any other scheme could make the shell contact a host of the sender's choice. */
 const isWebLink = (url: string) => /^(https?|aesgcm):\/\/\S+$/i.test(url)
 
+/** Whether a text is nothing but the address of a file. A sentence that names one is a sentence. */
+export const isFileLink = (text: string): boolean => isWebLink(text) && FILE_LINK.test(text)
+
 function fileNameOf(url: string): string | undefined {
   const segment = url.split(/[?#]/, 1)[0]!.split('/').at(-1)
   if (!segment) return undefined
@@ -36,11 +39,7 @@ export function messageMedia(message: Element, { text, descriptor, encrypted, fa
   const declared = encrypted ? undefined : (message.getChild('media', NS.TREMZOR_MEDIA) ?? message.getChild('media'))
   const oobUrl = oob?.getChildText('url')?.trim() ?? ''
   const trimmed = text.trim()
-  const link = isWebLink(oobUrl)
-    ? oobUrl
-    : !failed && isWebLink(trimmed) && FILE_LINK.test(trimmed)
-      ? trimmed
-      : undefined
+  const link = isWebLink(oobUrl) ? oobUrl : !failed && isFileLink(trimmed) ? trimmed : undefined
   const mime = descriptor?.mime || declared?.attrs.mime || undefined
   const name = descriptor?.name || declared?.attrs.name || oob?.getChildText('desc') || (link && fileNameOf(link))
   const kind = descriptor?.kind ?? declared?.attrs.kind ?? ''

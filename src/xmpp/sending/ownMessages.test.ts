@@ -1,7 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { timeOfSent } from '@/xmpp/sending/ownMessages'
+import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { ownMessageRecord, timeOfSent } from '@/xmpp/sending/ownMessages'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -24,4 +25,12 @@ test('a text that had to wait stands after the own ones that left before it', ()
   addMessage(own('written meanwhile', 60, 'sending'))
   expect(timeOfSent(own('waited', 10, 'sending'))).toBe(51)
   expect(timeOfSent(own('new', 70, 'sending'))).toBe(70)
+})
+
+test.each([
+  ['Посмотри отчёт.pdf', 'text'],
+  ['nice sticker', 'text'],
+  ['https://example.test/cat.png', 'image'],
+])('the own bubble of "%s" is what the other side sees: %s', (body, mediaKind) => {
+  expect(ownMessageRecord(anna, { id: 'm', to: boris, body } as OutboxItem, 'sending').mediaKind).toBe(mediaKind)
 })

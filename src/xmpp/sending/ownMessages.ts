@@ -5,6 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { isFileLink } from '@/xmpp/receiving/messageMedia'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 /** The own message with that id: in the peer's conversation when one is given, else in any. */
@@ -23,7 +24,7 @@ export function findOwnMessage(id: string, peer?: string): ChatMessage | undefin
 
 /** The bubble of a queued text. */
 export function ownMessageRecord(account: string, item: OutboxItem, receipt: Receipt, sendError?: string): ChatMessage {
-  const mediaKind = detectMediaKind(item.body)
+  const mediaKind = isFileLink(item.body) ? detectMediaKind(item.body) : 'text'
   const room = isRoomJid(item.to)
     ? useSession.getState().contacts.find((contact) => contact.jid === bareJid(item.to))
     : undefined
