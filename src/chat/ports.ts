@@ -22,3 +22,10 @@ export const chatPlaces = {
 
 /** Drops what still waits to be sent to a chat in its own way of encryption; false when that failed. */
 export const cancelSignalQueue = port((_account: string, _peer: string): Promise<boolean> => Promise.resolve(true))
+
+// The composer
+
+/** How the chosen microphone is opened. */
+export const microphoneConstraints = port((): Promise<MediaStreamConstraints> =>
+  Promise.resolve({ audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true } }),
+)

@@ -1,3 +1,4 @@
+import { onAnnounced } from '@/core/appBus'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
@@ -21,6 +22,7 @@ export function wireMedia(): void {
   historyUploadSlot.connect(uploadViaHttpSlot)
   flushFileOutboxSlot.connect(flushFileOutbox)
   onOmemoRepairChange(flushWhenEncryptionOpens)
+  onAnnounced('tremzor-room-recipients', () => void flushFileOutbox())
   forgetDownloadsWithAccount()
   messageTakers.geo.connect(handleGeoMessage)
   accountReset.geoSession.connect(resetGeoSession)

@@ -1,9 +1,8 @@
-import { errorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { fileFailureText, sendFileMessage } from '@/xmpp/sending/sendFile'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** Kinds that the file itself doesn't tell. */
@@ -35,6 +34,6 @@ export async function forwardMessage(target: string, message: ChatMessage, peerN
     if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
     else await forwardText(target, message, peerName)
   } catch (error) {
-    showToast(errorText(error))
+    showToast(fileFailureText(error))
   }
 }

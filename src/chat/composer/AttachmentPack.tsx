@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import {
   formatFileSize,
   type PendingAttachment,
@@ -8,12 +9,15 @@ import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
 
-function Preview({ name, mime, previewUrl }: PendingAttachment) {
-  if (previewUrl && mime.startsWith('image/')) return <img src={previewUrl} alt={name} />
-  if (previewUrl) return <video src={previewUrl} muted playsInline />
+function Preview({ name, mime, previewUrl, spoken }: PendingAttachment) {
+  const [broken, setBroken] = useState<string>() // not every picture or film is one that this device can show
+  if (previewUrl && previewUrl !== broken) {
+    const preview = { src: previewUrl, title: name, onError: () => setBroken(previewUrl) }
+    return mime.startsWith('image/') ? <img {...preview} alt={name} /> : <video {...preview} muted playsInline />
+  }
   return (
     <span className="attachment-file" title={name}>
-      <Icon name="attach" />
+      <Icon name={spoken ? 'mic' : 'attach'} />
       {name.slice(name.lastIndexOf('.') + 1).slice(0, 4)}
     </span>
   )
@@ -35,8 +39,13 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
     <section className="attachments" aria-label="Вложения">
       <ul>
         {attachments.map((attachment, index) => (
-          <li key={index} className="attachment" title={attachment.queued && 'Ждём связь – отправим сами'}>
+          <li key={index} className="attachment">
             <Preview {...attachment} />
+            {attachment.queued && (
+              <span className="attachment-queued" title="Отправим сами, как только получится">
+                ждёт
+              </span>
+            )}
             <IconButton
               icon="close"
               label="Убрать"

@@ -73,7 +73,7 @@ test('an answer in a plain chat is encrypted, and belongs to that chat alone', (
   undo.push(plainModeSlot.connect(isPlainChatMode))
   setPlainChatMode(anna, boris, true)
   open()
-  const reply = { id: 'm1', body: 'aesgcm://share.test/x.png#0', from: boris, mine: false }
+  const reply = { id: 'm1', body: 'aesgcm://share.test/x.bin#0', from: boris, mine: false, mediaKind: 'image' as const }
   expect(document.body.textContent).toContain('Текст без сквозного шифрования')
   act(() => replyDraftStore.setState({ reply }))
   expect(document.body.textContent).toContain('Ответ boris🖼 Фото')

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { DirectTransferOffer } from '@/chat/composer/sendAttachments'
-import { isSignedIn } from '@/chat/composer/sendComposed'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { IconButton } from '@/look/controls/IconButton'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
 import { formatFileBytes } from '@/media/transfer/transferFormats'
 import { offerFile } from '@/media/transfer/transferSession'
@@ -22,15 +22,15 @@ export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProp
   const [busy, setBusy] = useState(false)
   const { file, name, reason } = offer
 
-  async function send(): Promise<void> {
+  async function sendDirectOffer(): Promise<void> {
     setBusy(true)
     try {
       await offerFile(place.chat, file, name)
-      if (!isSignedIn(place.owner)) return
+      if (!isCurrentFileOwner(place.owner)) return
       onClose()
       showToast('Запрос прямой передачи отправлен собеседнику')
     } catch (error) {
-      if (isSignedIn(place.owner)) showToast(errorText(error) || 'Не удалось начать прямую передачу')
+      if (isCurrentFileOwner(place.owner)) showToast(errorText(error) || 'Не удалось начать прямую передачу')
     } finally {
       setBusy(false)
     }
@@ -48,10 +48,10 @@ export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProp
       {reason && <p>{reason}</p>}
       <P2pConditions />
       <footer>
-        <Button disabled={busy} onClick={onClose}>
+        <Button kind="plain" disabled={busy} onClick={onClose}>
           Отмена
         </Button>
-        <Button kind="filled" busy={busy} onClick={() => void send()}>
+        <Button kind="filled" busy={busy} onClick={() => void sendDirectOffer()}>
           {busy ? 'Отправляем запрос…' : 'Отправить напрямую (P2P)'}
         </Button>
       </footer>

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { addFiles, tooLargeText } from '@/chat/composer/addFiles'
+import { addComposerFiles, tooLargeText } from '@/chat/composer/addFiles'
 import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
 import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
@@ -10,7 +10,7 @@ import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
 import { type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
-import { isSignedIn, sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useAutoGrow } from '@/chat/composer/useAutoGrow'
 import { useDraftText } from '@/chat/composer/useDraftText'
@@ -22,6 +22,7 @@ import { useTyping } from '@/chat/composer/useTyping'
 import type { VideoNote } from '@/chat/composer/useVideoNote'
 import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
 import { useWindowRequests } from '@/chat/composer/useWindowRequests'
+import { flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import { putComposerDraftIfEmpty, type WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   addPendingAttachments,
@@ -36,17 +37,19 @@ import {
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { requestScrollToBottom } from '@/chat/text/chatEvents'
 import type { AssistantDraftRequest } from '@/core/appBus'
-import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { hapticMedium } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
+import { isMobileShell } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { StickerPicker } from '@/media/stickers/StickerPicker'
 import type { StickerEntry } from '@/media/stickers/stickerStore'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import './composer.css'
+import { fileFailureText } from '@/xmpp/sending/sendFile'
 import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
+import './composer.css'
 
 interface MessageFormProps extends ComposerProps {
   place: WritingPlace
@@ -71,7 +74,7 @@ export function MessageForm({
   const { text, write } = useDraftText(place)
   const field = useAutoGrow(text)
   const chooser = useRef<HTMLInputElement>(null)
-  const [sending, setSending] = useState(false)
+  const [sending, setSending] = useState<'text' | 'files'>()
   const [hint, setHint] = useState(() => pickHintProverb())
   const [offer, setOffer] = useState<DirectTransferOffer>()
   const [pickerOpen, setPickerOpen] = useState(false)
@@ -83,26 +86,27 @@ export function MessageForm({
   const typing = useTyping(to)
 
   const recording = voice.running !== undefined
-  const busy = sending || voice.sendingTo === to
+  const busy = sending !== undefined || voice.sendingTo === to
   const going = pending.filter((attachment) => goesWith(to, attachment))
   const sendsPlain = plain.on && !reply && going.length === 0
-  const hasContent = !recording && (text.trim() !== '' || going.length > 0)
+  // A voice message that waits leaves the microphone to the next one.
+  const hasContent = !recording && (text.trim() !== '' || going.some(({ spoken, queued }) => !(spoken && queued)))
   const isSaved = sameBareJid(to, place.owner)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
-  const focusField = useFieldFocus(field, autoFocus)
+  const focusField = useFieldFocus(field, autoFocus, busy || recording)
 
   function takeFiles(files: readonly File[]): void {
-    if (files.length === 0 || !isSignedIn(place.owner)) return
-    const direct = addFiles(to, files)
+    if (files.length === 0 || !isCurrentFileOwner(place.owner)) return
+    const direct = addComposerFiles(to, files)
     if (direct) setOffer(direct)
     focusField()
   }
   const drop = useFileDrop(takeFiles)
 
   const press = useRecordPress(voice, () => {
-    if (recordMode === 'video') videoNote.record(to)
-    else if (!voice.now()) void voice.start(to)
+    if (recordMode === 'video' && isMobileShell()) videoNote.record(to)
+    else if (!voice.now()) void voice.recordVoiceMessage(to)
   })
 
   useWindowRequests({
@@ -122,17 +126,17 @@ export function MessageForm({
   async function sendPlain(): Promise<void> {
     const unchanged = () =>
       field.current?.value === text && !replyDraftStore.getState().reply && getPendingAttachments() === pending
-    setSending(true)
+    setSending('text')
     if ((await sendWithoutEncryption(place, text, unchanged)) && field.current?.value === text) {
       write('')
       typing.onSend()
       requestScrollToBottom()
     }
-    setSending(false)
+    setSending(undefined)
   }
 
-  async function send(): Promise<void> {
-    if (!hasContent || busy || !isSignedIn(place.owner)) return
+  async function sendComposed(): Promise<void> {
+    if (!hasContent || busy || !isCurrentFileOwner(place.owner)) return
     if (sendsPlain) return sendPlain()
     const tooLarge = going.find(({ size }) => size > maxAttachmentBytes)
     if (tooLarge) return showToast(tooLargeText(tooLarge))
@@ -147,34 +151,34 @@ export function MessageForm({
     if (written) {
       hapticMedium()
       void sendText(place, written, reply, (message) => {
-        if (field.current && isSignedIn(place.owner)) onTrustRequired?.(to, message)
+        if (field.current && isCurrentFileOwner(place.owner)) onTrustRequired?.(to, message)
       })
     }
     typing.onSend()
     if (attachments.length === 0) return
 
-    setSending(true)
+    setSending('files')
     const refused = await sendAttachments(place, attachments)
     if (refused && field.current) setOffer(refused)
     else if (refused) addPendingAttachments([makePendingAttachment(refused.file, refused.name)])
     if (!written) hapticMedium()
-    setSending(false)
+    setSending(undefined)
   }
 
   async function sendSticker({ name, mime }: StickerEntry, image: Blob): Promise<void> {
-    setSending(true)
+    setSending('files')
     try {
       await sendStickerMessage(to, image, name, mime)
     } catch (error) {
-      if (isSignedIn(place.owner)) showToast(errorText(error))
+      if (isCurrentFileOwner(place.owner)) showToast(fileFailureText(error))
     }
-    setSending(false)
+    setSending(undefined)
   }
 
   return (
     <div className="composer" {...drop.handlers}>
       {drop.over && <p className="composer-drop">Отпустите файлы для отправки</p>}
-      <UploadBar />
+      <UploadBar sending={sending === 'files' || voice.sendingTo === to} />
       <RecordingBar voice={voice} drift={press.drift} openChat={to} />
       {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
       {pending.length > 0 && (
@@ -208,7 +212,7 @@ export function MessageForm({
         className="composer-box"
         onSubmit={(event) => {
           event.preventDefault()
-          void send()
+          void sendComposed()
         }}
       >
         <IconButton
@@ -220,7 +224,9 @@ export function MessageForm({
           onPointerDown={(event) => event.preventDefault()} // the focus comes back to the field
           onClick={() => setPickerOpen(!pickerOpen)}
         />
-        {plain.allowed && <PlainToggle on={plain.on} disabled={busy} onToggle={() => void plain.toggle()} />}
+        {plain.allowed && (
+          <PlainToggle on={plain.on} disabled={busy || recording} onToggle={() => void plain.toggle()} />
+        )}
         <MessageField
           ref={field}
           value={text}
@@ -232,8 +238,11 @@ export function MessageForm({
             typing.onText(next)
           }}
           onFiles={takeFiles}
-          onEnter={() => void send()}
-          onBlur={() => typing.onBlur()}
+          onEnter={() => void sendComposed()}
+          onBlur={() => {
+            flushChatDrafts()
+            typing.onBlur()
+          }}
         />
         <IconButton
           icon="attach"

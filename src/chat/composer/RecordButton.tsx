@@ -28,8 +28,8 @@ export function RecordButton({ chat, voice, press, disabled, mode, onMode }: Rec
 
   function click(): void {
     if (press.wasHeld()) return
-    if (voice.now()) void voice.send()
-    else if (!mobile) void voice.start(chat, { locked: true })
+    if (voice.now()) void voice.stopAndSendVoice()
+    else if (!mobile) void voice.recordVoiceMessage(chat, { locked: true })
     else {
       onMode(video ? 'voice' : 'video')
       hapticLight()

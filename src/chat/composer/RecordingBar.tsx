@@ -45,14 +45,14 @@ export function RecordingBar({ voice, drift, openChat }: RecordingBarProps) {
       >
         {hintFor(locked, drift)}
       </span>
-      <IconButton icon="close" label="Отменить" onClick={voice.cancel} />
+      <IconButton icon="close" label="Отменить" onClick={voice.cancelVoice} />
       <IconButton
         icon="send"
         label="Отправить голосовое"
         title="Отправить"
         onClick={() => {
           hapticMedium()
-          void voice.send()
+          void voice.stopAndSendVoice()
         }}
       />
     </div>

@@ -1,6 +1,5 @@
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
 import { localPart } from '@/core/jid'
-import { detectMediaKind } from '@/core/session/mediaKind'
 import { contentPreview } from '@/core/session/messagePreview'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -8,13 +7,12 @@ const SHOWN_LENGTH = 140
 
 /** The message being answered, above the answer. */
 export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel: () => void }) {
-  const { body, from, mine, mucNick } = reply
-  const mediaKind = detectMediaKind(body)
+  const { body, from, mine, mucNick, mediaKind = 'text' } = reply
   return (
     <div className="composer-reply">
       <div>
         <strong>Ответ {mine ? 'себе' : mucNick || localPart(from)}</strong>
-        <span>{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview({ body, mediaKind })}</span>
+        <span>{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview(reply)}</span>
       </div>
       <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />
     </div>

@@ -17,7 +17,7 @@ const add = (files: readonly File[]) =>
  * Adds picked files to the pack. Answers with the one that the server wouldn't take: it can go directly to the other
  * device. Where one file is impossible nothing is added.
  */
-export function addFiles(chat: string, files: readonly File[]): DirectTransferOffer | undefined {
+export function addComposerFiles(chat: string, files: readonly File[]): DirectTransferOffer | undefined {
   const impossible = files.find(({ size }) => size > P2P_MAX_FILE_BYTES)
   if (impossible) {
     showToast(`«${impossible.name}» больше 20 ГБ – сейчас это предел прямой передачи`)

@@ -8,7 +8,7 @@ const MAX_IMAGE_SIDE = 1600
 const IMAGE_JPEG_QUALITY = 0.82
 
 /** Moving pictures would stand still, and drawings stay sharp only as they are. */
-export const isCompressible = (mime: string): boolean =>
+const isCompressible = (mime: string): boolean =>
   mime.startsWith('image/') && mime !== 'image/gif' && mime !== 'image/svg+xml'
 
 async function encodeSmaller(file: Blob): Promise<Blob | null> {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { addFiles } from '@/chat/composer/addFiles'
+import { addComposerFiles } from '@/chat/composer/addFiles'
 import { nameBlobFile } from '@/chat/composer/pickedFiles'
 import { sendAttachments } from '@/chat/composer/sendAttachments'
 import {
@@ -99,6 +99,16 @@ describe('a send of several files', () => {
     expect(pack()).toEqual([])
   })
 
+  test('keeps a waiting voice message what it is, under the id of its first try', async () => {
+    failures.one = new Error('Upload network error')
+    await sendAttachments(place, [{ ...pick('one', 'audio/webm'), spoken: true }])
+    expect(document.body.textContent).toContain('отправим сами: Связь оборвалась при загрузке')
+    const { messageId } = getPendingAttachments()[0]!.queued!
+    failures = {}
+    await sendAttachments(place, takePendingAttachments(boris))
+    expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ id: messageId, mediaKind: 'audio' }])
+  })
+
   test('hands a file that is too large for the server to the other device', async () => {
     failures.one = new UploadError('Велик', { permanent: true, tooLarge: true })
     const offer = await sendAttachments(place, [pick('one'), pick('two')])
@@ -125,7 +135,7 @@ describe('picked files', () => {
     { chat: room, sizes: { a: 1, b: 1.6 * GB }, kept: [], direct: undefined },
     { chat: boris, sizes: { a: 1, b: 21 * GB }, kept: [], direct: undefined },
   ])('go where they fit: $sizes to $chat', ({ chat, sizes, kept, direct }) => {
-    const offer = addFiles(
+    const offer = addComposerFiles(
       chat,
       Object.entries(sizes).map(([name, size]) => sized(name, size)),
     )

@@ -1,15 +1,13 @@
-import { compressImageForSend, isCompressible } from '@/chat/composer/compressImage'
-import { isSignedIn } from '@/chat/composer/sendComposed'
+import { compressImageForSend } from '@/chat/composer/compressImage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
-import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
-import { enqueueFileOutbox, flushFileOutbox } from '@/media/outbox/fileOutbox'
-import { UploadError } from '@/media/transport/uploadErrors'
+import { enqueueFileOutbox, flushFileOutbox, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { fileFailureText, sendFileMessage } from '@/xmpp/sending/sendFile'
 
 /** A file that goes to the other device without a server, if the user agrees. */
 export interface DirectTransferOffer {
@@ -18,45 +16,37 @@ export interface DirectTransferOffer {
   reason?: string
 }
 
+type Route = Pick<WritingPlace, 'owner' | 'chat'>
+
+interface Outgoing {
+  attachment: PendingAttachment
+  /** Stays with the file through all tries: a message may arrive although its sending failed. */
+  messageId: string
+}
+
 const isPicture = ({ mode, mime }: PendingAttachment) =>
   mode === 'auto' && mime.startsWith('image/') && mime !== 'image/gif'
 
 /** Without a kind the receiver judges by the file itself. */
-const kindOf = ({ mode, mime }: PendingAttachment) =>
-  mode === 'file' || !/^(image|video)\//.test(mime) ? 'file' : undefined
+const kindOf = ({ mode, mime, spoken }: PendingAttachment) =>
+  !spoken && (mode === 'file' || !/^(image|video)\//.test(mime)) ? 'file' : undefined
 
-async function sendOne(chat: string, attachment: PendingAttachment, existingId: string): Promise<void> {
-  const { file, name, mime } =
-    attachment.mode === 'auto' && isCompressible(attachment.mime) ? await compressImageForSend(attachment) : attachment
-  await sendFileMessage(chat, file, name, mime, { mediaKind: kindOf(attachment), existingId })
+async function sendOne(chat: string, { attachment, messageId }: Outgoing): Promise<void> {
+  const { file, name, mime } = isPicture(attachment) ? await compressImageForSend(attachment) : attachment
+  await sendFileMessage(chat, file, name, mime, { mediaKind: kindOf(attachment), existingId: messageId })
 }
 
-const unsent = ({ file, name, mode }: PendingAttachment) => makePendingAttachment(file, name, mode)
+/** For the pack again, with a new preview. */
+const unsent = ({ attachment: { file, name, mode, spoken } }: Outgoing): PendingAttachment => ({
+  ...makePendingAttachment(file, name, mode),
+  spoken,
+})
 
-export const keptText = (error: string): string => `Сеть подвела. Файл сохранён, отправим сами: ${error}`
-
-/** Puts what can't go now where the user or the connection can send it later. */
-function keepUnsent(
-  { owner, chat }: WritingPlace,
-  left: readonly PendingAttachment[],
-  error: unknown,
-  /** Of the first one's message, which may have arrived all the same. */
-  triedId: string,
-): DirectTransferOffer | undefined {
-  const message = errorText(error)
-  if (error instanceof UploadError && error.permanent) {
-    const [first, ...others] = left
-    if (error.tooLarge && first && !isRoomJid(chat)) {
-      addPendingAttachments(others.map(unsent))
-      showToast('Файл больше лимита сервера – можно отправить напрямую (P2P)')
-      return { file: first.file, name: first.name, reason: message }
-    }
-    addPendingAttachments(left.map(unsent))
-    showToast(message)
-    return undefined
-  }
+/** Leaves the files to the outbox, and shows them in the pack until it has sent them. */
+function sendLater({ owner, chat }: Route, left: readonly Outgoing[], error: string): void {
   addPendingAttachments(
-    left.map((attachment, index) => {
+    left.map((outgoing) => {
+      const { attachment, messageId } = outgoing
       const { file, name, mime } = attachment
       const id = enqueueFileOutbox({
         owner,
@@ -65,14 +55,28 @@ function keepUnsent(
         name,
         mime,
         mediaKind: kindOf(attachment),
-        error: message,
-        ...(index === 0 && { messageId: triedId }),
+        error,
+        messageId,
       })
-      return { ...unsent(attachment), ...(id && { queued: { id, chat } }) }
+      return { ...unsent(outgoing), ...(id && { queued: { id, chat, messageId } }) }
     }),
   )
   if (useSession.getState().conn === 'online') void flushFileOutbox()
-  showToast(keptText(message))
+  showToast(`Сеть подвела. Файл сохранён, отправим сами: ${error}`)
+}
+
+/** Puts what can't go now where the user or the connection can send it later. */
+function keepUnsent(route: Route, left: readonly Outgoing[], error: unknown): DirectTransferOffer | undefined {
+  const [first, ...others] = left
+  if (!isPermanentUploadError(error)) sendLater(route, left, fileFailureText(error))
+  else if (error.tooLarge && first && !isRoomJid(route.chat)) {
+    addPendingAttachments(others.map(unsent))
+    showToast('Файл больше лимита сервера – можно отправить напрямую (P2P)')
+    return { file: first.attachment.file, name: first.attachment.name, reason: error.message }
+  } else {
+    addPendingAttachments(left.map(unsent))
+    showToast(error.message)
+  }
   return undefined
 }
 
@@ -81,17 +85,18 @@ function keepUnsent(
  * too large for the server, if that ended it.
  */
 export async function sendAttachments(
-  place: WritingPlace,
+  route: Route,
   attachments: readonly PendingAttachment[],
 ): Promise<DirectTransferOffer | undefined> {
-  const order = [...attachments.filter(isPicture), ...attachments.filter((attachment) => !isPicture(attachment))]
-  for (const [sent, attachment] of order.entries()) {
-    if (!isSignedIn(place.owner)) return undefined
-    const messageId = makeId('m')
+  const order = [...attachments.filter(isPicture), ...attachments.filter((attachment) => !isPicture(attachment))].map(
+    (attachment) => ({ attachment, messageId: attachment.queued?.messageId ?? makeId('m') }),
+  )
+  for (const [sent, outgoing] of order.entries()) {
+    if (!isCurrentFileOwner(route.owner)) return undefined
     try {
-      await sendOne(place.chat, attachment, messageId)
+      await sendOne(route.chat, outgoing)
     } catch (error) {
-      return isSignedIn(place.owner) ? keepUnsent(place, order.slice(sent), error, messageId) : undefined
+      return isCurrentFileOwner(route.owner) ? keepUnsent(route, order.slice(sent), error) : undefined
     }
   }
   return undefined

@@ -4,14 +4,11 @@ import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
 import { confirmAction } from '@/core/ask/confirm'
 import { errorText } from '@/core/errorText'
-import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { useSession } from '@/core/session/sessionStore'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
-
-export const isSignedIn = (owner: string): boolean => sameBareJid(useSession.getState().jid, owner)
 
 /** Queues a text for its chat. One that can't be queued comes back to where it was written. */
 export async function sendText(
@@ -24,7 +21,7 @@ export async function sendText(
   try {
     await sendChatMessage(place.chat, text, { replyTo, onOmemoBlocked })
   } catch (error) {
-    if (!isSignedIn(place.owner)) return
+    if (!isCurrentFileOwner(place.owner)) return
     returnText(place, text)
     showToast(`Не удалось отправить: ${errorText(error)}`)
   }
@@ -44,13 +41,13 @@ export async function sendWithoutEncryption(
 ): Promise<boolean> {
   try {
     const agreed = await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования')
-    if (!agreed || !isSignedIn(owner) || !unchanged() || !isPlainChatMode(owner, chat)) return false
+    if (!agreed || !isCurrentFileOwner(owner) || !unchanged() || !isPlainChatMode(owner, chat)) return false
     await sendPlainChatText(owner, chat, written.trim())
-    if (!isSignedIn(owner)) return false
+    if (!isCurrentFileOwner(owner)) return false
     if (getChatDraft(chat) === written) clearChatDraft(chat)
     return true
   } catch (error) {
-    if (isSignedIn(owner)) showToast(errorText(error) || 'Не удалось отправить сообщение')
+    if (isCurrentFileOwner(owner)) showToast(errorText(error) || 'Не удалось отправить сообщение')
     return false
   }
 }

@@ -32,5 +32,5 @@ export function useDraftText(place: WritingPlace) {
     }
   }, [])
 
-  return { text, write, setText }
+  return { text, write }
 }

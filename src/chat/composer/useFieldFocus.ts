@@ -1,16 +1,32 @@
-import { type RefObject, useEffect } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { isMobileShell } from '@/core/platform/detect'
+
+/** Always waits a frame, since menus and dialogs give the focus back when they close. Answers its undo. */
+function focusSoon(field: RefObject<HTMLElement | null>): () => void {
+  const frame = requestAnimationFrame(() => field.current?.focus())
+  return () => cancelAnimationFrame(frame)
+}
 
 /**
- * Puts the focus where one would type next: when the chat opens, and when a message is to be answered. Answers how to
- * do it by hand. It always waits a frame, since menus and dialogs give the focus back when they close.
+ * Puts the focus where one would type next: when the chat opens, when a message is to be answered, and when the
+ * composer was `occupied` with a recording or a sending. Answers how to do it by hand.
  */
-export function useFieldFocus(field: RefObject<HTMLTextAreaElement | null>, atOnce: boolean): () => void {
+export function useFieldFocus(field: RefObject<HTMLElement | null>, atOnce: boolean, occupied: boolean): () => void {
+  useEffect(() => (atOnce ? focusSoon(field) : undefined), [field, atOnce])
+
   const reply = replyDraftStore((draft) => draft.reply)
+  // The store is asked again: the reply of the chat that was open before has just been cleared.
+  useEffect(() => (reply && replyDraftStore.getState().reply ? focusSoon(field) : undefined), [field, reply])
+
+  const wasOccupied = useRef(false)
   useEffect(() => {
-    if (!atOnce && !replyDraftStore.getState().reply) return
-    const frame = requestAnimationFrame(() => field.current?.focus())
-    return () => cancelAnimationFrame(frame)
-  }, [field, atOnce, reply])
-  return () => void requestAnimationFrame(() => field.current?.focus())
+    const freed = wasOccupied.current && !occupied
+    wasOccupied.current = occupied
+    // Not from where the user went on meanwhile, and no keyboard that nobody asked for.
+    const unused = document.activeElement === document.body || document.activeElement?.closest('.composer')
+    return freed && unused && !isMobileShell() ? focusSoon(field) : undefined
+  }, [field, occupied])
+
+  return () => void focusSoon(field)
 }

@@ -3,9 +3,9 @@ import { cryptoModeOf } from '@/chat/composer/cryptoMode'
 import { isPlainChatMode, setPlainChatMode, subscribePlainChatMode } from '@/chat/composer/plainChatMode'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { confirmAction } from '@/core/ask/confirm'
-import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { canUsePlainChatMode } from '@/xmpp/sending/plainText'
 
 const QUESTION =
@@ -28,12 +28,12 @@ export function usePlainMode({ owner, chat, mode }: WritingPlace) {
     }
   }, [])
 
-  async function toggle(): Promise<void> {
+  async function togglePlainMode(): Promise<void> {
     if (!on && !(await confirmAction(QUESTION, 'Включить без шифрования'))) return
-    const unchanged = shown.current && sameBareJid(useSession.getState().jid, owner)
+    const unchanged = shown.current && isCurrentFileOwner(owner)
     if (!unchanged || cryptoModeOf(owner, chat) || !canUsePlainChatMode(chat)) return
     if (!setPlainChatMode(owner, chat, !on)) showToast('Не удалось изменить режим шифрования')
   }
 
-  return { allowed, on: allowed && on, toggle }
+  return { allowed, on: allowed && on, toggle: togglePlainMode }
 }

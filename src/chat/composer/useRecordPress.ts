@@ -27,7 +27,7 @@ export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
     setDrift({ x: 0, y: 0 })
   }
 
-  function onPointerDown({
+  function beginRecordPress({
     currentTarget,
     pointerType,
     button,
@@ -47,7 +47,7 @@ export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
     }, LONG_PRESS_MS)
   }
 
-  function onPointerMove({ pointerId, clientX, clientY }: PointerEvent): void {
+  function moveRecordPress({ pointerId, clientX, clientY }: PointerEvent): void {
     const started = press.current
     const recording = voice.now()
     if (!started || started.pointer !== pointerId || !recording || recording.locked) return
@@ -59,14 +59,14 @@ export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
       letGo()
     } else if (moved.x <= -SLIDE_PX) {
       letGo()
-      voice.cancel()
+      voice.cancelVoice()
     } else setDrift(moved)
   }
 
-  function onRelease(): void {
+  function endRecordPress(): void {
     letGo()
     const recording = voice.now()
-    if (held.current && recording && !recording.locked) void voice.send()
+    if (held.current && recording && !recording.locked) void voice.stopAndSendVoice()
   }
 
   return {
@@ -78,6 +78,11 @@ export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
       held.current = false
       return was
     },
-    handlers: { onPointerDown, onPointerMove, onPointerUp: onRelease, onPointerCancel: onRelease },
+    handlers: {
+      onPointerDown: beginRecordPress,
+      onPointerMove: moveRecordPress,
+      onPointerUp: endRecordPress,
+      onPointerCancel: endRecordPress,
+    },
   }
 }

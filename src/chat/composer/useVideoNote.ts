@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { isSignedIn } from '@/chat/composer/sendComposed'
 import { requestComposerFocus, requestScrollToBottom } from '@/chat/text/chatEvents'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { isMobileShell } from '@/core/platform/detect'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { sendVideoNoteMessage } from '@/xmpp/sending/videoNotes'
 
 /** The open video recorder. Its note goes to the chat that was open when it was opened. */
@@ -12,14 +12,14 @@ export function useVideoNote(owner: string) {
 
   async function send(note: Blob): Promise<void> {
     setChat(undefined)
-    if (!chat || !isSignedIn(owner)) return
+    if (!chat || !isCurrentFileOwner(owner)) return
     if (!isMobileShell()) requestComposerFocus() // on a phone it would open the keyboard
     try {
       const sent = sendVideoNoteMessage(chat, note)
       requestScrollToBottom() // its bubble is there at once
       await sent
     } catch (error) {
-      if (isSignedIn(owner)) showToast(errorText(error))
+      if (isCurrentFileOwner(owner)) showToast(errorText(error))
     }
   }
 

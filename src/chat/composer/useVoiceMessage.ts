@@ -1,15 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
-import { isSignedIn } from '@/chat/composer/sendComposed'
-import { keptText } from '@/chat/composer/sendAttachments'
+import { sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
+import { addPendingAttachments, makePendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { errorText } from '@/core/errorText'
-import { makeId } from '@/core/ids'
 import { hapticHeavy } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
 import { requestGeneration } from '@/core/requestGeneration'
-import { enqueueFileOutbox } from '@/media/outbox/fileOutbox'
-import { UploadError } from '@/media/transport/uploadErrors'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 
 interface Running {
   /** Fixed at the start: the open chat may change while a locked recording runs. */
@@ -19,18 +16,11 @@ interface Running {
   seconds: number
 }
 
-async function sendVoice(owner: string, to: string, file: File): Promise<void> {
-  const { name, type: mime } = file
-  const messageId = makeId('m')
-  try {
-    await sendFileMessage(to, file, name, mime, { existingId: messageId })
-  } catch (failure) {
-    if (!isSignedIn(owner)) return
-    const error = errorText(failure)
-    const permanent = failure instanceof UploadError && failure.permanent
-    const kept = !permanent && enqueueFileOutbox({ owner, to, file, name, mime, error, messageId }) !== null
-    showToast(kept ? keptText(error) : error)
-  }
+/** What was said can't be picked again: one that doesn't leave stays in the pack, like any file. */
+async function sendVoice(owner: string, chat: string, file: File): Promise<void> {
+  const voice = { ...makePendingAttachment(file, file.name), spoken: true }
+  const tooLarge = await sendAttachments({ owner, chat }, [voice])
+  if (tooLarge) addPendingAttachments([voice])
 }
 
 /** Voice messages of one account. They outlive a change of the open chat, but not the composer. */
@@ -64,9 +54,9 @@ export function useVoiceMessage(owner: string) {
     return taken
   }
 
-  async function start(chat: string, { locked = false } = {}): Promise<void> {
+  async function recordVoiceMessage(chat: string, { locked = false } = {}): Promise<void> {
     const latest = requests.begin()
-    const isCurrent = () => latest() && isSignedIn(owner)
+    const isCurrent = () => latest() && isCurrentFileOwner(owner)
     try {
       const voice = await startVoiceRecording(isCurrent)
       if (!voice) return
@@ -77,17 +67,17 @@ export function useVoiceMessage(owner: string) {
     }
   }
 
-  async function send(): Promise<void> {
+  async function stopAndSendVoice(): Promise<void> {
     const taken = take()
     if (!taken) return
     const { voice, chat } = taken
     setSendingTo(chat)
     const file = await voice.finish()
-    if (file && isSignedIn(owner)) await sendVoice(owner, chat, file)
+    if (file) await sendVoice(owner, chat, file)
     setSendingTo(undefined)
   }
 
-  function cancel(): void {
+  function cancelVoice(): void {
     if (!recording.current) return
     requests.retire()
     take()?.voice.discard()
@@ -106,9 +96,9 @@ export function useVoiceMessage(owner: string) {
     sendingTo,
     /** What holds right now, for gestures that are faster than the screen. */
     now: () => recording.current,
-    start,
-    send,
-    cancel,
+    recordVoiceMessage,
+    stopAndSendVoice,
+    cancelVoice,
     lock,
   }
 }

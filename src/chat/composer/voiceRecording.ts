@@ -1,4 +1,4 @@
-import { microphoneConstraints } from '@/chat/composer/filePorts'
+import { microphoneConstraints } from '@/chat/ports'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
 import { pickVoiceRecorderMime } from '@/media/recorder/recorderFormats'
 

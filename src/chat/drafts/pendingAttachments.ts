@@ -13,8 +13,10 @@ export interface PendingAttachment {
   mode: 'auto' | 'file'
   /** An object URL of a picture or video; released when the attachment leaves the list. */
   previewUrl?: string
+  /** A voice message: it arrives as a player, not as a file. */
+  spoken?: boolean
   /** It also waits in the file outbox, which sends it to that chat when the line is back. */
-  queued?: { id: string; chat: string }
+  queued?: { id: string; chat: string; messageId: string }
 }
 
 /** The largest file that goes through the server, 1.5 GiB. */

@@ -3,7 +3,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 /** The message that the text being written answers. */
-export type ReplyDraft = Pick<ChatMessage, 'id' | 'body' | 'from' | 'mine' | 'mucNick'>
+export type ReplyDraft = Pick<ChatMessage, 'id' | 'body' | 'from' | 'mine' | 'mucNick' | 'mediaKind' | 'fileName'>
 
 interface ReplyDraftStore {
   reply: ReplyDraft | null
@@ -17,8 +17,8 @@ export const replyDraftStore = observableStore<ReplyDraftStore>((set) => ({
   setReply(message) {
     if (!message) return set({ reply: null })
     if (isSignalModeMessage(message)) return
-    const { id, body, from, mine, mucNick } = message
-    set({ reply: { id, body, from, mine, mucNick } })
+    const { id, body, from, mine, mucNick, mediaKind, fileName } = message
+    set({ reply: { id, body, from, mine, mucNick, mediaKind, fileName } })
   },
   clearReply: () => set({ reply: null }),
 }))

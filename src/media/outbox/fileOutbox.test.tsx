@@ -32,16 +32,13 @@ beforeEach(() => {
   undo.push(
     encryption.canEncrypt.connect(() => ready),
     encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)])),
-    attachments.prepareUpload.connect(async (file) => {
-      const failure = failures[await file.text()]
-      if (failure) throw failure
-      return { uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url }
-    }),
     attachments.upload.connect(async (file) => ({ getUrl: `aesgcm://share.test/${await file.text()}` })),
   )
+  serveFiles()
   signIn(anna)
 })
 afterEach(() => {
+  vi.useRealTimers()
   setXmpp(null)
   resetMucSendReady()
   useSession.getState().reset()
@@ -49,13 +46,23 @@ afterEach(() => {
   document.querySelector('#toast-root')?.remove()
 })
 
+function serveFiles() {
+  undo.push(
+    attachments.prepareUpload.connect(async (file) => {
+      const failure = failures[await file.text()]
+      if (failure) throw failure
+      return { uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url }
+    }),
+  )
+}
+
 function signIn(jid: string) {
   useSession.getState().reset()
   useSession.getState().setOnline(jid)
 }
 
 const queue = (text: string, to = boris, owner = anna) =>
-  enqueueFileOutbox({ owner, to, file: new Blob([text]), name: text, mime: 'a/b', error: 'Сеть' })
+  enqueueFileOutbox({ owner, to, file: new Blob([text]), name: text, mime: 'a/b', error: 'Сеть', messageId: text })
 
 const files = () => sent.map((stanza) => /share\.test\/(\w+)/.exec(stanza.toString())?.[1])
 
@@ -75,6 +82,21 @@ test('queued files go one after another; one that never can is given up and told
   await flushFileOutbox()
   expect(files()).toEqual(['first', 'later'])
   expect(settled).toHaveBeenLastCalledWith(later, true)
+})
+
+test('while the chat stays online a file is tried again by itself, ever more rarely', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const tries = vi.fn(() => Promise.reject(new Error('Сеть')))
+  const fileServiceIsBack = attachments.prepareUpload.connect(tries)
+  queue('patient')
+  await flushFileOutbox()
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(tries.mock.calls.length).toBeGreaterThan(5)
+  expect(tries.mock.calls.length).toBeLessThan(15)
+  fileServiceIsBack()
+  serveFiles()
+  await vi.advanceTimersByTimeAsync(3 * 60_000)
+  await vi.waitFor(() => expect(files()).toEqual(['patient']))
 })
 
 test('a file that is queued while others go joins them', async () => {

@@ -1,19 +1,20 @@
 import { errorText } from '@/core/errorText'
-import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { UploadError } from '@/media/transport/uploadErrors'
+import { isPermanentUploadError } from '@/media/transport/uploadErrors'
+import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
+import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 
 /*
- * Files that a broken line kept from going. They wait in memory, each for its account, and go by themselves; a
- * restart forgets them.
+ * Files that a broken line kept from going. They wait in memory, each for its account, and go by themselves: with
+ * the next connection, and after growing pauses while one stands. A restart forgets them.
  */
 
 export interface QueuedFile {
@@ -28,33 +29,35 @@ export interface QueuedFile {
   mediaKind?: MediaKind
   /** Why it didn't go. */
   error: string
-  /** Of the message that was tried: with the same id, one that arrived unconfirmed isn't shown twice. */
-  messageId?: string
-}
-
-interface Entry extends QueuedFile {
-  id: string
-  attempts: number
+  /** The same for every try: a message that arrived unconfirmed isn't shown twice. */
   messageId: string
 }
 
-let entries: readonly Entry[] = []
+interface FileOutboxEntry extends QueuedFile {
+  id: string
+  attempts: number
+}
+
+let entries: readonly FileOutboxEntry[] = []
 /** Accounts whose files are being sent. */
 const flushing = new Set<string>()
 let sending: string | null = null
 /** A pass waits for encryption to open. */
 let heldBack = false
+let retryTimer: ReturnType<typeof setTimeout> | undefined
 const settledListeners = new Set<(id: string, sent: boolean) => void>()
 
 const currentOwner = () => bareJid(useSession.getState().jid)
-const isOnline = (owner: string) => currentOwner() === owner && useSession.getState().conn === 'online'
+/** Whether the account that began something is still the one that is signed in. */
+export const isCurrentFileOwner = (owner: string): boolean => owner !== '' && bareJid(owner) === currentOwner()
+const isOnline = (owner: string) => isCurrentFileOwner(owner) && useSession.getState().conn === 'online'
 
-const remove = (id: string) => {
+export function dropFileOutbox(id: string): void {
   entries = entries.filter((entry) => entry.id !== id)
 }
 
 function settle(id: string, sent: boolean): void {
-  remove(id)
+  dropFileOutbox(id)
   for (const listener of settledListeners) listener(id, sent)
 }
 
@@ -66,20 +69,17 @@ export function onFileSettled(listener: (id: string, sent: boolean) => void): ()
 
 /** The new entry's id; null when another account is signed in by now. */
 export function enqueueFileOutbox(queued: QueuedFile): string | null {
-  const owner = bareJid(queued.owner)
-  if (!owner || owner !== currentOwner()) return null
+  if (!isCurrentFileOwner(queued.owner)) return null
   const id = `ob-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  entries = [...entries, { ...queued, owner, id, attempts: 1, messageId: queued.messageId ?? makeId('m') }]
+  entries = [...entries, { ...queued, owner: currentOwner(), id, attempts: 1 }]
   log.info('upload', 'outbox enqueue', { id, to: queued.to, size: queued.file.size, error: queued.error })
   return id
 }
 
-export const dropFileOutbox = remove
-
 /** The entry that is on its way right now: dropping it doesn't stop it any more. */
 export const sendingFileId = (): string | null => sending
 
-async function sendEntry(entry: Entry): Promise<void> {
+async function sendEntry(entry: FileOutboxEntry): Promise<void> {
   const { id, owner, to, file, name, mime, mediaKind, messageId } = entry
   sending = id
   try {
@@ -87,9 +87,9 @@ async function sendEntry(entry: Entry): Promise<void> {
     log.info('upload', 'outbox sent', { id })
     settle(id, true)
   } catch (error) {
-    if (currentOwner() !== owner) return
+    if (!isCurrentFileOwner(owner)) return
     const message = errorText(error)
-    if (error instanceof UploadError && error.permanent) {
+    if (isPermanentUploadError(error) || error instanceof DeliveryRefused) {
       log.warn('upload', 'outbox permanent, not retrying', { id, message })
       settle(id, false)
       showToast(message)
@@ -126,6 +126,15 @@ export async function flushFileOutbox(): Promise<void> {
   } finally {
     flushing.delete(owner)
   }
+  if (isOnline(owner)) retryLater(entries.filter(({ id }) => tried.has(id)))
+}
+
+/** The file service can be away while the chat's own line holds: then no new connection comes to start a pass. */
+function retryLater(failed: readonly FileOutboxEntry[]): void {
+  clearTimeout(retryTimer)
+  if (failed.length === 0) return
+  const attempts = Math.min(...failed.map((entry) => entry.attempts))
+  retryTimer = setTimeout(() => void flushFileOutbox(), retryDelayMs(attempts, Math.random()))
 }
 
 /** Encryption opens only after the connection, when the first pass is over. */

@@ -87,13 +87,13 @@ export function ProcessTraceDialog({ traceId, recovery, onClose }: ProcessTraceD
         <>
           <span className="trace-outcome">{outcomeOf(trace)}</span>
           <CopyButton traceId={traceId} />
-          {SendToDevelopersButton({
-            kind: isMedia ? 'media' : 'omemo',
-            title: trace.title,
-            body: traceText(traceId),
-            extra: { traceId: traceId.slice(0, 12) }, // the whole id holds the link with its key
-            withLog: isMedia,
-          })}
+          <SendToDevelopersButton
+            kind={isMedia ? 'media' : 'omemo'}
+            title={trace.title}
+            body={traceText(traceId)}
+            extra={{ traceId: traceId.slice(0, 12) }} // the whole id holds the link with its key
+            withLog={isMedia}
+          />
         </>
       }
     >

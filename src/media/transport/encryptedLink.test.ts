@@ -46,6 +46,20 @@ test('a file that nobody could open is refused before it is read', async () => {
 })
 
 test.each([
+  ['an empty file', new Blob([]), /^Пустой файл$/],
+  [
+    'a folder',
+    { size: 4096, arrayBuffer: () => Promise.reject(new Error('NotFound')) } as Blob,
+    /^Не удалось прочитать/,
+  ],
+])('%s is refused for good', async (_case, file, message) => {
+  await expect(prepareEncryptedUpload(file)).rejects.toMatchObject({
+    message: expect.stringMatching(message),
+    permanent: true,
+  })
+})
+
+test.each([
   ['https://x.test/A.JPG?v=1.png', 'image/jpeg'],
   ['https://x.test/a.mp3', 'audio/mpeg'],
   ['https://x.test/constructor', undefined],

@@ -25,6 +25,9 @@ export class UploadError extends Error {
   }
 }
 
+export const isPermanentUploadError = (error: unknown): error is UploadError =>
+  error instanceof UploadError && error.permanent
+
 export const megabytes = (bytes: number): string => `${Math.round(bytes / 1_048_576)} МБ`
 
 export const tooLarge = (message: string, maxBytes?: number): UploadError =>

@@ -77,12 +77,16 @@ test('the link goes inside the encrypted text, and the bubble shows the own copy
   expect(getBlobUrl(message!.id)).toMatch(/^blob:/)
 })
 
-test('a file of an earlier connection is not sent by the next one', async () => {
+test('a file whose connection ended is not sent, and the next try does not upload it again', async () => {
+  const file = new Blob(['x'])
   duringUpload = () => setXmpp(newClient())
-  await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow(
-    'Аккаунт или соединение сменились – файл не отправлен',
-  )
+  await expect(sendFileMessage(boris, file)).rejects.toThrow('Аккаунт или соединение сменились – файл не отправлен')
   expect([sent, messages()]).toEqual([[], []])
+  duringUpload = () => {}
+  await sendFileMessage(boris, file)
+  expect([sent.length, uploads]).toEqual([1, 1])
+  await sendFileMessage(boris, file) // another message has a key of its own
+  expect(uploads).toBe(2)
 })
 
 test('a group without known members gets no file', async () => {

@@ -58,16 +58,27 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
+/** Files that the server has, while their message has not left: the next try needn't upload them again. */
+const uploaded = new WeakMap<Blob, { account: string; link: string }>()
+
+async function uploadEncrypted(file: Blob, account: string, check: () => void): Promise<string> {
+  const earlier = uploaded.get(file)
+  if (earlier?.account === bareJid(account)) return earlier.link
+  const prepared = await attachments.prepareUpload(file)
+  check()
+  const { getUrl } = await attachments.upload(prepared.uploadBlob, prepared.uploadName, prepared.uploadMime)
+  const link = prepared.finish(getUrl)
+  log.info('upload', 'aesgcm uploaded', { size: prepared.uploadBlob.size })
+  uploaded.set(file, { account: bareJid(account), link })
+  return link
+}
+
 /** Uploads the encrypted file and sends its link inside an encrypted text. */
 async function transmitFile(out: Outgoing, account: string, client: XmppClient, check: () => void): Promise<SentFile> {
   const { id, peer, group, name, mime } = out
   const options = group ? groupReaders(account, peer) : undefined
-  const prepared = await attachments.prepareUpload(out.file)
+  const link = await uploadEncrypted(out.file, account, check)
   check()
-  const { getUrl } = await attachments.upload(prepared.uploadBlob, prepared.uploadName, prepared.uploadMime)
-  check()
-  const link = prepared.finish(getUrl)
-  log.info('upload', 'aesgcm uploaded', { size: prepared.uploadBlob.size })
 
   const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
   const sealed = await encryption.encryptMessage(peer, encodeMediaDescriptor({ body: link, name, mime, kind }), options)
@@ -79,12 +90,24 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient, 
   const stanza = encryptedTextStanza({ to: peer, id, group, sealed })
   stanza.append(xml('store', { xmlns: NS.HINTS }))
   await sendConfirmed(client, stanza)
+  uploaded.delete(out.file)
   return { link, kind }
+}
+
+const LINE_FAILURES = new Map([
+  ['Not connected', 'Нет соединения с сервером'],
+  ['Upload network error', 'Связь оборвалась при загрузке'],
+])
+
+/** Why a file didn't leave, for the user. */
+export function fileFailureText(error: unknown): string {
+  const text = errorText(error)
+  return LINE_FAILURES.get(text) ?? text
 }
 
 /**
  * Sends a file, always encrypted. The bubble shows once the server has the message; on any failure there is none,
- * and the error's text is for the user.
+ * and `fileFailureText` tells why.
  */
 export async function sendFileMessage(
   to: string,
