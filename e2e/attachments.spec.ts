@@ -1,16 +1,11 @@
-import { readFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
 import { domain } from '../space/server'
+import { attach, savedAttachment } from './support/files'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
 
 const fileService = `https://share.${domain}/**`
 const contract = Buffer.from('Договор о тайне. '.repeat(200))
-
-async function attach(page: Page, name: string, mimeType = 'application/pdf'): Promise<void> {
-  await page.locator('input[type=file]').setInputFiles({ name, mimeType, buffer: contract })
-  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
-}
 
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
 
@@ -21,18 +16,15 @@ test('a file arrives as it was, and the server can neither read nor name it', as
   await openChat(here, boris.name)
   await openChat(there, anna.name)
   const upload = here.waitForRequest((request) => request.method() === 'PUT')
-  await attach(here, 'договор.pdf')
+  await attach(here, 'договор.pdf', contract)
   const stored = await upload
   expect(stored.url()).toMatch(/\/[0-9a-f-]{36}\.bin$/)
   expect(await stored.headerValue('content-type')).toBe('application/octet-stream')
   expect(await stored.headerValue('content-length')).toBe(String(contract.length + 16))
 
-  await there.evaluate(() => Reflect.deleteProperty(window, 'showSaveFilePicker')) // nobody can answer it here
-  const download = there.waitForEvent('download')
-  await there.getByTitle('Скачать вложение').click()
-  const saved = await download
-  expect(saved.suggestedFilename()).toBe('договор.pdf')
-  expect(readFileSync(await saved.path()).equals(contract)).toBe(true)
+  const saved = await savedAttachment(there, 'договор.pdf')
+  expect(saved.name).toBe('договор.pdf')
+  expect(saved.bytes.equals(contract)).toBe(true)
 })
 
 test('an attachment that does not come can be looked into and asked for again', async ({ people }) => {
@@ -44,7 +36,7 @@ test('an attachment that does not come can be looked into and asked for again', 
   await there.route(fileService, (route) =>
     route.fulfill({ status: 404, headers: { 'access-control-allow-origin': '*' } }),
   )
-  await attach(here, 'фильм.mp4', 'video/mp4')
+  await attach(here, 'фильм.mp4', contract, 'video/mp4')
   await expect(there.getByText('Не удалось расшифровать файл')).toBeVisible()
   await expect(there.getByText(`Сервер share.${domain} не нашёл файл (HTTP 404).`)).toBeVisible()
   await there.getByRole('button', { name: 'Посмотреть процесс' }).click()
@@ -58,20 +50,45 @@ test('an attachment that does not come can be looked into and asked for again', 
   await expect(there.locator('video[src^="blob:"]')).toBeVisible()
 })
 
-test('a file that the line kept goes by itself, once', async ({ people, space }) => {
+test('a file that the file service missed goes by itself, once, while the chat stays online', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await openChat(here, boris.name)
   await openChat(there, anna.name)
-  await here.route(fileService, (route) => route.abort())
-  await attach(here, 'смета.pdf')
+  let refused = 0
+  await here.route(fileService, (route) => route.abort().then(() => refused++))
+  await attach(here, 'смета.pdf', contract)
   await expect(here.getByText(/^Сеть подвела. Файл сохранён, отправим сами/)).toBeVisible()
   const waiting = here.getByRole('region', { name: 'Вложения' })
-  await expect(waiting).toBeVisible()
+  await expect(waiting).toContainText('ждёт')
+  await expect.poll(() => refused).toBeGreaterThan(1) // the try that follows at once
   await here.unroute(fileService)
-  await space.control('cut', anna.jid)
-  await expect(there.getByTitle('Скачать вложение')).toBeVisible()
+  await expect(there.getByTitle('Скачать вложение')).toBeVisible({ timeout: 45_000 })
   await expect(waiting).toBeHidden()
   await expect(there.getByTitle('Скачать вложение')).toHaveCount(1)
+})
+
+test('a file for a group waits until its members are allowed, and then everybody has it once', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  const name = `Поход ${anna.name}`
+  for (const page of [here, there]) {
+    await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+    await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
+    await page.getByPlaceholder('Название группы').fill(name)
+    await page.getByRole('button', { name: 'Создать', exact: true }).click()
+    await expect(page.getByRole('region', { name, includeHidden: true })).toBeVisible()
+  }
+  await there.getByRole('button', { name: 'Разрешить всем' }).click()
+  await here.getByRole('button', { name: 'Позже' }).click()
+  await attach(here, 'маршрут.pdf', contract)
+  await expect(here.getByRole('region', { name: 'Вложения' })).toContainText('ждёт')
+  await here.getByRole('button', { name: 'Проверить участников' }).click()
+  await here.getByRole('button', { name: 'Разрешить всем' }).click()
+
+  expect((await savedAttachment(there, 'маршрут.pdf')).bytes.equals(contract)).toBe(true)
+  await expect(here.getByRole('region', { name: 'Вложения' })).toBeHidden()
+  for (const page of [here, there]) await expect(page.getByTitle('Скачать вложение')).toHaveText([/маршрут\.pdf/])
 })

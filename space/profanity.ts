@@ -1,6 +1,9 @@
 // Debian's profanity, a terminal client by other people: whatever it can read, real clients can.
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
 import { tiedToUs } from '../tools/childProcess.js'
 import { domain, type Person } from './server.ts'
@@ -10,9 +13,20 @@ const patience = 15_000
 export interface Profanity {
   /** Types a line, as at its prompt. */
   types(line: string): void
-  /** Resolves once its chat logs hold a line that matches. */
-  reads(pattern: RegExp): Promise<void>
+  /** Resolves with the match, once its chat logs hold one. */
+  reads(pattern: RegExp): Promise<string>
   stop(): Promise<void>
+}
+
+/** It fetches and uploads files under the service's real name: a proxy leads that to the server's https port. */
+async function startProxy(httpsPort: number) {
+  const proxy = createServer().on('connect', (_request, from) => {
+    const to = connect(httpsPort, '127.0.0.1', () => from.write('HTTP/1.1 200 OK\r\n\r\n'))
+    from.pipe(to).pipe(from)
+    for (const socket of [from, to]) socket.on('error', () => [from, to].forEach((end) => end.destroy()))
+  })
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  return { address: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`, stop: () => void proxy.close() }
 }
 
 /** Signs in and makes its encryption keys. The server has to run for tests: it then speaks the client's older ways. */
@@ -34,6 +48,7 @@ trustmode=blind
 log=on
 `,
   )
+  // "trust" takes the server's own certificate, for files too.
   writeFileSync(
     join(data, 'accounts'),
     `[${address}]
@@ -43,13 +58,15 @@ resource=profanity
 server=127.0.0.1
 port=${port}
 password=${person.password}
-tls.policy=disable
+tls.policy=trust
 muc.service=groups.${domain}
 muc.nick=${person.name}
 presence.last=online
 presence.login=online
 `,
   )
+
+  const proxy = await startProxy(port + 2)
 
   // It wants a terminal, which "script" makes.
   const [command, args] = tiedToUs('script', [
@@ -58,7 +75,7 @@ presence.login=online
     '/dev/null',
   ])
   const client: ChildProcessWithoutNullStreams = spawn(command, args, {
-    env: { HOME: home, PATH: process.env.PATH, TERM: 'xterm', LANG: 'C.UTF-8' },
+    env: { HOME: home, PATH: process.env.PATH, TERM: 'xterm', LANG: 'C.UTF-8', https_proxy: proxy.address },
   })
   const ended = new Promise((resolve) => client.once('close', resolve))
   let screen = ''
@@ -79,10 +96,14 @@ presence.login=online
 
   const profanity: Profanity = {
     types: (line) => void client.stdin.write(`${line}\r`),
-    reads: (pattern) => until(() => pattern.test(logged(data)), `read ${pattern}`),
+    async reads(pattern) {
+      await until(() => pattern.test(logged(data)), `read ${pattern}`)
+      return pattern.exec(logged(data))![0]
+    },
     async stop() {
       client.kill()
       await ended
+      proxy.stop()
     },
   }
   // As a script run at login, the next line breaks its connection with newer versions of its XML library.

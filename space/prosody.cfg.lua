@@ -92,6 +92,6 @@ Component ("groups." .. domain) "muc"
 Component ("share." .. domain) "http_file_share"
 	http_host = "share." .. domain
 	http_external_url = "https://share." .. domain .. "/"
-	http_file_share_size_limit = 256 * 1024 * 1024
+	http_file_share_size_limit = tonumber(ENV_SPACE_FILE_LIMIT)
 	http_file_share_daily_quota = 10 * 1024 * 1024 * 1024
 	http_file_share_expires_after = -1      -- never

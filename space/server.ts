@@ -33,10 +33,18 @@ export interface SpaceOptions {
   port: number
   people?: Person[]
   forTests?: boolean
+  /** The largest file that it takes, in bytes. */
+  fileLimit?: number
 }
 
 /** Resolves when the server takes connections. */
-export async function startSpace({ folder, port, people = [], forTests = false }: SpaceOptions): Promise<Space> {
+export async function startSpace({
+  folder,
+  port,
+  people = [],
+  forTests = false,
+  fileLimit = 256 * 1024 ** 2,
+}: SpaceOptions): Promise<Space> {
   for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
   makeCertificate(join(folder, 'certs', domain))
   const code = import.meta.dirname
@@ -52,6 +60,7 @@ export async function startSpace({ folder, port, people = [], forTests = false }
       SPACE_PORT: String(port),
       SPACE_PEOPLE: listPeople(people),
       SPACE_TESTED: forTests ? '1' : '0',
+      SPACE_FILE_LIMIT: String(fileLimit),
       SPACE_TURN_SECRET: randomBytes(16).toString('hex'),
     },
   })

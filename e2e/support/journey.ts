@@ -28,6 +28,8 @@ interface PerTest {
 interface PerWorker {
   /** "web": the plain web page. "product": what the shells host; without a bridge it takes itself for Android. */
   build: 'web' | 'product'
+  /** The largest file that the server takes, where it isn't the usual one. */
+  fileLimit: number | undefined
   space: Space
   /** Where the built page is served. */
   pageAddress: string
@@ -43,6 +45,7 @@ interface Ports {
 /** A journey: real browsers against a local service that this worker has for itself. */
 export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   build: ['web', { option: true, scope: 'worker' }],
+  fileLimit: [undefined, { option: true, scope: 'worker' }],
 
   ports: [
     async ({ build }, provide) => {
@@ -57,9 +60,9 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   pageAddress: [({ ports }, provide) => provide(`http://localhost:${ports.page}/`), { scope: 'worker' }],
 
   space: [
-    async ({ ports }, provide) => {
+    async ({ ports, fileLimit }, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'space-'))
-      const space = await startSpace({ folder, port: ports.space, forTests: true })
+      const space = await startSpace({ folder, port: ports.space, forTests: true, fileLimit })
       await provide(space)
       await space.stop()
       rmSync(folder, { recursive: true, force: true })
