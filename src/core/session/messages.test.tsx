@@ -148,3 +148,26 @@ test('a chat read on another device keeps the count of what came after', () => {
   expect(session().markReadUpTo(olga, 'm3')).toBe(true)
   expect(useChatPrefs.getState().get(olga)).toMatchObject({ unread: 0, readUpToId: 'm4', readUpToTs: 4 })
 })
+
+test('what was deleted here does not come back from the archive, and nothing else is kept out', () => {
+  const archived = (id: string, ts: number) => theirs({ id, ts, fromArchive: true })
+  const ids = () => list().map(({ id }) => id)
+  const restart = () => {
+    session().reset()
+    session().setOnline(`${me}/pc`)
+  }
+  session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
+  session().deleteMessageLocal(olga, 'b')
+  restart()
+  session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
+  expect(session().addMessage(archived('b', 2000))).toBe(false)
+  expect(ids()).toEqual(['a'])
+
+  session().addMessage(own({ id: 'late', ts: 5000 }))
+  session().clearChat(olga)
+  restart()
+  // The server stamped the own text later than this device did; "missed" came while the line was down.
+  const late = own({ id: 'late', ts: 9000, fromArchive: true })
+  session().prependMessages(olga, [archived('never loaded', 500), archived('a', 1000), archived('missed', 4000), late])
+  expect(ids()).toEqual(['missed'])
+})

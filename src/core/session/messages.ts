@@ -5,6 +5,7 @@ import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBo
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
+import { rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import {
   findByAnyId,
@@ -63,7 +64,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     addMessage(message) {
       const peer = message.mine ? message.to : message.from
       const chat = conversation(peer)
-      if (!chat || isHiddenMessage(message) || !passesHiddenChat(peer, message)) return false
+      if (!chat || isHiddenMessage(message)) return false
+      if (message.fromArchive && !withoutDeletedHere(chat.account, peer, [message]).length) return false
+      if (!passesHiddenChat(peer, message)) return false
 
       const stored = findSameIdentity(chat.list, message)
       if (stored) {
@@ -84,7 +87,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!chat) return 0
       const marker = hiddenChatMarker(get().jid, peer)
       const decide = (message: ChatMessage) => hiddenChatDecision(marker, { ...message, fromArchive: true })
-      const page = withoutHiddenMessages(messages).filter((message) => message.id && decide(message) !== 'drop')
+      const page = withoutDeletedHere(chat.account, peer, withoutHiddenMessages(messages)).filter(
+        (message) => message.id && decide(message) !== 'drop',
+      )
       if (!page.length) return 0
       if (marker) get().allowChatBack(peer)
 
@@ -141,7 +146,8 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!gone) return
       dropQueuedText(id)
       if (!gone.length) return
-      const { list } = chat
+      const { account, list } = chat
+      rememberDeleted(account, peer, gone)
       const left = list.filter((message) => !gone.includes(message))
       chat.store(left)
       const last = left.at(-1)
@@ -164,7 +170,8 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
       dropQueuedChat(bareJid(peer))
       forgetReaders(peer)
-      const { [conversationKey(account, peer)]: _, ...messages } = get().messages
+      const { [conversationKey(account, peer)]: cleared = [], ...messages } = get().messages
+      rememberCleared(account, peer, cleared, findContact(get().contacts, peer)?.lastTs)
       const empty = { lastPreview: undefined, lastTs: undefined, unread: 0 }
       set({ messages, contacts: changeContact(get().contacts, peer, (contact) => patchContact(contact, empty)) })
       tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0 })) // or the next start would count them again

@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
+import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { compareMessages } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
@@ -135,7 +136,7 @@ function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessa
 
 async function storePage(chat: string, page: PageContent, owner: ArchiveOwner) {
   const session = useSession.getState()
-  let messages = page.messages.toSorted(compareMessages)
+  let messages = withoutDeletedHere(bareJid(session.jid), chat, page.messages).toSorted(compareMessages)
   const known = messagesWith(chat)
   const added = messages.filter((message) => !findSameIdentity(known, message))
   session.prependMessages(chat, messages)
@@ -179,7 +180,9 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     const page = await parsePage(chat, account, found.items, access, group, owner)
     const { messages, added } = await storePage(chat, page, owner)
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
-    const complete = access === 'all' && isArchiveExhausted(found.complete, found.items.length, max)
+    const cleared = clearedUpTo(account, chat)
+    const nothingOlder = found.complete || (cleared > 0 && page.messages.some(({ ts }) => ts <= cleared))
+    const complete = access === 'all' && isArchiveExhausted(nothingOlder, found.items.length, max)
     if (access === 'all' && !keepCursor)
       useSession.getState().setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId })
     const count = found.count ?? found.items.length

@@ -1,0 +1,59 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageIdentity } from '@/core/session/messageOrder'
+import { referenceNow } from '@/core/window/referenceClock'
+
+/** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
+interface DeletedHere {
+  /** The chat was cleared: everything up to this time is gone. 0 when it never was. */
+  upTo: number
+  /** `messageIdentity` of single messages, the last deleted last. */
+  keys: string[]
+}
+
+const MAX_KEYS = 1000
+/** The newest messages of a cleared chat are known by name: the archive may have later times for them. */
+const NAMED_WHEN_CLEARED = 100
+
+const storageKey = (account: string, peer: string) => `tremzor.deletedHere.v1:${bareJid(peer)}:${bareJid(account)}`
+
+function load(account: string, peer: string): DeletedHere {
+  try {
+    const { upTo, keys } = JSON.parse(localStorage.getItem(storageKey(account, peer)) ?? '{}') as Partial<DeletedHere>
+    return { upTo: typeof upTo === 'number' ? upTo : 0, keys: Array.isArray(keys) ? keys : [] }
+  } catch {
+    return { upTo: 0, keys: [] }
+  }
+}
+
+/** Keeps these messages, and all up to a time, from coming back. */
+export function rememberDeleted(account: string, peer: string, messages: readonly ChatMessage[], upTo = 0): void {
+  const known = load(account, peer)
+  const keys = [...known.keys, ...messages.map(messageIdentity)].slice(-MAX_KEYS)
+  try {
+    localStorage.setItem(storageKey(account, peer), JSON.stringify({ upTo: Math.max(known.upTo, upTo), keys }))
+  } catch (error) {
+    log.warn('history', 'deletion not stored', error)
+  }
+}
+
+/**
+ * Keeps a whole chat from coming back. The line is drawn at a message and not at the present: what was written to us
+ * meanwhile, and isn't fetched yet, must still arrive. `lastTs` stands in while no message is loaded.
+ */
+export function rememberCleared(account: string, peer: string, messages: readonly ChatMessage[], lastTs = 0): void {
+  const named = messages.slice(-NAMED_WHEN_CLEARED)
+  const oldest = named.find(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')
+  rememberDeleted(account, peer, named, Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, referenceNow()))
+}
+
+/** The archive holds nothing to show from before this time; 0 for a chat that was never cleared. */
+export const clearedUpTo = (account: string, peer: string): number => load(account, peer).upTo
+
+/** Messages from the archive, less those that were deleted here. */
+export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
+  const { upTo, keys } = load(account, peer)
+  const deleted = new Set(keys)
+  return archived.filter((message) => !(upTo && message.ts <= upTo) && !deleted.has(messageIdentity(message)))
+}
