@@ -68,8 +68,8 @@ test('a text that may have arrived is deleted at the other end too, or says that
   const done = askToDeleteForEveryone(peer, list[0]!, false)
   await agree()
   await done
-  expect(toasts()).toEqual(['Not connected'])
-  expect(stored()[0]).toMatchObject({ id: 'own1', receipt: 'failed', sendError: 'Not connected' })
+  expect(toasts()).toEqual(['Нет соединения с сервером'])
+  expect(stored()[0]).toMatchObject({ id: 'own1', receipt: 'failed', sendError: 'Нет соединения с сервером' })
 })
 
 test('with a person only own messages go, and equal failures are told once', async () => {
@@ -79,7 +79,7 @@ test('with a person only own messages go, and equal failures are told once', asy
   expect(await agree()).toContain('Удалить 2 своих сообщений у всех?')
   await done
   expect(progress).toEqual(['1 из 2', '2 из 2'])
-  expect(toasts()).toEqual(['Удалено 0 из 2.\n\nНе получилось:\nNot connected'])
+  expect(toasts()).toEqual(['Удалено 0 из 2.\n\nНе получилось:\nНет соединения с сервером'])
 
   expect(await deleteSelectedForEveryone({ ...job, selected: [list[1]!] })).toBe(false)
   expect(toasts().at(-1)).toBe('В личке удалить у всех можно только свои сообщения.')

@@ -88,7 +88,7 @@ describe('a message', () => {
     click('первое')
     await act(() => vi.advanceTimersByTimeAsync(0))
     expect(quickPicker()).toBeNull()
-    expect(toastRoot().textContent).toContain('Not connected') // it tried to send one
+    expect(toastRoot().textContent).toContain('Нет соединения с сервером') // it tried to send one
     click('удалённое')
     expect(quickPicker()).toBeNull()
   })
@@ -121,6 +121,13 @@ describe('a message', () => {
     act(() => void vi.advanceTimersByTime(450))
     expect(menu()).toEqual([])
   })
+})
+
+it('takes no id of a sender for something of its own', () => {
+  unmount()
+  const odd = ['__proto__', 'constructor'].map((id, ts) => message(id, { ts, omemoError: true }))
+  unmount = mount(<MessageList messages={odd} peerJid={peer} peerName="Анна" />)
+  expect(document.querySelectorAll('[data-msg-id]')).toHaveLength(2)
 })
 
 it('is walked by the arrows, and Enter opens the menu of a message', () => {

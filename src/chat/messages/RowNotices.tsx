@@ -55,7 +55,7 @@ function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 
               : 'Налаживаем шифрование…'}
       </p>
     )
-  const request = repair?.requests[message.id]
+  const request = repair?.requests.get(message.id)
   const busy = request === 'busy'
   return (
     <>

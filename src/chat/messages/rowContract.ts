@@ -56,7 +56,7 @@ export interface RowChat extends MessageHelp {
 export interface RepairView {
   phase: RepairPhase
   /** By message id: "busy", or how the user's request for a copy ended. */
-  requests: Readonly<Record<string, string>>
+  requests: ReadonlyMap<string, string>
   /** Moves every minute, since requests expire. */
   minute: number
 }

@@ -32,7 +32,7 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
   )
   const ids = broken.map(({ id }) => id).join('\n')
   const [phase, setPhase] = useState<RepairPhase>('idle')
-  const [requests, setRequests] = useState<RepairView['requests']>({})
+  const [requests, setRequests] = useState<RepairView['requests']>(new Map())
   const [minute, setMinute] = useState(0)
   const currentBroken = useEffectEvent(() => broken)
 
@@ -66,7 +66,7 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
 
   /** The user's own request for one message. */
   const requestCopy = async ({ id }: ChatMessage) => {
-    const note = (text: string) => setRequests((others) => ({ ...others, [id]: text }))
+    const note = (text: string) => setRequests((others) => new Map(others).set(id, text))
     note('busy')
     try {
       const asked = await recovery.request(peer, id)

@@ -19,10 +19,11 @@ const byPresence = (a: MemberRow, b: MemberRow) =>
 /** Everybody who belongs to a room or is in it: whoever is there first, then the user, then by nick. */
 export function memberRows(room: Contact, account: string): MemberRow[] {
   const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room
+  const addresses = new Map(Object.entries(mucOccupantJids))
   const rows = new Map<string, MemberRow>()
   for (const { jid, nick, affiliation } of mucMembers) {
     const realJid = bareJid(jid)
-    const present = mucOccupants.find((occupant) => sameBareJid(mucOccupantJids[occupant], realJid))
+    const present = mucOccupants.find((occupant) => sameBareJid(addresses.get(occupant), realJid))
     rows.set(realJid, {
       key: realJid,
       nick: present || nick || localPart(realJid) || realJid,
@@ -34,7 +35,7 @@ export function memberRows(room: Contact, account: string): MemberRow[] {
   }
   const known = new Set([...rows.values()].filter(({ online }) => online).map(({ nick }) => nick))
   for (const nick of mucOccupants) {
-    const realJid = bareJid(mucOccupantJids[nick]) || undefined
+    const realJid = bareJid(addresses.get(nick)) || undefined
     if (!realJid && known.has(nick)) continue // a member whom the room shows by nick only
     const key = realJid ?? `nick:${nick}`
     const isMe = sameBareJid(realJid, account) || nick === mucNick

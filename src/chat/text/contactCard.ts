@@ -7,7 +7,7 @@ export interface ContactCard {
 
 const CARD_JID = /xmpp:([A-Z\d._%+-]+@[A-Z\d.-]+\.[A-Z]{2,})/i
 /** Some senders put the emoji first. A card without a name goes on with the address. */
-const CARD_NAME = /(?:^|\n|📇)\s*Контакт:\s*(?!xmpp:)([^\n]*)/iu
+const CARD_NAME = /(?:^|📇)[\t\p{Zs}]*Контакт:\s*(?!xmpp:)([^\n]*)/imu
 
 /** The contact that a message shares. */
 export function parseContactCard(text: string): ContactCard | undefined {

@@ -1,20 +1,18 @@
 import type { ReactNode } from 'react'
 
-const WEB_ADDRESS = /(https?:\/\/[^\s<>"']+)/i
-const TRAILING = /[.,);]+$/
+const WEB_ADDRESS = /(https?:\/\/[^\s<>"']*[^\s<>"'.,);])/i
 
 /** A text with its web addresses as links. What ends the sentence isn't part of the address. */
 export function linkifyText(text: string): ReactNode {
   const parts = text.split(WEB_ADDRESS) // addresses at the odd places
   if (parts.length < 2) return text
-  return parts.map((part, index) => {
-    if (index % 2 === 0) return part
-    const address = part.replace(TRAILING, '')
-    return [
-      <a key={index} href={address} target="_blank" rel="noopener noreferrer">
-        {address}
-      </a>,
-      part.slice(address.length),
-    ]
-  })
+  return parts.map((part, index) =>
+    index % 2 === 0 ? (
+      part
+    ) : (
+      <a key={index} href={part} target="_blank" rel="noopener noreferrer">
+        {part}
+      </a>
+    ),
+  )
 }

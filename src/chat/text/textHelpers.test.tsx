@@ -19,6 +19,12 @@ test.each([
   expect(renderToStaticMarkup(linkifyText(text))).toBe(html)
 })
 
+// Patterns that go back over what they read would need minutes for these.
+test('a text made to keep the patterns busy does not freeze the window', () => {
+  expect(linkifyText(`http://a${'.'.repeat(500_000)}b`)).toHaveLength(3)
+  expect(parseContactCard(`xmpp:a@b.test${'\n'.repeat(500_000)}`)).toEqual({ jid: 'a@b.test', name: undefined })
+})
+
 test.each<[Partial<ChatMessage>, boolean]>([
   [{ mime: 'text/plain' }, true],
   [{ mime: 'application/octet-stream', fileSize: 0 }, true],
