@@ -40,8 +40,9 @@ test('what is done with a message shows on both sides: edited, reacted to, answe
   await prompt.getByRole('button', { name: 'Сохранить' }).click()
   await expect(message(there, 'Встреча в шесть').getByTitle('Изменено')).toBeVisible()
 
-  await message(there, 'Встреча в шесть').getByText('Встреча в шесть').dblclick()
-  for (const page of [here, there]) await expect(message(page, 'Встреча в шесть')).toContainText('🪐 1')
+  // The newest message has no room below it for the quick reactions, which the first click opens.
+  await message(here, 'Хорошо').getByText('Хорошо').dblclick()
+  for (const page of [here, there]) await expect(message(page, 'Хорошо')).toContainText('🪐 1')
 
   await choose(there, 'Встреча в шесть', 'Ответить')
   await write(there, 'Буду вовремя')
@@ -83,4 +84,47 @@ test('in a group, people stand under their nicks, and its owner deletes for ever
   await page.getByRole('button', { name: 'Удалить', exact: true }).click()
   await other.receives(/<retract[^>]*>.*<moderated/)
   await expect(message(page, 'Купите слона')).toHaveCount(0)
+})
+
+test('a room that cannot delete for everybody says so, and the message stays', async ({ people }) => {
+  const [anna] = await people('anna')
+  const room = anna.jid.replace('@', '@conference.')
+  const phone = await anna.connects()
+  await phone.iq(
+    'set',
+    `<pubsub xmlns="http://jabber.org/protocol/pubsub"><publish node="urn:xmpp:bookmarks:1"><item id="${room}"><conference xmlns="urn:xmpp:bookmarks:1" name="Двор" autojoin="true"/></item></publish></pubsub>`,
+  )
+  phone.send(`<presence xmlns="jabber:client" to="${room}/Аня"><x xmlns="http://jabber.org/protocol/muc"/></presence>`)
+  phone.send(`<message xmlns="jabber:client" type="groupchat" to="${room}" id="g1"><body>Купите слона</body></message>`)
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await page.getByRole('button', { name: 'Двор' }).click()
+  await choose(page, 'Купите слона', 'Удалить у всех в группе')
+  await page.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await expect(page.getByText('Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).')).toBeVisible()
+  await expect(message(page, 'Купите слона')).toBeVisible()
+})
+
+test('a text waits for a new device of its reader, and goes by itself once that is confirmed', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await write(here, 'Первое')
+  await confirmDevices(here)
+  await expect(there.getByRole('button', { name: anna.name })).toContainText('Первое')
+
+  const phone = await boris.opens()
+  const published = phone.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await signIn(phone, boris)
+  await published
+  await write(here, 'Второе')
+  await expect(here.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
+  await here.keyboard.press('Escape')
+  await expect(here.getByText('Ждём подтверждения устройств')).toBeVisible()
+  await message(here, 'Второе').getByRole('button', { name: 'Варианты отправки' }).click()
+  await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  for (const page of [there, phone]) await expect(page.getByRole('button', { name: anna.name })).toContainText('Второе')
+  await expect(here.getByText('Ждём подтверждения устройств')).toBeHidden()
 })

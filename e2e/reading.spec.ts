@@ -20,7 +20,7 @@ test('older history comes while scrolling up, and the text being read stays in i
   await write(
     there,
     anna.jid,
-    Array.from({ length: 90 }, (_, i) => `Запись номер ${i + 1}. ${'Длинная строка о погоде. '.repeat(i % 4)}`),
+    Array.from({ length: 299 }, (_, i) => `Запись номер ${i + 1}. ${'Длинная строка о погоде. '.repeat(i % 4)}`),
   )
   await write(annasPhone, boris.jid, ['Моё последнее слово'])
 
@@ -74,4 +74,58 @@ test('a chat opens at its first unread message, and goes on from there', async (
     Array.from({ length: 30 }, (_, i) => `ещё ${i + 1}`),
   )
   await expect(list(page).getByText('ещё 30')).toBeInViewport()
+})
+
+test('a quote leads to its message however far up that is, and a button leads back', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
+  await signIn(page, anna)
+  const row = page.getByRole('button', { name: boris.name })
+  await expect(row).toBeVisible()
+  const there = await boris.connects()
+  const say = (id: string, body: string, quoted?: string) =>
+    there.send(
+      `<message xmlns="jabber:client" type="chat" to="${anna.jid}" id="${id}"><body>${body}</body>${quoted ? `<reply xmlns="urn:xmpp:reply:0" id="${quoted}"/>` : ''}</message>`,
+    )
+  for (let n = 100; n < 170; n++) say(`n${n}`, `Запись ${n}. ${'Длинная строка о погоде. '.repeat(n % 9)}`)
+  say('q1', 'О давнем', 'n105')
+  say('q2', 'О недавнем', 'n145')
+  await expect(row).toContainText('О недавнем', { timeout: 60_000 })
+
+  await row.click()
+  await page.getByRole('button', { name: 'Избранное' }).click()
+  await row.click() // only the newest rows are drawn now
+  for (const n of [145, 105]) {
+    await page.getByTitle('Перейти к сообщению').getByText(`Запись ${n}.`).click()
+    await expect(page.locator(`[data-msg-id="n${n}"]`)).toBeInViewport({ ratio: 1 })
+    await page.getByRole('button', { name: 'В конец диалога' }).click()
+    await expect(list(page).getByText('О недавнем')).toBeInViewport()
+  }
+})
+
+test('what was deleted or cleared here stays away, though the server still has it', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const there = await boris.connects()
+  await write(there, anna.jid, ['нужное', 'лишнее'])
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const row = page.getByRole('button', { name: boris.name })
+  await row.click()
+  await list(page).getByText('лишнее').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Удалить у меня' }).click()
+  await page.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await expect(list(page).getByText('лишнее')).toBeHidden()
+
+  await page.reload()
+  await row.click()
+  await expect(list(page)).toContainText(/Начало переписки.*нужное/s)
+  await expect(page.getByText('лишнее')).toBeHidden()
+  await row.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Очистить историю (у меня)' }).click()
+  await page.getByRole('button', { name: 'Очистить', exact: true }).click()
+  await expect(list(page)).toContainText('Нет сообщений')
+
+  await page.reload()
+  await row.click()
+  await expect(list(page)).toHaveText('Нет сообщений – напишите первым')
 })

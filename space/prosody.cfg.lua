@@ -89,6 +89,14 @@ Component ("groups." .. domain) "muc"
 	muc_room_default_history_length = 20
 	muc_tombstones = false                  -- the name of a destroyed room is free again
 
+-- Rooms as a stock server has them: without our moderation.
+if tested then
+	Component ("conference." .. domain) "muc"
+		modules_enabled = { "muc_mam" }
+		muc_room_locking = false
+		muc_room_default_public_jids = true
+end
+
 Component ("share." .. domain) "http_file_share"
 	http_host = "share." .. domain
 	http_external_url = "https://share." .. domain .. "/"

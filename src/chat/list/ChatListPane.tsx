@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId } from 'react'
+import { useEffect, useId } from 'react'
 import { patchChatScreen, showListForm, useChatScreen } from '@/chat/chatScreenStore'
 import { AddContactPopover } from '@/chat/list/AddContactPopover'
 import { ChatRows } from '@/chat/list/ChatRows'
@@ -10,6 +10,7 @@ import { ListTools } from '@/chat/list/ListTools'
 import { ensureSavedMessagesContact } from '@/chat/list/savedMessages'
 import { SubscriptionRequests } from '@/chat/list/SubscriptionRequests'
 import { usePullToRefresh } from '@/chat/list/usePullToRefresh'
+import { walkRows } from '@/chat/list/walkRows'
 import type { MessageHit } from '@/chat/openChat'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import type { ConnectionState } from '@/core/session/sessionState'
@@ -40,7 +41,11 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   const rowsId = useId()
   useSavedMessages(account)
   return (
-    <aside className="chat-list" aria-label="Чаты" onKeyDown={moveBetweenRows}>
+    <aside
+      className="chat-list"
+      aria-label="Чаты"
+      onKeyDown={(event) => walkRows(event, 'button.chat-row, .message-hit')}
+    >
       <ListSeparator account={account} />
       {conn !== 'online' && (
         <header className="chat-list-hint" role="status">
@@ -80,16 +85,4 @@ function useSavedMessages(account: string) {
   useEffect(() => {
     if (online) ensureSavedMessagesContact(account)
   }, [online, count, account])
-}
-
-/** From the search field on, the arrows walk through what was found. */
-function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  const from = event.target as HTMLElement
-  if (!step || !from.matches('.chat-row, .message-hit, input[type="search"]')) return
-  const stops = [
-    ...event.currentTarget.querySelectorAll<HTMLElement>('input[type="search"], button.chat-row, .message-hit'),
-  ]
-  event.preventDefault()
-  stops[stops.indexOf(from) + step]?.focus()
 }

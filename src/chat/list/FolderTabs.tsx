@@ -43,7 +43,7 @@ export function FolderTabs({ folders, controls }: FolderTabsProps) {
             if (id) patchChatScreen({ folderChipMenu: { id, x: event.clientX, y: event.clientY } })
           }}
         >
-          {name}
+          <span title={name}>{name}</span>
         </Chip>
       ))}
     </div>

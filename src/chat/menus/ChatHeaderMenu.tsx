@@ -5,6 +5,7 @@ import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { sameBareJid } from '@/core/jid'
 import { showLocalErrors } from '@/core/log/errorJournal'
 import { isMobileShell } from '@/core/platform/detect'
+import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
@@ -27,7 +28,7 @@ function headerItems(jid: string, anchor: MenuAnchor): ContextMenuItem[] {
       onClick: openEncryptionSettings,
     }),
     ...only(mobile, { id: 'hm-search', label: 'Поиск в чате', icon: 'search', onClick: openChatSearch }),
-    ...only(mobile && findContact(contacts, jid)?.kind === 'group', {
+    ...only(mobile && isRoom(findContact(contacts, jid)), {
       id: 'hm-members',
       label: 'Участники',
       icon: 'members',

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
+import { walkRows } from '@/chat/list/walkRows'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
@@ -29,19 +30,30 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
     .filter(({ jid, kind }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
     .map((contact) => ({ contact, name: displayName(contact, account) }))
     .filter(({ contact, name }) => [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)))
+  const only = chats.length === 1 ? chats[0]!.contact : undefined
   return (
     <Dialog title={title} onClose={onClose}>
-      <SearchField label="Поиск" value={query} autoComplete="off" onChange={setQuery} />
-      <div className="chat-picker-list">
-        {chats.length === 0 && <p>Нет чатов</p>}
-        {chats.map(({ contact, name }) => (
-          <Row
-            key={contact.jid}
-            leading={<ChatAvatar name={name} jid={contact.jid} saved={sameBareJid(contact.jid, account)} />}
-            title={name}
-            onClick={() => onPick(contact.jid, contact)}
-          />
-        ))}
+      <div onKeyDown={(event) => walkRows(event, '.chat-picker-list button')}>
+        <SearchField
+          label="Поиск"
+          value={query}
+          autoComplete="off"
+          onChange={setQuery}
+          onKeyDown={({ key }) => {
+            if (key === 'Enter' && only) onPick(only.jid, only)
+          }}
+        />
+        <div className="chat-picker-list">
+          {chats.length === 0 && <p>Нет чатов</p>}
+          {chats.map(({ contact, name }) => (
+            <Row
+              key={contact.jid}
+              leading={<ChatAvatar name={name} jid={contact.jid} saved={sameBareJid(contact.jid, account)} />}
+              title={name}
+              onClick={() => onPick(contact.jid, contact)}
+            />
+          ))}
+        </div>
       </div>
     </Dialog>
   )

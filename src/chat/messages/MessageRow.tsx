@@ -1,72 +1,34 @@
-import { memo, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import { highlightMatches } from '@/chat/list/highlightMatches'
 import { messageMatchesQuery } from '@/chat/list/messageSearch'
 import { deliveryState } from '@/chat/messages/deliveryState'
 import { senderOf } from '@/chat/messages/listModel'
 import { isUnproven } from '@/chat/messages/messageEncryption'
-import { Nick } from '@/chat/messages/Nick'
+import { Nick, useNameInRoom } from '@/chat/messages/Nick'
+import { Quote } from '@/chat/messages/Quote'
 import { ReactionsBar } from '@/chat/messages/ReactionsBar'
-import { findQuoted, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { RowMedia } from '@/chat/messages/RowMedia'
 import { RowNotices } from '@/chat/messages/RowNotices'
 import { Readers, RowStamp } from '@/chat/messages/RowStamp'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { conversationKey, jidResource, localPart } from '@/core/jid'
+import { localPart } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findContact } from '@/core/session/contactList'
 import { messageDomId, messageIdentity } from '@/core/session/messageOrder'
-import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 
 type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
 
-const QUOTE_LENGTH = 120
-
-/** The name of who wrote in a room: the one given here, else the nick there. */
 function Author({ chat, message }: PartProps) {
   const nick = message.mucNick ?? ''
-  const address = useSession((session) => findContact(session.contacts, chat.peer)?.mucOccupantJids?.[nick])
-  const given = useChatPrefs((prefs) => address && prefs.get(address).nickname)
-  const name = given || nick || chat.peerName || localPart(message.from)
+  const name = useNameInRoom(chat.peer, nick) || chat.peerName || localPart(message.from)
   return (
     <div className="msg-author">
       <Nick room={chat.peer} nick={nick || name} name={name} />
-    </div>
-  )
-}
-
-function Quote({ chat, message }: PartProps) {
-  const { replyToId = '', replyToFrom = '' } = message
-  // In a room the address may name no more than the room: the quoted message itself knows its author.
-  const nick = useSession((session) => {
-    if (!chat.isRoom || jidResource(replyToFrom)) return ''
-    const quoted = findQuoted(session.messages[conversationKey(chat.account, chat.peer)] ?? [], replyToId, replyToFrom)
-    return quoted?.mine ? 'Вы' : (quoted?.mucNick ?? '')
-  })
-  const show = (event: MouseEvent | KeyboardEvent) => {
-    event.stopPropagation()
-    event.preventDefault()
-    chat.actions.showQuoted(message)
-  }
-  return (
-    <div
-      className="msg-quote"
-      role="button"
-      tabIndex={0}
-      title="Перейти к сообщению"
-      onClick={show}
-      onKeyDown={(event) => {
-        if (event.key === 'Enter' || event.key === ' ') show(event)
-      }}
-    >
-      <strong>{nick || replyAuthorLabel(replyToFrom, chat)}</strong>
-      <span>{message.replyToBody?.slice(0, QUOTE_LENGTH) || '…'}</span>
     </div>
   )
 }
@@ -83,7 +45,7 @@ function wordsOf(message: ChatMessage, search: string): ReactNode {
 }
 
 /** A few emoji and nothing else show large. */
-const FEW_EMOJI = /^(?:\p{RI}{2}|\p{Extended_Pictographic}[\p{Emoji_Modifier}\u{FE0F}\u{200D}]*){1,3}$/u
+const FEW_EMOJI = /^(?:\p{RI}{2}|\p{ExtPict}(?:[\p{EMod}\u{FE0F}]|\u{200D}\p{ExtPict})*){1,3}$/u
 
 function InviteButton({ chat, message }: PartProps) {
   const joining = chat.joiningCabinInviteKey === messageIdentity(message)

@@ -13,9 +13,18 @@ export const nickColorKey = (room: string, nick: string): string => `${bareJid(r
 export function useNickColor(room: string, nick: string, mine = false): string | undefined {
   const own = useSettings((settings) => settings.nickColor)
   const chosen = useChatPrefs((prefs) => prefs.nickColors[nickColorKey(room, nick)])
-  const announced = useSession((session) => findContact(session.contacts, room)?.mucOccupantColors?.[nick])
+  const announced = useSession((session) => {
+    const colors = findContact(session.contacts, room)?.mucOccupantColors
+    return colors && Object.hasOwn(colors, nick) ? colors[nick] : undefined
+  })
   if (mine) return own || undefined
   return nick ? chosen || announced || nickHue(nick) : undefined
+}
+
+/** What somebody in a room is called: the name given here, else the nick there. */
+export function useNameInRoom(room: string, nick: string): string {
+  const address = useSession((session) => nick && session.resolveMucOccupantJid(room, nick))
+  return useChatPrefs((prefs) => address && prefs.get(address).nickname) || nick
 }
 
 interface NickProps {

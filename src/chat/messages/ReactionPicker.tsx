@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react'
 import type { Point } from '@/chat/messages/rowContract'
 import { keepInWindow, WINDOW_MARGIN } from '@/look/menu/placement'
 import { Overlay } from '@/look/overlay/Overlay'
@@ -8,6 +9,18 @@ export function reactionPickerBox({ x, y }: Point, window: { width: number; heig
   const width = Math.min(340, window.width - 2 * WINDOW_MARGIN)
   const maxHeight = Math.min(380, window.height * 0.6)
   return { ...keepInWindow(x, y, { width, height: maxHeight }, window), width, maxHeight }
+}
+
+/** The arrows move over the emoji as they stand: along a line, or to the nearest one in the next. */
+function walkEmojis({ key, target, currentTarget }: KeyboardEvent<HTMLElement>): HTMLElement | undefined {
+  const all = [...currentTarget.querySelectorAll('button')]
+  const at = all.findIndex((button) => button === target)
+  const ahead = key === 'ArrowRight' || key === 'ArrowDown' ? all.slice(at + 1) : all.slice(0, at).toReversed()
+  if (key === 'ArrowRight' || key === 'ArrowLeft') return ahead[0]
+  const { offsetTop, offsetLeft } = target as HTMLElement
+  const line = ahead.find((button) => button.offsetTop !== offsetTop)?.offsetTop
+  const distance = (button: HTMLElement) => Math.abs(button.offsetLeft - offsetLeft)
+  return ahead.filter((button) => button.offsetTop === line).toSorted((a, b) => distance(a) - distance(b))[0]
 }
 
 interface ReactionPickerProps extends Point {
@@ -28,6 +41,11 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
         role="dialog"
         aria-label="Выбрать реакцию"
         style={reactionPickerBox({ x, y }, { width: innerWidth, height: innerHeight })}
+        onKeyDown={(event) => {
+          if (!event.key.startsWith('Arrow')) return
+          event.preventDefault()
+          walkEmojis(event)?.focus()
+        }}
       >
         {EMOJI_PICKER_GROUPS.map(({ title, emojis }) => (
           <section key={title} aria-label={title}>

@@ -30,6 +30,17 @@ export function QuickReactions({ onPick, onMore }: QuickReactionsProps) {
   )
 }
 
+/** With its gap, in px. */
+const QUICK_PICKER_HEIGHT = 60
+
+/** Without room below its message the picker goes above: on the message it would take the second tap of two. */
+function keepOffMessage(picker: HTMLElement | null): void {
+  const row = picker?.parentElement?.getBoundingClientRect()
+  const view = picker?.closest('.msgs-area')?.getBoundingClientRect()
+  if (picker && row && view && view.bottom - row.bottom < Math.min(QUICK_PICKER_HEIGHT, row.top - view.top))
+    picker.dataset.above = ''
+}
+
 /** The reactions to a message and, while it is open, the quick picker. */
 export function ReactionsBar({ chat, message, reacting }: Pick<MessageRowProps, 'chat' | 'message' | 'reacting'>) {
   const { account, actions } = chat
@@ -54,7 +65,7 @@ export function ReactionsBar({ chat, message, reacting }: Pick<MessageRowProps, 
         </div>
       )}
       {reacting && (
-        <div className="quick-reactions">
+        <div ref={keepOffMessage} className="quick-reactions">
           <div role="group" aria-label="Быстрые реакции" onClick={keepInside}>
             <QuickReactions
               onPick={(emoji) => actions.react(message, emoji)}

@@ -23,12 +23,18 @@ function shownKind({ mediaKind, mediaUrl = '', fileName = '' }: ChatMessage) {
   return named && mediaKind !== 'audio' && mediaKind !== 'videonote' ? 'sticker' : mediaKind
 }
 
-function Sticker({ source, message: { mime, fileName } }: { source: string; message: ChatMessage }) {
+interface StickerProps {
+  source: string
+  message: ChatMessage
+  onError: () => void
+}
+
+function Sticker({ source, message: { mime, fileName }, onError }: StickerProps) {
   const moving = mime?.startsWith('video/') || WEBM.test(source.split('?', 1)[0]!) || WEBM.test(fileName ?? '')
   return moving ? (
-    <video className="msg-sticker" src={source} autoPlay loop muted playsInline />
+    <video className="msg-sticker" src={source} autoPlay loop muted playsInline onError={onError} />
   ) : (
-    <img className="msg-sticker" src={source} alt="sticker" />
+    <img className="msg-sticker" src={source} alt="sticker" onError={onError} />
   )
 }
 
@@ -96,7 +102,7 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
         <span className="msg-file-name">{fileName || 'Файл'}</span>
         <span className="msg-file-size">
           <span className="ui-unseen"> · </span>
-          {fileSize ? `${Math.round(fileSize / 1024)} КБ` : null}
+          {fileSize ? `${Math.max(1, Math.round(fileSize / 1024))} КБ` : null}
           {encrypted && (
             <>
               {fileSize ? ' · ' : null}
@@ -112,16 +118,18 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
 /** The attachment of a message: a picture, a player or a button to save it. */
 export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {
   const { mediaUrl, mime, fileName } = message
+  // A sticker that is no picture, such as "stickers.zip", can at least be saved.
+  const [noSticker, setNoSticker] = useState(false)
   const key = downloadKeyOf(chat.peer, message)
   if (!key || !mediaUrl) return null
   const url = getBlobUrl(message.id) ?? mediaUrl
 
   const content = () => {
-    switch (shownKind(message)) {
+    switch (noSticker ? 'file' : shownKind(message)) {
       case 'sticker':
         return (
           <EncryptedMedia url={url} mime={mime}>
-            {(source) => <Sticker source={source} message={message} />}
+            {(source) => <Sticker source={source} message={message} onError={() => setNoSticker(true)} />}
           </EncryptedMedia>
         )
       case 'videonote':

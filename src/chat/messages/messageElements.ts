@@ -1,5 +1,7 @@
 import { bareJid, jidResource } from '@/core/jid'
+import { isMotionOff, reducedMotion } from '@/look/canvas/motion'
 
+const GLIDE_MS = 320
 const FLASH = 'msg-flash'
 const FLASH_MS = 1600
 
@@ -17,11 +19,33 @@ export function findMessageElement(id: string, author?: string): HTMLElement | u
   return byAuthor || rows[0]
 }
 
+/**
+ * Scrolls until the row is in the middle, over one screen at most. The browser's own smooth scrolling would miss it:
+ * rows get their true height only on the way, and each correction of that ends it.
+ */
+function glideTo(row: HTMLElement): void {
+  const area = row.closest('.msgs-area')
+  if (!area) return
+  const height = area.clientHeight
+  const distance = () => {
+    const box = row.getBoundingClientRect()
+    return box.top - area.getBoundingClientRect().top - Math.max(0, (height - box.height) / 2)
+  }
+  const way = isMotionOff() || reducedMotion().matches ? 0 : Math.max(-height, Math.min(height, distance()))
+  const began = performance.now()
+  const step = (left: number) => {
+    if (!row.isConnected) return
+    area.scrollTop += distance() - way * left ** 3
+    if (left > 0) requestAnimationFrame(() => step(Math.max(0, 1 - (performance.now() - began) / GLIDE_MS)))
+  }
+  step(1)
+}
+
 /** Brings a message to the middle of the view and lights it up. Nothing happens when it isn't drawn. */
 export function jumpToMessage(id: string, author?: string): void {
   const row = findMessageElement(id, author)
   if (!row) return
-  row.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  glideTo(row)
   row.classList.remove(FLASH)
   row.getBoundingClientRect() // without a layout in between the animation would not start anew
   row.classList.add(FLASH)

@@ -1,8 +1,11 @@
 import { isAuthor } from '@/chat/messages/messageElements'
 import { senderOf } from '@/chat/messages/listModel'
 import { bareJid, jidResource, sameBareJid } from '@/core/jid'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { detectMediaKind } from '@/core/session/mediaKind'
 import { findByAnyId } from '@/core/session/messageIndex'
+import { contentPreview } from '@/core/session/messagePreview'
 
 interface QuoteContext {
   account: string
@@ -12,6 +15,7 @@ interface QuoteContext {
 }
 
 const UNKNOWN = 'сообщение'
+const QUOTE_LENGTH = 120
 
 /** Who wrote a quoted message, as its quote says. */
 export function replyAuthorLabel(author: string, { account, peer, peerName, isRoom }: QuoteContext): string {
@@ -29,4 +33,16 @@ export function replyAuthorLabel(author: string, { account, peer, peerName, isRo
 export function findQuoted(messages: readonly ChatMessage[], id: string, author = ''): ChatMessage | undefined {
   const found = findByAnyId(messages, id)
   return found.find((message) => isAuthor(author, senderOf(message), message.from)) ?? found[0]
+}
+
+/**
+ * The words of a quote. An answer from the archive brings none, and those of an attachment are its link with the key:
+ * there the quoted message speaks for itself.
+ */
+export function quotedText({ replyToBody }: ChatMessage, quoted: ChatMessage | undefined): string {
+  const original = quoted && !isSignalModeMessage(quoted) ? quoted : undefined
+  if (original?.mediaKind && original.mediaKind !== 'text') return contentPreview(original)
+  const body = replyToBody || original?.body || '…'
+  if (body.startsWith('aesgcm:')) return contentPreview({ body, mediaKind: detectMediaKind(body) })
+  return body.slice(0, QUOTE_LENGTH)
 }

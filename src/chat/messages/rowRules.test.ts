@@ -3,7 +3,7 @@ import { deliveryState } from '@/chat/messages/deliveryState'
 import { firstUnread, isFollowUp } from '@/chat/messages/listModel'
 import { encryptionLabel, isUnproven, showsOpenLock } from '@/chat/messages/messageEncryption'
 import { reactionPickerBox } from '@/chat/messages/ReactionPicker'
-import { findQuoted, replyAuthorLabel } from '@/chat/messages/replyAuthor'
+import { findQuoted, quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { OutboxPhase } from '@/xmpp/outbox/outboxItems'
 
@@ -82,6 +82,18 @@ test('a quote finds its message by author, since ids may repeat, and under any o
   expect(findQuoted(list, 'same', `${room}/Илья`)).toBe(theirs)
   expect(findQuoted(list, 'same', 'me@a.test')).toBe(own)
   expect(findQuoted(list, 's-7', room)).toBe(own)
+})
+
+const LINK = 'aesgcm://share.a.test/1.bin#00ff'
+
+test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
+  ['как было', 'как было', { body: 'как стало' }],
+  ['из архива', undefined, { body: 'из архива' }],
+  ['…', undefined, undefined],
+  ['📎 план.pdf', LINK, { body: LINK, mediaKind: 'file', fileName: 'план.pdf' }],
+  ['📎 Файл', LINK, undefined],
+])('a quote reads "%s"', (text, replyToBody, quoted) => {
+  expect(quotedText(message({ replyToBody }), quoted && message(quoted))).toBe(text)
 })
 
 test.each<[string | undefined, boolean, boolean, Partial<ChatMessage>]>([

@@ -223,9 +223,13 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** To the message that another one quotes. */
   const showQuoted = ({ replyToId = '', replyToFrom }: ChatMessage) => {
     const quoted = findQuoted(messages, replyToId, replyToFrom)
-    const index = quoted ? messages.indexOf(quoted) : -1
-    if (index >= 0 && (index < first || index >= end)) flushSync(() => drawAround(index))
-    jumpToMessage(quoted?.id ?? replyToId, quoted ? senderOf(quoted) : replyToFrom)
+    if (!quoted) return
+    const index = messages.indexOf(quoted)
+    if (index < first || index >= end) {
+      sticks.current = false // or the newest rows would be drawn again at once
+      flushSync(() => drawAround(index))
+    }
+    jumpToMessage(quoted.id, senderOf(quoted))
   }
 
   return { area, content, first, end, unreadKey, away, toBottom, loadOlder, showQuoted }

@@ -14,7 +14,7 @@ function lastInView(area: Element): Element | undefined {
   return [...area.querySelectorAll(ROW)].findLast((row) => row.getBoundingClientRect().top <= bottom)
 }
 
-/** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu. */
+/** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap. */
 export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget: area, key } = event
   if (!(target instanceof HTMLElement) || (target !== area && !target.matches(ROW))) return
@@ -24,6 +24,9 @@ export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()
+  } else if (key === ' ' && row) {
+    event.preventDefault()
+    row.click()
   } else if (key === 'Enter' && row) {
     event.preventDefault()
     const { left, bottom } = (row.querySelector('.msg-bubble') ?? row).getBoundingClientRect()

@@ -1,4 +1,6 @@
 import { closeChatSearch, patchChatScreen, setChatSearchQuery, useChatScreen } from '@/chat/chatScreenStore'
+import { requestComposerFocus } from '@/chat/text/chatEvents'
+import { isMobileShell } from '@/core/platform/detect'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -7,6 +9,11 @@ interface ChatSearchBarProps {
   count: number
   /** Place of the one on show, from 0. */
   selected: number
+}
+
+function close(): void {
+  closeChatSearch()
+  if (!isMobileShell()) requestComposerFocus() // a phone would cover what was found with its keyboard
 }
 
 export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
@@ -29,7 +36,7 @@ export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
         onKeyDown={(event) => {
           if (event.key !== 'Escape' && event.key !== 'Enter') return
           event.preventDefault()
-          if (event.key === 'Escape') closeChatSearch()
+          if (event.key === 'Escape') close()
           else step(event.shiftKey ? -1 : 1)
         }}
       >
@@ -51,7 +58,7 @@ export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
         disabled={!count}
         onClick={() => step(1)}
       />
-      <IconButton icon="close" title="Закрыть" label="Закрыть поиск" onClick={closeChatSearch} />
+      <IconButton icon="close" title="Закрыть" label="Закрыть поиск" onClick={close} />
     </div>
   )
 }

@@ -1,0 +1,37 @@
+import type { KeyboardEvent, MouseEvent } from 'react'
+import { useNameInRoom } from '@/chat/messages/Nick'
+import { findQuoted, quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
+import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { conversationKey } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+
+/** What a message answers, and the way there. */
+export function Quote({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {
+  const { replyToId = '', replyToFrom = '' } = message
+  const quoted = useSession(({ messages }) =>
+    findQuoted(messages[conversationKey(chat.account, chat.peer)] ?? [], replyToId, replyToFrom),
+  )
+  // In a room the address names no more than the room: the quoted message itself knows its author.
+  const inRoom = useNameInRoom(chat.peer, quoted?.mucNick ?? '')
+  const author = chat.isRoom && quoted?.mine ? 'Вы' : inRoom || replyAuthorLabel(replyToFrom, chat)
+  const show = (event: MouseEvent | KeyboardEvent) => {
+    event.stopPropagation()
+    event.preventDefault()
+    chat.actions.showQuoted(message)
+  }
+  return (
+    <div
+      className="msg-quote"
+      role="button"
+      tabIndex={0}
+      title="Перейти к сообщению"
+      onClick={show}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' || event.key === ' ') show(event)
+      }}
+    >
+      <strong>{author}</strong>
+      <span>{quotedText(message, quoted)}</span>
+    </div>
+  )
+}
