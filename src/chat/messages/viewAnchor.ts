@@ -1,3 +1,6 @@
+/** A row that only peeps in is no anchor: the message that was jumped to stands right below such a one. */
+const PEEP_PX = 12
+
 /** The first message row that reaches below a height of the window. */
 function rowAt(content: Element, y: number): Element | undefined {
   const { children } = content
@@ -24,7 +27,7 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
 
   /** To be called after every scroll. */
   const mark = () => {
-    const row = rowAt(content, area.getBoundingClientRect().top)
+    const row = rowAt(content, area.getBoundingClientRect().top + PEEP_PX)
     anchor = row && { row, offset: offsetOf(row) }
   }
   /** To be called when the content may have changed, before it is painted. Answers by how much the view moved. */
