@@ -218,6 +218,7 @@ export const archive = {
   /** After a run that is under way, not together with it. */
   catchUpAgain: port((): Promise<unknown> => Promise.resolve()),
   catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
+  readLastMessages: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
 }
 
 export const displayedMarkers = {
@@ -304,6 +305,7 @@ export const accountReset = {
   cabinList: nothing(),
   mediaObjectUrls: nothing(),
   sentPreviews: nothing(),
+  messageChanges: nothing(),
   displayedMarkers: nothing(),
 } satisfies Record<string, Port<[], void>>
 

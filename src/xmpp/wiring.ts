@@ -4,8 +4,10 @@ import {
   leaveMuc as leaveMucSlot,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
+import { forgetRecentChanges } from '@/xmpp/actions/recentChanges'
 import { catchUpArchive, catchUpArchiveAgain, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
+import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import {
   applyPendingMdsWhenHistoryReady,
@@ -50,6 +52,8 @@ export function wireMessaging(): void {
   archive.catchUp.connect(catchUpArchive)
   archive.catchUpAgain.connect(catchUpArchiveAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
+  archive.readLastMessages.connect(readLastMessages)
+  accountReset.messageChanges.connect(forgetRecentChanges)
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.sentPreviews.connect(revokeAllBlobUrls)
   accountReset.displayedMarkers.connect(() => {

@@ -124,6 +124,8 @@ export function hiddenChatDecision(
   if (message.mine) return 'drop'
   if (!message.fromArchive) return 'unhide'
   if (messageIds(message).some((id) => marker.ids?.includes(id))) return 'drop'
-  const limit = marker.at + (marker.dev ? CLOCK_GRACE_MS : 0)
+  // An archive tells whole seconds; what a message has beyond them differs from one reading to the next.
+  const restOfSecond = 999 - (marker.at % 1000)
+  const limit = marker.at + (marker.dev ? CLOCK_GRACE_MS : restOfSecond)
   return Number.isFinite(message.ts) && message.ts > limit ? 'unhide' : 'drop'
 }

@@ -68,13 +68,13 @@ test('another copy adds the ids that its servers gave', () => {
   expect(mergeMessageUpdate({ ...opened, stanzaIds: [a, b] }, { ...opened, stanzaIds: [a] })).toBeUndefined()
 })
 
-test('the server tells when a text was said, unless it was written here', () => {
+test('the server tells when a text was said', () => {
   const archived: ChatMessage = { ...opened, ts: 5000, fromArchive: true }
   expect(mergeMessageUpdate({ ...opened, ts: 65_300 }, archived)?.ts).toBe(5000)
   expect(mergeMessageUpdate(archived, { ...opened, ts: 65_300 })).toBeUndefined()
   const own = { mine: true, originId: 'm1' }
   expect(mergeMessageUpdate({ ...opened, ts: 65_300, ...own }, { ...archived, ...own })?.ts).toBe(5000)
-  expect(mergeMessageUpdate({ ...opened, ts: 65_300, mine: true }, { ...archived, ...own })).toBeUndefined()
+  expect(mergeMessageUpdate({ ...opened, ts: 65_300, mine: true }, { ...archived, ...own })?.ts).toBe(5000)
 })
 
 test('an own text that a server hands back is no longer under way', () => {

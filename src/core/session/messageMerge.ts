@@ -59,13 +59,13 @@ export function joinStanzaIds(
 }
 
 /**
- * Whether the copy knows better when the text was said. Of one writer's texts some come live, at whatever time this
- * device wakes up, and some from the archive: on the server's clock they keep their order. Only what was written here,
- * which no stanza brought, stays where its writer saw it.
+ * Whether the copy knows better when the text was said. Some texts come live, at whatever time this device wakes up,
+ * and some from the archive: only on the server's clock do they keep their order. What was written here, which no
+ * stanza brought, listens to the archive alone.
  */
 function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
-  if (stored.mine && !stored.originId) return false
-  return incoming.fromArchive ? incoming.ts !== stored.ts : incoming.ts < stored.ts
+  if (incoming.fromArchive) return incoming.ts !== stored.ts
+  return incoming.ts < stored.ts && (!stored.mine || Boolean(stored.originId))
 }
 
 const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || receipt === 'failed'

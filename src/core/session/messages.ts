@@ -44,6 +44,14 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     if (message) get().touchContact(peer, messagePreviewText(message), message.ts)
   }
 
+  /** Also when it is older than what the list shows: that one was deleted, or has got another time. */
+  const showAsLast = (peer: string, last: ChatMessage) => {
+    const { contacts } = get()
+    const contact = findContact(contacts, peer)
+    const shown = contact && patchContact(contact, { lastPreview: messagePreviewText(last), lastTs: last.ts })
+    if (shown && shown !== contact) set({ contacts: placeContact(contacts, shown) })
+  }
+
   /** Whether messages may show in a chat that was removed; the first new one brings it back. */
   const passesHiddenChat = (peer: string, message: ChatMessage): boolean => {
     const decision = hiddenChatDecision(hiddenChatMarker(get().jid, peer), message)
@@ -72,7 +80,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (stored) {
         const merged = mergeMessageUpdate(stored, message)
         if (!merged) return false
-        chat.store(replaceMessage(chat.list, stored, merged))
+        const next = replaceMessage(chat.list, stored, merged)
+        chat.store(next)
+        if (merged.ts !== stored.ts) showAsLast(peer, next.at(-1)!)
         if (stored.omemoError && !merged.omemoError) showInChatList(peer, merged)
         return false
       }
@@ -108,6 +118,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
       const next = insertMessages(replaceMessages(chat.list, merged), [...added.values()])
       chat.store(next)
+      if ([...merged].some(([stored, { ts }]) => ts !== stored.ts)) showAsLast(peer, next.at(-1)!)
       if (next !== chat.list) showInChatList(peer, next.at(-1))
       return added.size
     },
@@ -152,13 +163,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       chat.store(left)
       const last = left.at(-1)
       if (!last) get().touchContact(peer, '', Date.now())
-      else if (gone.includes(list.at(-1)!)) {
-        // The chat list must not go on showing the deleted text, though what is left is older.
-        const { contacts } = get()
-        const contact = findContact(contacts, peer)
-        const shown = { lastPreview: messagePreviewText(last), lastTs: last.ts }
-        if (contact) set({ contacts: placeContact(contacts, { ...contact, ...shown }) })
-      }
+      else if (gone.includes(list.at(-1)!)) showAsLast(peer, last)
     },
 
     clearChat(peer) {

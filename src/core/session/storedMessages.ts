@@ -12,3 +12,13 @@ export function messagesWith(peer: string): readonly ChatMessage[] {
 /** The message that carries the id in any of its forms. */
 export const findStoredMessage = (peer: string, id: string): ChatMessage | undefined =>
   findByAnyId(messagesWith(peer), id)[0]
+
+/** How far a clock may be off, against a message that its sender dated into the future. */
+const MAX_CLOCK_LAG_MS = 60 * 60 * 1000
+
+/** The time of a message said now. The archive's times are the server's: on a slow clock it would stand above them. */
+export function timeOfNew(peer: string, saidAt = Date.now()): number {
+  const lastTs = messagesWith(peer).at(-1)?.ts ?? 0
+  const lag = lastTs - Date.now()
+  return lag >= 0 && lag < MAX_CLOCK_LAG_MS ? lastTs + 1 : saidAt
+}

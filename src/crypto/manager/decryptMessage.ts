@@ -12,7 +12,7 @@ import {
 } from '@/crypto/keys/workerOperations'
 import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '@/crypto/manager/decryptFailure'
 import { expectNewPins, hydratePeerIdentityPins, noteSenderDevice } from '@/crypto/manager/deviceLists'
-import { holdMucStanza, mucRealSenderJid } from '@/crypto/manager/heldGroupStanzas'
+import { holdMucStanza } from '@/crypto/manager/heldGroupStanzas'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { takeOpened } from '@/crypto/manager/openTogether'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
@@ -21,6 +21,7 @@ import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/cry
 import { decryptOmemoPayload, payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 export interface DecryptOptions {
   /** The process trace to write into. */
@@ -90,7 +91,7 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   const from = message.attrs.from ?? ''
   const conversation = bareJid(from)
   const group = message.attrs.type === 'groupchat'
-  const sender = group ? mucRealSenderJid(from) : conversation
+  const sender = group ? groupAuthorOf(message) : conversation
   if (sender === undefined) {
     holdMucStanza(message, stamp, historyReplay)
     trace('warn', 'Ждём подтверждённые данные участника группы.')

@@ -1,12 +1,14 @@
-import { bareJid, jidResource } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
 import { isReady } from '@/crypto/manager/readiness'
-import { applyArchivedAction, isAction } from '@/xmpp/archive/archivedMessages'
+import { isAction } from '@/xmpp/actions/applyAction'
+import { applyArchivedAction } from '@/xmpp/archive/archivedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 const MAX_HELD = 40
 
@@ -18,13 +20,6 @@ interface HeldStanza {
 }
 
 const held = new Map<string, HeldStanza>()
-
-/** Who really sent a group message; unknown until the room has told. */
-export function mucRealSenderJid(from: string): string | undefined {
-  const room = bareJid(from)
-  const sender = bareJid(useSession.getState().resolveMucOccupantJid(room, jidResource(from))?.trim())
-  return sender.includes('@') && sender !== room ? sender : undefined
-}
 
 /** Keeps a group message until its sender is known. */
 export function holdMucStanza(stanza: Element, stamp: number | undefined, historyReplay: boolean): void {
@@ -41,10 +36,9 @@ export async function retryPendingMucDecrypt(): Promise<void> {
   if (held.size === 0 || deviceId === null || !isReady()) return
   const capture = captureReceiveOperation(deviceId)
   for (const [key, { stanza, stamp, historyReplay }] of held) {
-    const from = stanza.attrs.from ?? ''
-    if (!mucRealSenderJid(from)) continue
+    if (!groupAuthorOf(stanza)) continue
     held.delete(key)
-    const room = bareJid(from)
+    const room = bareJid(stanza.attrs.from)
     try {
       const parsed = await parseChatMessageEl(stanza, {
         meBare: account,

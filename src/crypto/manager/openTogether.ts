@@ -2,7 +2,6 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import { expectNewPins, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
-import { mucRealSenderJid } from '@/crypto/manager/heldGroupStanzas'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
 import { isReady } from '@/crypto/manager/readiness'
@@ -10,6 +9,7 @@ import { readEncryptedElement, type ReceivedElement } from '@/crypto/manager/rec
 import { payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 /** Texts that wait for their turn in `decryptMessage`. */
 const opened = new WeakMap<Element, string>()
@@ -71,7 +71,7 @@ async function readClosed(message: Element, account: string, thisDevice: number)
   if (typeof element === 'string' || !element.payloadB64 || element.keys.length === 0) return null
   const { from, to, type } = message.attrs
   const group = type === 'groupchat'
-  const sender = group ? mucRealSenderJid(from ?? '') : bareJid(from)
+  const sender = group ? groupAuthorOf(message) : bareJid(from)
   if (!sender) return null
   const destination = group ? bareJid(from) : bareJid(to) || account
   const context = { sender, senderDevice: element.senderDevice, destination, group }

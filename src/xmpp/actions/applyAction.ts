@@ -7,8 +7,11 @@ import { isSignalModeMessage, signalModeKind } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findByAnyId, messageIds } from '@/core/session/messageIndex'
+import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
+import { applyChange } from '@/xmpp/actions/recentChanges'
+import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
 const isProven = (action: ChatMessage) =>
   action.encrypted === true && !action.omemoError && action.authenticatedSender !== undefined
@@ -57,6 +60,21 @@ export function applyAuthenticatedRetraction(peer: string, targetId: string, act
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
   useSession.getState().markMessageRetracted(peer, targetId)
   return findStoredMessage(peer, targetId)?.retracted === true
+}
+
+export const isAction = (parsed: ParsedMessage): boolean => Boolean(parsed.correction ?? parsed.retraction)
+
+/** An edit or a retraction that came in, live or from an archive. */
+export function applyAction(peer: string, { msg, correction, retraction }: ParsedMessage): void {
+  const targetId = correction?.replaceId ?? retraction?.targetId
+  if (!targetId) return
+  const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
+  applyChange(peer, { id: messageIdentity(msg), targetId, ts: msg.ts, apply: () => apply(peer, targetId, msg) })
+}
+
+export function applyModeration(room: string, targetId: string): void {
+  const apply = () => useSession.getState().markMessageRetracted(room, targetId)
+  applyChange(room, { id: targetId, targetId, ts: Date.now(), apply })
 }
 
 /** The target of a retraction in the clear: anybody can write one, so it is only ever refused. */

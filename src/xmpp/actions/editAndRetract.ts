@@ -5,8 +5,9 @@ import { NS } from '@/core/namespaces'
 import { signalModeKind } from '@/core/protocol/signalIds'
 import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage } from '@/core/session/storedMessages'
+import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
 import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
+import { applyChange } from '@/xmpp/actions/recentChanges'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
@@ -78,7 +79,8 @@ export async function correctMessage(to: string, messageId: string, text: string
     xml('active', { xmlns: NS.CHATSTATES }),
   )
   await write(connection, message)
-  useSession.getState().applyMessageCorrection(peer, messageId, body)
+  const apply = () => useSession.getState().applyMessageCorrection(peer, messageId, body)
+  applyChange(peer, { id: makeId('own'), targetId: messageId, ts: timeOfNew(peer), apply })
   log.info('msg', 'correction sent', { peer, messageId })
 }
 

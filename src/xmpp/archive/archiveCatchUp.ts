@@ -11,14 +11,17 @@ import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { isAction } from '@/xmpp/actions/applyAction'
 import {
   applyArchivedAction,
   archivePeerOf,
   type ArchivedAction,
   asArchived,
-  isAction,
   replacementQueue,
+  storeReplacement,
+  takePeersReceipt,
 } from '@/xmpp/archive/archivedMessages'
+import { type ArchiveClock, createArchiveClock, timedBy } from '@/xmpp/archive/archiveOrder'
 import {
   type ArchiveItem,
   type ArchiveOwner,
@@ -27,6 +30,7 @@ import {
   queryArchive,
 } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
+import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import {
   type ArchiveSyncPoint,
@@ -38,7 +42,6 @@ import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
-import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -48,6 +51,8 @@ const CATCHUP_DAYS = 14
 const CATCHUP_PAGE_SIZE = 60
 const CATCHUP_MAX_PAGES = 25
 const DAY_MS = 24 * 60 * 60 * 1000
+/** The archive's times are no finer. */
+const SECOND_MS = 1000
 const FRESH_MS = 30_000
 
 export interface CatchUpResult {
@@ -91,10 +96,6 @@ function readElsewhere(message: Element, account: string): { chat: string; id: s
   return id && own && bare ? { chat, id } : undefined
 }
 
-/** What a peer received or read while this device was away shows on the texts that stand above it. */
-const isPeersReceipt = (message: Element, account: string): boolean =>
-  bareJid(message.attrs.from) !== account && handleReceiptOrMarker(message, { carbonSent: false, meBare: account })
-
 const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
   messagesWith(peer).some(
     (stored) =>
@@ -113,6 +114,7 @@ interface Run {
   /** What was known before this run; without one nothing counts as unread. */
   known: ArchiveSyncPoint | undefined
   preserveSessions: boolean
+  clock: ArchiveClock
   progress: Progress
   result: CatchUpResult
 }
@@ -153,7 +155,7 @@ async function readItem(
 }
 
 /** Takes one message over; an edit or a retraction waits for the end of its page. */
-function takeItem(run: Run, { item, parsed, lost }: ReadItem): ArchivedAction | undefined {
+function takeItem(run: Run, { item, parsed, lost }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
   const { account, progress, known, result } = run
   const { msg, archiveId } = item
   if (!parsed) {
@@ -175,7 +177,7 @@ function takeItem(run: Run, { item, parsed, lost }: ReadItem): ArchivedAction | 
   else advance(progress, item)
   if (!isNew) return undefined
   result.added += 1
-  const unread = known && message.ts > (known.lastTs ?? 0) && peer !== account
+  const unread = known && news.has(archiveId) && message.ts + SECOND_MS > (known.lastTs ?? 0)
   if (unread && countsAsUnread(message, useChatPrefs.getState().get(peer))) {
     session.incrementUnread(peer)
     result.unread += 1
@@ -190,16 +192,19 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   await encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat').map(({ msg }) => msg))
   owner.check()
   const page: ReadItem[] = []
-  for (const item of items) page.push(await readItem(run, item, defer))
+  for (const item of items)
+    page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
+  const incoming = page.filter(({ parsed }) => parsed && !parsed.msg.mine).map(({ item }) => item.archiveId)
+  const news = noteHeard(account, incoming)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
     for (const read of page) {
       const { item } = read
       const mark = readElsewhere(item.msg, account)
       if (mark) readMarks.push(mark)
-      if (mark || item.msg.attrs.type === 'groupchat' || isPeersReceipt(item.msg, account)) advance(progress, item)
+      if (mark || item.msg.attrs.type === 'groupchat' || takePeersReceipt(item.msg, account)) advance(progress, item)
       else {
-        const action = takeItem(run, read)
+        const action = takeItem(run, read, news)
         if (action) actions.push(action)
       }
     }
@@ -208,7 +213,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   for (const replacement of queue) {
     const parsed = await replacement()
     owner.check()
-    if (parsed && useSession.getState().addMessage({ ...parsed.msg, fromArchive: true })) result.added += 1
+    if (parsed && storeReplacement(parsed).isNew) result.added += 1
   }
   inOneChange(() => {
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
@@ -247,6 +252,7 @@ async function runArchiveCatchUp(
     owner,
     known: countsUnread ? known : undefined,
     preserveSessions: restarting,
+    clock: createArchiveClock(),
     progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
     result: { ...NOTHING },
   }

@@ -5,6 +5,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 import { recovery } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
 
@@ -22,21 +23,23 @@ export interface ArchivePage {
   count?: number
 }
 
-const mamCollectors = new Map<string, ArchiveItem[]>()
+const mamCollectors = new Map<string, { room?: string; items: ArchiveItem[] }>()
 
 /** Takes one result of a running query; true for every archive result, also a stray one. */
 export function collectMamResult(message: Element): boolean {
   const result = message.getChild('result', NS.MAM)
   if (!result) return false
-  const items = mamCollectors.get(result.attrs.queryid ?? '')
-  if (!items) {
+  const collector = mamCollectors.get(result.attrs.queryid ?? '')
+  // Only the archive that was asked may answer: a result can name anybody as the sender of its message.
+  const account = bareJid(useSession.getState().jid)
+  if (!collector || (message.attrs.from?.toLowerCase() ?? account) !== (collector.room ?? account)) {
     log.debug('mam', 'result for unknown query')
     return true
   }
   const forwarded = result.getChild('forwarded', NS.FORWARD)
   const msg = forwarded?.getChild('message')
   if (forwarded && msg)
-    items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
+    collector.items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
   return true
 }
 
@@ -91,7 +94,7 @@ export async function queryArchive(client: XmppClient, request: ArchiveRequest):
   const { prefix, room, filter = {}, max, before, after } = request
   const queryid = makeId(prefix)
   const items: ArchiveItem[] = []
-  mamCollectors.set(queryid, items)
+  mamCollectors.set(queryid, { room, items })
   const query = xml(
     'query',
     { xmlns: NS.MAM, queryid },
@@ -111,7 +114,7 @@ export async function queryArchive(client: XmppClient, request: ArchiveRequest):
   )
   try {
     const iq = xml('iq', { type: 'set', id: makeId(`${prefix}iq`), ...(room && { to: room }) }, query)
-    const answer = await client.iqCaller.request(iq, 30_000)
+    const answer = await whileConnected(client, client.iqCaller.request(iq, 30_000), 'Not connected')
     const fin = answer.getChild('fin', NS.MAM) ?? answer.getChild('query', NS.MAM)?.getChild('fin')
     const set = fin?.getChild('set', NS.RSM)
     return {

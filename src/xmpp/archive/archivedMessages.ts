@@ -2,11 +2,12 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
-import { findByAnyId } from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity } from '@/core/session/messageIndex'
 import { isSameMessage } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from '@/xmpp/actions/applyAction'
+import { applyAction } from '@/xmpp/actions/applyAction'
+import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
 /** An edit or a retraction read from an archive, applied once its page is stored. */
@@ -32,11 +33,12 @@ function removeUnreadableCopy(peer: string, action: ChatMessage): void {
 
 export function applyArchivedAction({ peer, parsed }: ArchivedAction): void {
   removeUnreadableCopy(peer, parsed.msg)
-  if (parsed.retraction) applyAuthenticatedRetraction(peer, parsed.retraction.targetId, parsed.msg)
-  else if (parsed.correction) applyAuthenticatedCorrection(peer, parsed.correction.replaceId, parsed.msg)
+  applyAction(peer, parsed)
 }
 
-export const isAction = (parsed: ParsedMessage): boolean => Boolean(parsed.correction ?? parsed.retraction)
+/** What a peer received or read while this device was away shows on the texts that stand above it. */
+export const takePeersReceipt = (message: Element, account: string): boolean =>
+  bareJid(message.attrs.from) !== account && handleReceiptOrMarker(message, { carbonSent: false, meBare: account })
 
 export const asArchived = (msg: ChatMessage, archiveId: string, receipt: ChatMessage['receipt']): ChatMessage => ({
   ...msg,
@@ -46,6 +48,13 @@ export const asArchived = (msg: ChatMessage, archiveId: string, receipt: ChatMes
 })
 
 export type Replacement = () => Promise<ParsedMessage | null>
+
+/** Stores a recovered text at the time of the one that didn't open; answers the message and whether it is new. */
+export function storeReplacement({ msg }: ParsedMessage): { message: ChatMessage; isNew: boolean } {
+  const ts = findSameIdentity(messagesWith(msg.from), msg)?.ts ?? msg.ts
+  const message: ChatMessage = { ...msg, ts, fromArchive: true }
+  return { message, isNew: useSession.getState().addMessage(message) }
+}
 
 /** Recovery replacements of one page wait here until it is stored. */
 export function replacementQueue(): { defer: (replacement: Replacement) => boolean; queue: Replacement[] } {

@@ -1,25 +1,30 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { inOneChange } from '@/core/observableStore'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
-import { findSameIdentity } from '@/core/session/messageIndex'
+import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { compareMessages } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { moderatedMessageId } from '@/xmpp/actions/applyAction'
+import { applyModeration, isAction, moderatedMessageId } from '@/xmpp/actions/applyAction'
+import { repeatChanges } from '@/xmpp/actions/recentChanges'
 import {
   applyArchivedAction,
   archivePeerOf,
   type ArchivedAction,
   asArchived,
-  isAction,
   replacementQueue,
+  storeReplacement,
+  takePeersReceipt,
 } from '@/xmpp/archive/archivedMessages'
+import { timeChatPage } from '@/xmpp/archive/archiveOrder'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
+import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { ownMessageReceiptState } from '@/xmpp/markers/receiptsAndMarkers'
@@ -75,6 +80,8 @@ interface PageContent {
   messages: ChatMessage[]
   actions: ArchivedAction[]
   moderated: string[]
+  /** What is no message to show: receipts and read marks among it. */
+  others: Element[]
   replacements: ReturnType<typeof replacementQueue>['queue']
 }
 
@@ -87,7 +94,7 @@ async function parsePage(
   owner: ArchiveOwner,
 ): Promise<PageContent> {
   const { defer, queue } = replacementQueue()
-  const page: PageContent = { messages: [], actions: [], moderated: [], replacements: queue }
+  const page: PageContent = { messages: [], actions: [], moderated: [], others: [], replacements: queue }
   const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
@@ -112,7 +119,10 @@ async function parsePage(
       deferRecoveryReplacement: defer,
     })
     owner.check()
-    if (!parsed) continue
+    if (!parsed) {
+      if (!group) page.others.push(msg)
+      continue
+    }
     if (isAction(parsed)) {
       page.actions.push({ peer: chat, parsed })
       continue
@@ -134,20 +144,27 @@ function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessa
     : [...messages, message]
 }
 
-async function storePage(chat: string, page: PageContent, owner: ArchiveOwner) {
-  const session = useSession.getState()
-  let messages = withoutDeletedHere(bareJid(session.jid), chat, page.messages).toSorted(compareMessages)
+/** The ids of the messages that the page brings or edits. */
+const touchedBy = ({ messages, actions }: PageContent) =>
+  new Set([...messages.flatMap(messageIds), ...actions.flatMap(({ parsed }) => parsed.correction?.replaceId ?? [])])
+
+async function storePage(chat: string, account: string, page: PageContent, isOlder: boolean, owner: ArchiveOwner) {
+  let messages = withoutDeletedHere(account, chat, page.messages).toSorted(compareMessages)
   const known = messagesWith(chat)
   const added = messages.filter((message) => !findSameIdentity(known, message))
-  session.prependMessages(chat, messages)
-  for (const action of page.actions) applyArchivedAction(action)
-  for (const id of page.moderated) session.markMessageRetracted(chat, id)
+  inOneChange(() => {
+    useSession.getState().prependMessages(chat, messages)
+    for (const action of page.actions) applyArchivedAction(action)
+    for (const id of page.moderated) applyModeration(chat, id)
+    if (isOlder) repeatChanges(chat, touchedBy(page))
+    for (const message of page.others) takePeersReceipt(message, account)
+  })
   for (const replacement of page.replacements) {
     const parsed = await replacement()
     owner.check()
     if (!parsed) continue
-    const message: ChatMessage = { ...parsed.msg, fromArchive: true }
-    if (useSession.getState().addMessage(message)) added.push(message)
+    const { message, isNew } = storeReplacement(parsed)
+    if (isNew) added.push(message)
     messages = replaceInPage(messages, message)
   }
   applyPendingMds()
@@ -177,8 +194,8 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       before: beforeId ?? '',
     })
     owner.check()
-    const page = await parsePage(chat, account, found.items, access, group, owner)
-    const { messages, added } = await storePage(chat, page, owner)
+    const page = await parsePage(chat, account, timeChatPage(chat, found.items, beforeId), access, group, owner)
+    const { messages, added } = await storePage(chat, account, page, Boolean(beforeId), owner)
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
     const cleared = clearedUpTo(account, chat)
     const nothingOlder = found.complete || (cleared > 0 && page.messages.some(({ ts }) => ts <= cleared))
@@ -210,8 +227,11 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     } else log.info('mam', 'history query cancelled after account or connection change')
     throw error
   } finally {
-    if (chatHistoryQueries.get(chat) === owner) chatHistoryQueries.delete(chat)
-    if (owner.current) useSession.getState().setMamLoading(chat, false)
+    // Also when its connection is gone: the chat would show that it loads for ever, and ask for nothing older.
+    if (chatHistoryQueries.get(chat) === owner) {
+      chatHistoryQueries.delete(chat)
+      useSession.getState().setMamLoading(chat, false)
+    }
   }
 }
 

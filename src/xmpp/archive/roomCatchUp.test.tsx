@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
@@ -76,4 +79,21 @@ test('the archive is left alone when the replay reaches what is known', async ()
   setXmpp({} as XmppClient) // asking it would fail
   await readMissedRoomMessages(room)
   expect(count()).toBe(8)
+})
+
+test('a replayed text of somebody who has left is read from the archive, which names him', async () => {
+  plug(encryption.isReady, () => true)
+  plug(encryption.decryptMessage, (message) => Promise.resolve(groupAuthorOf(message) ? 'Ушёл' : null))
+  say(1, 2)
+  await readMissedRoomMessages(room)
+  const last = (...children: Element[]) =>
+    xml('message', { type: 'groupchat', from: `${room}/boris`, id: 'last' }, ...sealed('x'), ...children)
+  const naming = (jid: string) => xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid }))
+  archive.messages.push(last(naming('forged@kavinta.test'), naming('boris@kavinta.test')))
+
+  expectRoomHistory(room)
+  await hear(2, 2, true)
+  await handleChatMessage(last(xml('delay', { xmlns: NS.DELAY, stamp: archive.stampOf(2) })))
+  await readMissedRoomMessages(room)
+  expect(messagesWith(room).at(-1)).toMatchObject({ body: 'Ушёл', authenticatedSender: 'boris@kavinta.test' })
 })

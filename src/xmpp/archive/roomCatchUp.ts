@@ -2,12 +2,15 @@ import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 const MAX_PAGES = 25
 
@@ -32,11 +35,17 @@ function setNewestKnown(room: string, archiveId: string): void {
 
 /** Rooms that miss nothing since they were joined. */
 const complete = new Set<string>()
+/** Rooms that replayed a text of somebody who has left: only their archive says whose it is. */
+const withAbsentAuthors = new Set<string>()
 
 /** The newest activity known of a room before it was joined: everything up to there has been counted. */
 const countedUntil = new Map<string, number>()
 
+const replayClocks = new Map<string, ArchiveClock>()
+
 export function expectRoomHistory(room: string): void {
+  replayClocks.set(room, createArchiveClock())
+  withAbsentAuthors.delete(room)
   const gapWasClosed = complete.delete(room)
   if (gapWasClosed || !countedUntil.has(room)) countedUntil.set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
 }
@@ -47,11 +56,18 @@ export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
 
 const archiveIdIn = (message: Element, room: string) => stanzaIdsOf(message).find(({ by }) => bareJid(by) === room)?.id
 
-/** A room replays its last messages to whoever joins. Nothing is missing when a known one is among them. */
-export function noteRoomReplay(message: Element): void {
+/**
+ * A room replays its last messages to whoever joins. Nothing is missing when a known one is among them. Answers the
+ * time of a replayed message.
+ */
+export function noteRoomReplay(message: Element): number | undefined {
   const room = bareJid(message.attrs.from)
-  const archiveId = getDelayStamp(message) === undefined ? undefined : archiveIdIn(message, room)
-  if (archiveId && archiveId === newestKnown(room)) complete.add(room)
+  const stamp = getDelayStamp(message)
+  if (stamp === undefined) return undefined
+  if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors.add(room)
+  if (withAbsentAuthors.has(room)) complete.delete(room)
+  else if (archiveIdIn(message, room) === newestKnown(room)) complete.add(room)
+  return replayClocks.get(room)?.(room, message, stamp) ?? stamp
 }
 
 /** A message of a room is in its chat now. */

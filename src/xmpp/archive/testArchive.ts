@@ -42,7 +42,7 @@ export function fakeArchive(): FakeArchive {
       const delay = xml('delay', { xmlns: NS.DELAY, stamp: archive.stampOf(place) })
       const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, delay, archive.messages[place])
       const result = { xmlns: NS.MAM, id: String(place), queryid: query.attrs.queryid! }
-      collectMamResult(xml('message', {}, xml('result', result, forwarded)))
+      collectMamResult(xml('message', { from: iq.attrs.to }, xml('result', result, forwarded)))
     }
     const complete = String(before === undefined ? end === archive.messages.length : first === 0)
     const ends = end > first ? [xml('first', {}, String(first)), xml('last', {}, String(end - 1))] : []
@@ -50,6 +50,6 @@ export function fakeArchive(): FakeArchive {
       xml('iq', {}, xml('fin', { xmlns: NS.MAM, complete }, xml('set', { xmlns: NS.RSM }, ...ends))),
     )
   }
-  archive.client = { iqCaller: { request: answer } } as unknown as XmppClient
+  archive.client = { iqCaller: { request: answer }, on() {}, removeListener() {} } as unknown as XmppClient
   return archive
 }

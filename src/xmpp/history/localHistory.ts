@@ -7,6 +7,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
+import { ensureContact } from '@/xmpp/roster/roster'
 import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -36,6 +38,10 @@ const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
 
 const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
   a.length === b.length && a.every((message, place) => message === b[place])
+
+/** Whom the account writes with there; the account itself in the chat with oneself. */
+const peerOf = (account: string, chatKey: string): string =>
+  chatKey.split('|').find((party) => party !== account) ?? account
 
 // Writing
 
@@ -196,6 +202,11 @@ function syncLocalHistory() {
   }
   if (!owner) return
   const removed = Object.keys(before).filter((chatKey) => !Object.hasOwn(messages, chatKey))
+  if (!platformBridge()?.historyPut) {
+    const people = (chatKeys: string[]) => chatKeys.map((key) => peerOf(owner, key)).filter((peer) => !isRoomJid(peer))
+    const begun = Object.keys(messages).filter((chatKey) => !Object.hasOwn(before, chatKey))
+    rememberChats(owner, people(begun), people(removed))
+  }
   if (!localHistoryReady) {
     for (const chatKey of removed) removedWhileLoading.add(chatKey)
     return
@@ -242,16 +253,17 @@ export function waitForLocalHistory(ms: number): Promise<boolean> {
   })
 }
 
-/** People who wrote without being in the roster are known by their stored texts alone; called once it is loaded. */
+/** People who wrote without being in the roster are known to this device alone; called once it is loaded. */
 export function listStoredChats(): void {
   const { jid, messages, touchContact } = useSession.getState()
   const account = bareJid(jid)
   for (const [chatKey, list] of Object.entries(messages)) {
-    const peer = chatKey.split('|').find((party) => party !== account)
+    const peer = peerOf(account, chatKey)
     const last = list.at(-1)
-    if (!peer || !last || !isChatOf(account, chatKey) || isRoomJid(peer)) continue
+    if (!last || !isChatOf(account, chatKey) || isRoomJid(peer)) continue
     if (!findContact(useSession.getState().contacts, peer)) touchContact(peer, messagePreviewText(last), last.ts)
   }
+  for (const peer of rememberedChats(account)) ensureContact(peer)
 }
 
 // Backups and transfer

@@ -112,6 +112,11 @@ export function applyPendingMds(): void {
   for (const [chat, stanzaId] of pendingMarks) applyMdsDisplayed(chat, stanzaId)
 }
 
+export function applyPendingMdsOf(chat: string): void {
+  const stanzaId = pendingMarks.get(chat)
+  if (stanzaId) applyMdsDisplayed(chat, stanzaId)
+}
+
 /** At each sign-in, once the account's stored chats are there. */
 export function applyPendingMdsWhenHistoryReady(): void {
   if (boundToHistory) return

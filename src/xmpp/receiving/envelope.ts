@@ -2,10 +2,10 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid, jidResource } from '@/core/jid'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import { messageIds } from '@/core/session/messageIndex'
-import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { messageStableId, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import type { ParseOptions } from '@/xmpp/receiving/parsedMessage'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 /** Who wrote a message to whom, read from the stanza around it. */
 export interface Envelope {
@@ -27,14 +27,13 @@ export interface Envelope {
 const RECOVERY_STANZA_ID = /^om(rec|rep)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
 /** The real address behind a nick, or the sender of a one-to-one message. */
-export const authorOf = ({ group, mine, me, sender, nick }: Envelope): string | undefined =>
-  group ? (mine ? me : useSession.getState().resolveMucOccupantJid(sender, nick)) : sender
+export const authorOf = ({ message, group, mine, me, sender }: Envelope): string | undefined =>
+  group ? (mine ? me : groupAuthorOf(message)) : sender
 
-function isOwnNick(room: string, nick: string, me: string, ownNick: string | undefined): boolean {
-  if (!ownNick || nick.toLowerCase() !== ownNick.toLowerCase()) return false
+function isOwnNick(message: Element, nick: string, me: string, ownNick: string | undefined): boolean {
+  const real = groupAuthorOf(message)
   // Rooms let "bob" and "Bob" sit side by side.
-  const real = useSession.getState().resolveMucOccupantJid(room, nick)
-  return !real || real === me
+  return nick.toLowerCase() === ownNick?.toLowerCase() && (!real || real === me)
 }
 
 /** None when the message names neither a sender nor a recipient. */
@@ -56,7 +55,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
     sender,
     recipient,
     nick,
-    mine: options.forceMine === true || (group ? isOwnNick(sender, nick, me, options.mucNick) : sender === me),
+    mine: options.forceMine === true || (group ? isOwnNick(message, nick, me, options.mucNick) : sender === me),
     id: messageStableId(message, options.archiveId),
     omemo,
     silent: omemo && (isRepair || !hasPayload),

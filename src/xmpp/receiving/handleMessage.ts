@@ -7,12 +7,12 @@ import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signal
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage } from '@/core/session/storedMessages'
-import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from '@/xmpp/actions/applyAction'
-import { moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
+import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
+import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
+import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
+import { applyPendingMdsOf, publishDisplayedMds } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
@@ -20,7 +20,7 @@ import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { notificationText } from '@/xmpp/notify/notificationTexts'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
-import { extractChatState, getDelayStamp } from '@/xmpp/receiving/messageElement'
+import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { ensureContact } from '@/xmpp/roster/roster'
@@ -85,8 +85,8 @@ async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: 
   if (await androidNotifications.appCovered().catch(() => true)) return
   if (!onScreen() || !(await isWindowFocused())) return
   const assigned = assignedId(message, group ? peer : me)
-  await markChatDisplayed(peer, [(group && assigned) || parsed.stanzaId], { group })
-  if (assigned) await publishDisplayedMds(peer, assigned, { group })
+  void markChatDisplayed(peer, [(group && assigned) || parsed.stanzaId], { group })
+  if (assigned) void publishDisplayedMds(peer, assigned, { group })
 }
 
 async function answerAndNotify(
@@ -145,7 +145,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   if (handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true
   const moderated = moderatedMessageId(message)
   if (moderated) {
-    session().markMessageRetracted(sender, moderated)
+    applyModeration(sender, moderated)
     return true
   }
   if (!signal && parseRetract(message)) {
@@ -178,13 +178,14 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     return
   }
   const group = message.attrs.type === 'groupchat'
-  if (group) noteRoomReplay(message)
+  const replayedAt = group ? noteRoomReplay(message) : undefined
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
   const parsed = await parseChatMessageEl(message, {
     meBare: me,
     forceMine: carbonSent || undefined,
     mucNick,
     arrivedAt,
+    archiveTs: replayedAt,
   })
   if (accountGeneration() !== generation || getLocalJid() !== localJid || bareJid(session().jid) !== me) {
     log.info('msg', 'receive cancelled after account change')
@@ -196,21 +197,14 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     return
   }
   const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
-  if (parsed.correction) {
-    applyAuthenticatedCorrection(peer, parsed.correction.replaceId, parsed.msg)
-    return
-  }
-  if (parsed.retraction) {
-    applyAuthenticatedRetraction(peer, parsed.retraction.targetId, parsed.msg)
-    return
-  }
+  if (isAction(parsed)) return applyAction(peer, parsed)
   if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.body.includes('устройство'))
     setTimeout(() => void recovery.request(peer, parsed.msg.id))
 
-  const delay = getDelayStamp(message)
   const roomHistory =
-    group && delay !== undefined && (Date.now() - delay > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
-  const msg = withQuote({ ...parsed.msg, ...(roomHistory && { fromArchive: true as const }) }, peer)
+    replayedAt !== undefined && (Date.now() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
+  const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
+  const msg = withQuote({ ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }, peer)
   log.info('msg', 'recv', {
     mine: msg.mine,
     from: msg.from,
@@ -224,8 +218,10 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
   })
   const inserted = session().addMessage(msg)
   if (group) noteRoomMessageKept(message)
+  else if (!msg.mine) noteHeard(me, [assignedId(msg, me) ?? ''])
   // Names and kinds that are known already stay: a message tells nothing better.
   const known = session().contacts.find(({ jid }) => jid === peer)
   ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
   await answerAndNotify(msg, parsed, peer, inserted, roomHistory)
+  applyPendingMdsOf(peer) // another device may have read it before it came here
 }

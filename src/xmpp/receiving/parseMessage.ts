@@ -7,8 +7,8 @@ import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
+import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
@@ -17,6 +17,8 @@ import { authorOf, type Envelope, hasReadableOwnCopy, readEnvelope } from '@/xmp
 import { getDelayStamp, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { hasReactions } from '@/xmpp/sending/reactions'
 
 const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
 const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
@@ -83,9 +85,8 @@ function repairAfterDecryptFailure({ group, mine, silent, sender, me, id }: Enve
 }
 
 async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
-  const author = authorOf(envelope)
   // Encryption keeps such a message and reads it again once the room has told whose the nick is.
-  const isHeld = envelope.group && !useSession.getState().resolveMucOccupantJid(envelope.sender, envelope.nick)
+  const isHeld = envelope.group && !groupAuthorOf(envelope.message)
   let opened: Opened
   try {
     const text = await encryption.decryptMessage(envelope.message, {
@@ -95,7 +96,7 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
     })
     if (text === null && isHeld) return 'drop'
     if (text === null) return notOpened(envelope, options, 'failed')
-    if (text === '' || (envelope.group && authorOf(envelope) !== author)) return 'drop'
+    if (text === '') return 'drop'
     opened = await readDecryptedText(text, envelope, options, (again) => parseChatMessageEl(envelope.message, again))
   } catch (error) {
     if (error instanceof Error && error.name === 'OmemoReceiveCancelled') return 'drop'
@@ -116,8 +117,9 @@ async function readContent(envelope: Envelope, options: ParseOptions, diagnostic
 /** Texts that may not show although they could be read. */
 function refuse(content: OpenedText & { encrypted: boolean }, { message }: Envelope): 'drop' | 'consume' | undefined {
   if (content.action) return undefined
-  // Edits are accepted only inside encryption.
-  if (content.text.startsWith(MESSAGE_ACTION_PREFIX) || message.getChildren('replace').length > 0) return 'drop'
+  // Changes of other messages are accepted only inside encryption; reading them again would alter nothing.
+  const changesAnother = message.getChild('replace') ?? parseRetract(message) ?? hasReactions(message)
+  if (changesAnother || content.text.startsWith(MESSAGE_ACTION_PREFIX)) return 'consume'
   const id = content.replacement?.messageId ?? message.attrs.id
   const context = { id, originId: content.replacement ? id : originId(message), encrypted: content.encrypted }
   if (isHiddenProtocolBody(content.text, context)) return 'consume'

@@ -7,6 +7,7 @@ import { signalModeKind } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
+import { timeOfNew } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp, secureTransportClients } from '@/xmpp/client/sessionRuntime'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
@@ -77,7 +78,7 @@ export async function sendPlainChatText(account: string, to: string, text: strin
     from: bareJid(account),
     to: peer,
     body: text,
-    ts: Date.now(),
+    ts: timeOfNew(peer),
     mine: true,
     mediaKind: 'text',
     encrypted: false,

@@ -6,6 +6,7 @@ import { NS } from '@/core/namespaces'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
+import { timeOfNew } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
@@ -154,7 +155,7 @@ export async function sendFileMessage(
       from: bareJid(account),
       to: peer,
       body: link,
-      ts: Date.now(),
+      ts: timeOfNew(peer),
       mine: true,
       mediaKind: kind,
       mediaUrl: link,

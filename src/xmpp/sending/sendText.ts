@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { signalModeKind } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { timeOfNew } from '@/core/session/storedMessages'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
@@ -103,7 +104,7 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
     id: existingId ?? makeId('m'),
     to: peer,
     body: text.slice(0, OUTBOX_BODY_LIMIT), // the bubble must not show more than is sent
-    ts: Date.now(),
+    ts: timeOfNew(peer),
     replyTo,
     attempts: 0,
     nextAt: 0,

@@ -2,12 +2,13 @@ import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { timeOfNew } from '@/core/session/storedMessages'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
-/** A recording can't be picked again like a file: it is kept by message id until the program ends. */
+/** A recording can't be picked again like a file: it is kept by message id until it is sent. */
 const videoNoteRecordings = new Map<string, Blob>()
 
 const SHORTEST_BYTES = 800
@@ -41,7 +42,7 @@ export async function sendVideoNoteMessage(
       from: bareJid(account),
       to: peer,
       body: '',
-      ts: Date.now(),
+      ts: timeOfNew(peer),
       mine: true,
       mediaKind: 'videonote',
       mediaUrl: preview,
@@ -58,6 +59,7 @@ export async function sendVideoNoteMessage(
   } catch (error) {
     return fail(friendlySendError(errorText(error)))
   }
+  videoNoteRecordings.delete(id)
   const group = isRoomJid(peer)
   patchOwnMessage(id, { sendError: undefined, ...(group && { receipt: undefined }) })
   // Never lowers: the peer's receipt may have come first.

@@ -166,6 +166,7 @@ async function catchUp(session: LiveSession): Promise<void> {
   await step(session, 'bookmarks-error', 'xmpp', 'muc bookmarks join failed', () =>
     rooms.loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
   )
+  if (session.encryptionReady) await archive.readLastMessages(stillWanted('last-messages'))
 }
 
 /** The line survived a pause of the device: only what came meanwhile is missing. */

@@ -1,0 +1,91 @@
+import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { expect, type Someone, test } from './support/journey'
+import type { RawClient } from './support/rawClient'
+import { signIn } from './support/signIn'
+
+const stored = (page: Page, key: string) => page.evaluate((name) => localStorage.getItem(name), key)
+const caughtUp = (page: Page) => page.waitForEvent('console', (line) => line.text().includes('MAM_CATCHUP_DONE'))
+
+const say = (from: RawClient, to: Someone, id: string, more = '') =>
+  from.send(`<message xmlns="jabber:client" type="chat" id="${id}" to="${to.jid}"><body>${id}</body>${more}</message>`)
+
+async function signedIn(person: Someone): Promise<Page> {
+  const page = await person.opens()
+  await Promise.all([caughtUp(page), signIn(page, person)])
+  return page
+}
+
+test('a page without a history of its own shows the same chat list after every reload', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [vera] = await people('vera')
+  const [friend, stranger] = await Promise.all([boris.connects(), vera.connects()])
+  const page = await signedIn(anna)
+  const rows = page.getByRole('button', { name: new RegExp(`${boris.name}|${vera.name}`) })
+  say(friend, anna, 'Привет')
+  await expect(rows).toContainText(['Привет'])
+  say(stranger, anna, 'Здравствуйте')
+  say(stranger, anna, 'Вы Анна?')
+
+  // The first time the archive tells it all again; from then on it is silent.
+  for (const reloads of [true, true, false]) {
+    await expect(rows).toContainText(['Вы Анна?', 'Привет'])
+    await expect(rows.first().getByLabel('непрочитанных: 2')).toBeVisible()
+    await expect(page).toHaveTitle('(3) Tremzor')
+    if (reloads) await Promise.all([caughtUp(page), page.reload()])
+  }
+  expect(JSON.parse((await stored(page, `tremzorchat-mam-sync:${anna.jid}`))!)).toEqual({
+    lastId: expect.any(String),
+    lastTs: expect.any(Number),
+    archiveOnly: true,
+  })
+})
+
+test('a text waits through a reload and for the peer’s devices, and then leaves encrypted', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [page] = await Promise.all([signedIn(anna), signedIn(boris)])
+  const observer = await boris.connects()
+  const queue = `tremzor.textOutbox.${anna.jid}`
+  await page.getByRole('button', { name: boris.name }).click()
+  await page.getByLabel('Сообщение').fill('Секрет')
+  await observer.receives(/<composing/)
+  await page.getByRole('button', { name: 'Отправить' }).click()
+  await expect(page.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
+  const error = 'Подтвердите устройства собеседника для отправки.'
+  expect(JSON.parse((await stored(page, queue))!)).toMatchObject([{ body: 'Секрет', nextAt: 0, error }])
+
+  await page.reload()
+  await page.getByRole('button', { name: boris.name }).click()
+  await expect(page.getByText('Ждём подтверждения устройств').first()).toBeVisible()
+  expect(observer.received.join()).not.toContain('<body')
+  await page.getByRole('button', { name: 'Варианты отправки' }).click()
+  await confirmDevices(page)
+
+  const wire = (await observer.receives(/<payload/)).replace(/(<encrypted).*<\/encrypted>/, '$1/>')
+  const children = [...wire.matchAll(/<([\w-]+)/g)].map((match) => match[1])
+  expect(children.join(' ')).toBe('message origin-id encrypted encryption body store active request stanza-id')
+  await expect.poll(() => stored(page, queue)).toBeNull()
+})
+
+test('a burst of texts alerts once and counts each; what nobody sealed changes none of them', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const { page, shell } = await anna.opensDesktop()
+  await page.evaluate(() => Reflect.deleteProperty(window, 'Notification')) // then the shell shows them
+  await signIn(page, anna)
+  const friend = await boris.connects()
+  await friend.receives(new RegExp(`<presence[^>]*from=['"]${anna.jid}/`))
+  for (const text of ['раз', 'два', 'три']) say(friend, anna, text)
+  await expect(page).toHaveTitle('(3) Tremzor')
+
+  say(friend, anna, 'правка', '<replace xmlns="urn:xmpp:message-correct:0" id="раз"/>')
+  say(friend, anna, 'отзыв', '<retract xmlns="urn:xmpp:message-retract:1" id="два"/>')
+  say(friend, anna, 'отклик', '<reactions xmlns="urn:xmpp:reactions:0" id="три"><reaction>🍕</reaction></reactions>')
+  say(friend, anna, 'четыре')
+  await expect(page).toHaveTitle('(4) Tremzor')
+  await page.getByRole('button', { name: boris.name }).click()
+  const chat = page.getByRole('region', { name: boris.name })
+  await expect(chat).toContainText('Начало переписки') // the archive has told it all again
+  await expect(chat).toContainText(/раз.*два.*три.*четыре/s)
+  await expect(chat).not.toContainText(/правка|отзыв|отклик|🍕/)
+  await expect.poll(() => shell.calls.filter(({ member }) => member === 'notifyShow')).toHaveLength(1)
+})

@@ -1,0 +1,51 @@
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
+import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { messageStableId } from '@/xmpp/receiving/messageElement'
+
+/*
+ * Servers tell whole seconds, and chats are ordered by time. So the messages of one second get milliseconds that keep
+ * the order in which the server tells them.
+ */
+
+const SECOND_MS = 1000
+/** Times further apart than this aren't ours to put right: a clock was set, or a sender dated his message. */
+const NEAR_MS = 2 * SECOND_MS
+
+/** Gives the time of each message of one reading, asked oldest first. */
+export type ArchiveClock = (chat: string, message: Element, stamp: number) => number
+
+export function createArchiveClock(): ArchiveClock {
+  const lastTimes = new Map<string, number>()
+  return (chat, message, stamp) => {
+    const inSecond = (ts: number) => ts >= stamp && ts < stamp + SECOND_MS
+    const known = findStoredMessage(chat, messageStableId(message))?.ts
+    // A reading may begin within the second in which the one before it ended.
+    const readBefore = () => messagesWith(chat).findLast(({ ts, fromArchive }) => fromArchive && inSecond(ts))?.ts
+    const previous = lastTimes.get(chat) ?? (known === undefined ? readBefore() : undefined)
+    const wanted = known !== undefined && inSecond(known) ? known : stamp
+    const ts = previous !== undefined && previous >= wanted && previous - stamp < NEAR_MS ? previous + 1 : wanted
+    lastTimes.set(chat, ts)
+    return ts
+  }
+}
+
+export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
+  item.ts === undefined ? item : { ...item, ts: clock(chat, item.msg, item.ts) }
+
+/** The time at which each page that was read begins, by its first archive id. */
+const pageStarts = new Map<string, number | undefined>()
+
+/** One page of a chat with its times. Pages come newest first, so it also has to end before the one at `beforeId`. */
+export function timeChatPage(chat: string, items: readonly ArchiveItem[], beforeId?: string): ArchiveItem[] {
+  const clock = createArchiveClock()
+  const page = items.map((item) => timedBy(clock, chat, item))
+  let next = beforeId ? pageStarts.get(`${chat} ${beforeId}`) : undefined
+  for (let place = page.length - 1; place >= 0 && next !== undefined; place--) {
+    const item = page[place]!
+    if (item.ts === undefined || item.ts < next || item.ts - next >= NEAR_MS) break
+    page[place] = { ...item, ts: --next }
+  }
+  if (page[0]) pageStarts.set(`${chat} ${page[0].archiveId}`, page[0].ts)
+  return page
+}

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
+import { forgetRecentChanges } from '@/xmpp/actions/recentChanges'
+import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
+import { collectMamResult } from '@/xmpp/archive/archiveQuery'
+import { ensureChatHistoryLoaded, fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+const NOON = Date.parse('2026-05-01T12:00:00Z')
+
+let archive: FakeArchive
+
+const session = () => useSession.getState()
+const said = (from: string, id: string, text = id) =>
+  xml('message', { type: 'chat', from, to: from === anna ? boris : anna, id }, ...sealed(text))
+const edit = (targetId: string, body: string) =>
+  said(boris, `edit-${body}`, encodeMessageAction({ v: 1, kind: 'edit', targetId, body }))
+const retraction = (targetId: string) => said(boris, 'gone', encodeMessageAction({ v: 1, kind: 'retract', targetId }))
+const receipts = (length: number) =>
+  Array.from({ length }, () => xml('message', { from: boris }, xml('received', { xmlns: NS.RECEIPTS, id: 'x' })))
+const bodies = () => messagesWith(boris).map(({ body }) => body)
+
+async function readBackwards(): Promise<void> {
+  await ensureChatHistoryLoaded(boris)
+  while (await loadOlderChatHistory(boris));
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOON + 600_000, toFake: ['Date'] })
+  localStorage.clear()
+  archive = fakeArchive()
+  setXmpp(archive.client)
+  setLocalJid(`${anna}/1`)
+  session().reset()
+  session().setOnline(`${anna}/1`)
+  forgetRecentChanges()
+  plugMessaging()
+})
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  ['forwards', [catchUpArchive]],
+  ['backwards', [readBackwards]],
+  ['forwards, then backwards', [catchUpArchive, readBackwards]],
+  ['backwards, then forwards', [readBackwards, catchUpArchive]],
+])('a talk within one second keeps its order over all pages when it is read %s', async (_, readings) => {
+  const talk = Array.from({ length: 130 }, (_, n) => `m${999 - n}`)
+  archive.stampOf = () => new Date(NOON).toISOString()
+  archive.messages = talk.map((id, n) => said(n % 3 ? boris : anna, id))
+  for (const read of readings) {
+    await read()
+    expect(bodies()).toEqual(talk)
+  }
+})
+
+test.each([
+  ['right', 0],
+  ['fast', 30_000],
+  ['slow', -30_000],
+])('question and answer stay in order on a device whose clock is %s', async (_, off) => {
+  vi.setSystemTime(NOON + 300 + off)
+  session().addMessage({ id: 'q', from: anna, to: boris, body: 'q', ts: Date.now(), mine: true })
+  vi.setSystemTime(NOON + 800 + off)
+  await handleChatMessage(said(boris, 'a'))
+  archive.stampOf = () => new Date(NOON).toISOString()
+  archive.messages = [said(anna, 'q'), said(boris, 'a')]
+  await readBackwards()
+
+  await handleChatMessage(edit('a', 'answer'))
+  expect(session().contacts).toMatchObject([{ lastPreview: 'answer' }])
+  vi.setSystemTime(NOON + 5000 + off)
+  await handleChatMessage(said(boris, 'more'))
+  expect(bodies()).toEqual(['q', 'answer', 'more'])
+})
+
+test('older pages undo no edit and bring back nothing that was taken back', async () => {
+  archive.messages = [said(boris, 'a'), said(boris, 'b'), said(boris, 'c'), edit('a', 'first')]
+  archive.messages.push(...receipts(40), edit('a', 'second'), retraction('b'))
+  await ensureChatHistoryLoaded(boris)
+  await handleChatMessage(edit('c', 'live'))
+  await readBackwards()
+  expect(bodies()).toEqual(['second', 'Сообщение удалено', 'live'])
+})
+
+test('a page shows what the peer has read', async () => {
+  const mark = xml('message', { from: boris }, xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'read' }))
+  archive.messages = [said(anna, 'read'), mark, said(anna, 'unread')]
+  await readBackwards()
+  expect(messagesWith(boris).map(({ receipt }) => receipt)).toEqual(['displayed', 'delivered'])
+})
+
+test('a chat stops loading when its connection is gone', async () => {
+  const loading = fetchMamHistory(boris)
+  setXmpp(null)
+  await expect(loading).rejects.toThrow('earlier account or connection')
+  expect(session().mamLoading[boris]).toBe(false)
+})
+
+test('nobody but the archive that was asked can answer', async () => {
+  vi.spyOn(archive.client.iqCaller, 'request').mockImplementation((iq) => {
+    const result = { xmlns: NS.MAM, id: '1', queryid: iq.getChild('query')!.attrs.queryid }
+    const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, said(boris, 'forged'))
+    collectMamResult(xml('message', { from: 'vera@kavinta.test' }, xml('result', result, forwarded)))
+    return Promise.resolve(xml('iq'))
+  })
+  await readBackwards()
+  expect(bodies()).toEqual([])
+})

@@ -1,0 +1,22 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { rememberedChats } from '@/xmpp/history/rememberedChats'
+
+/** A page may hold nothing but receipts. */
+const FURTHER_PAGES = 2
+
+/** Gives the chats of a page without a history their last lines back, from the top of the list on. */
+export async function readLastMessages(stillWanted: () => boolean): Promise<void> {
+  const lastTs = (chat: string) => useChatPrefs.getState().get(chat).lastTs ?? 0
+  const chats = rememberedChats(bareJid(useSession.getState().jid)).toSorted((a, b) => lastTs(b) - lastTs(a))
+  const isWanted = (chat: string) =>
+    messagesWith(chat).length === 0 && findContact(useSession.getState().contacts, chat) && stillWanted()
+  for (const chat of chats) {
+    if (isWanted(chat)) await ensureChatHistoryLoaded(chat)
+    for (let pages = 0; pages < FURTHER_PAGES && isWanted(chat); pages++) if (!(await loadOlderChatHistory(chat))) break
+  }
+}

@@ -1,0 +1,17 @@
+import { readStoredList, writeStoredList } from '@/core/storedList'
+
+/*
+ * Where no shell keeps the history, only whom the account wrote with outlives the page. The archive has the rest.
+ */
+
+const KEPT = 500
+
+const storageKey = (account: string) => `tremzorchat-chats:${account}`
+
+export const rememberedChats = (account: string): string[] => readStoredList(storageKey(account))
+
+export function rememberChats(account: string, begun: readonly string[], removed: readonly string[]): void {
+  if (!begun.length && !removed.length) return
+  const others = rememberedChats(account).filter((peer) => !begun.includes(peer) && !removed.includes(peer))
+  writeStoredList(storageKey(account), [...others, ...begun].slice(-KEPT))
+}
