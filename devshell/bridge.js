@@ -41,10 +41,42 @@
     waiting.delete(id)
   }
 
+  /** There is no tray: a sheet over the page stands for it, and a press on it brings the window back. */
+  function toTray(/** @type {string} */ member) {
+    const sheet = document.createElement('button')
+    sheet.textContent = 'Окно в трее. Нажмите, чтобы вернуть его.'
+    sheet.style.cssText = 'position: fixed; inset: 0; z-index: 9999; background: var(--black); text-align: center'
+    sheet.onclick = () => call('windowFocus', [])
+    document.body.append(sheet)
+    sheet.focus()
+    document.hasFocus = () => false
+    const stop = on('windowMode')((mode) => {
+      if (mode !== 'shown') return
+      stop()
+      sheet.remove()
+      Reflect.deleteProperty(document, 'hasFocus')
+      dispatchEvent(new Event('focus'))
+    })
+    return call(member, [])
+  }
+
+  // A browser lets a page size only a window of its own, such as the one of "npm start".
+  let usualPlace = { x: 0, y: 0, width: 1280, height: 800 }
+  on('windowMaximized')((maximized) => {
+    if (maximized) usualPlace = { x: screenX, y: screenY, width: outerWidth, height: outerHeight }
+    const { x, y, width, height } = maximized
+      ? { x: 0, y: 0, width: screen.availWidth, height: screen.availHeight }
+      : usualPlace
+    resizeTo(width, height)
+    moveTo(x, y)
+  })
+
   const forwarded = members.split(' ').map((name) => [name, (/** @type {unknown[]} */ ...args) => call(name, args)])
   window.tremzorchat = Object.assign(Object.fromEntries(forwarded), {
     platform: 'win32',
     version: 'devshell',
+    windowMinimize: () => toTray('windowMinimize'),
+    windowClose: () => toTray('windowClose'),
     // A test may have set an answer; otherwise the page knows best.
     windowIsFocused: async () => (await call('windowIsFocused', [])) ?? document.hasFocus(),
     clipboardWriteText: async (/** @type {string} */ text) => {

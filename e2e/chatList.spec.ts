@@ -48,12 +48,26 @@ test('strangers become contacts only when both want it', async ({ people }) => {
   await page.getByRole('button', { name: 'Принять' }).click()
   await other.receives(new RegExp(`<presence [^>]*from=['"]${anna.jid}/`)) // only contacts see each other
   await expect(page.getByText('хочет добавить вас')).toBeHidden()
+})
 
-  // A plain name is someone in the same space.
+test('a plain name is someone in the space that one is signed in at', async ({ people }) => {
+  const [anna] = await people('anna')
   const [gleb] = await people('gleb')
   const third = await gleb.connects()
+  const page = await anna.opens()
+  // The page starts out set for another space.
+  const settings = JSON.stringify({ state: { xmppDomain: 'elsewhere.test' }, version: 0 })
+  await page.evaluate((stored) => localStorage.setItem('tremzorchat-settings', stored), settings)
+  await page.reload()
+  await expect(page.getByLabel('Домен сервера')).toHaveValue('elsewhere.test')
+  await page.getByLabel('Домен сервера').fill('kavinta.test')
+  await signIn(page, anna)
+
   await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
   await page.getByRole('menuitem', { name: 'Поиск контактов' }).click()
+  await page.getByPlaceholder('адрес: имя@сервер').fill('Глеб Иванов')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Это не похоже на адрес.')).toBeVisible()
   await page.getByPlaceholder('адрес: имя@сервер').fill(` ${gleb.name} `)
   await page.keyboard.press('Enter')
   await third.receives(/<presence[^>]*type=['"]subscribe['"]/)
@@ -64,19 +78,26 @@ test('a new group opens at once, and a fourth one is refused', async ({ people }
   const [anna] = await people('anna')
   const page = await anna.opens()
   await signIn(page, anna)
-  const create = async (name: string) => {
+  const create = async (name: string, made: number) => {
     await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
     await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
+    await expect(page.getByText(`Группы ${made}/3 · Каналы 0/1`)).toBeVisible()
     await page.getByPlaceholder('Название группы').fill(name)
     await page.getByRole('button', { name: 'Создать', exact: true }).click()
   }
   for (const [n, name] of ['Дача', 'Семья', 'Поход'].entries()) {
-    await create(`${name} ${anna.name}`)
+    await create(`${name} ${anna.name}`, n)
     await expect(page.getByRole('region', { name: `${name} ${anna.name}` })).toBeVisible()
     await expect(page.getByRole('complementary').getByTitle('Группа')).toHaveCount(n + 1)
   }
-  await create('Работа')
-  await expect(page.getByText('Группы 3/3 · Каналы 0/1')).toBeVisible()
+  const elsewhere = await anna.connects()
+  const room = `дача-${anna.name}@groups.kavinta.test`
+  elsewhere.send(
+    `<presence xmlns="jabber:client" to="${room}/raw"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+  await elsewhere.receives(new RegExp(`<subject>Дача ${anna.name}</subject>`))
+
+  await create('Работа', 3)
   await expect(page.getByText('Лимит: не больше 3 чатов/групп')).toBeVisible()
   await expect(page.getByPlaceholder('Название группы')).toHaveValue('Работа')
 })

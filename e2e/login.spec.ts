@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { enterAccount, signIn, untilRemembered } from './support/signIn'
 
 const storedAccount = (page: Page) => page.evaluate(() => localStorage.getItem('tremzorchat-account'))
 
@@ -19,7 +19,7 @@ test('signing in, staying signed in, and leaving', async ({ people }) => {
   const chats = page.getByRole('button', { name: 'Чаты', exact: true })
   await expect(chats).toBeVisible()
   await expect.poll(() => storedAccount(page)).toContain('"autoLogin":true')
-  await expect.poll(() => page.evaluate(() => Object.keys(localStorage).join())).toContain('tremzorchat-omemo:')
+  await untilRemembered(page)
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain(anna.password)
 
   await page.reload()
@@ -53,4 +53,36 @@ test('the password goes to the domain that it was typed for, and to no other', a
   await page.getByRole('button', { name: 'Войти', exact: true }).click()
   await expect.poll(() => sockets.length).toBeGreaterThan(0)
   for (const url of sockets) expect(url).toBe('wss://another.test/xmpp-websocket')
+})
+
+test('a server that answers late still remembers the sign-in, and its tries take no field away', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await page.context().setOffline(true)
+  await enterAccount(page, anna)
+  await expect(page.getByText('Подключаемся повторно.')).toBeVisible()
+  const domain = page.getByLabel('Домен сервера')
+  await domain.focus()
+  await page.waitForEvent('websocket')
+  await expect(page.getByText('Подключаемся повторно.')).toBeVisible()
+  await expect(domain).toBeFocused()
+
+  await page.context().setOffline(false)
+  await expect.poll(() => storedAccount(page)).toContain('"autoLogin":true')
+})
+
+test('a saved password that the server refuses is tried once, and forgotten', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await untilRemembered(page)
+  const elsewhere = await anna.connects()
+  const change = `<username>${anna.name}</username><password>another</password>`
+  await elsewhere.iq('set', `<query xmlns="jabber:iq:register">${change}</query>`)
+
+  await page.reload()
+  await expect(page.getByText('Неверный логин или пароль')).toBeVisible()
+  await expect.poll(() => storedAccount(page)).toBeNull()
+  await enterAccount(page, { ...anna, password: 'another' })
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
 })

@@ -1,5 +1,5 @@
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, untilRemembered } from './support/signIn'
 
 test('the title bar names the space, and hides and shows the parts of the window', async ({ people }) => {
   const [anna] = await people('anna', 'boris')
@@ -19,7 +19,10 @@ test('the title bar names the space, and hides and shows the parts of the window
   await page.getByRole('button', { name: 'Показать список чатов' }).click()
   await expect(search).toBeVisible()
 
+  await expect(page.getByRole('button', { name: 'Партнёр' })).toBeVisible()
+  await page.getByRole('button', { name: 'Скрыть разделы' }).click()
   await page.setViewportSize({ width: 600, height: 800 })
+  await page.getByRole('button', { name: 'Показать разделы' }).click()
   await expect(vpn).toBeHidden()
   const more = page.getByRole('button', { name: 'Другие разделы' })
   await more.click()
@@ -28,6 +31,49 @@ test('the title bar names the space, and hides and shows the parts of the window
   await more.click()
   await page.getByRole('menuitem', { name: 'ВПН' }).click()
   await expect(page.getByRole('heading', { name: 'ВПН' })).toBeVisible()
+})
+
+test('a code file that does not come leaves a restart, and the journal above it', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await untilRemembered(page)
+  await page.route('**/MainWindow-*.js', (route) => route.abort())
+  await page.reload()
+  await expect(page.getByRole('heading', { name: 'Что-то пошло не так' })).toBeVisible()
+  expect(await page.evaluate(() => localStorage.getItem('tc_last_error'))).toContain('MainWindow')
+
+  await page.getByRole('button', { name: 'Журнал ошибок' }).click()
+  const failures = page.getByRole('listitem').filter({ hasText: 'Произошла ошибка приложения.' })
+  await expect(failures.first()).toContainText('Приложение')
+  await expect(page.getByRole('button', { name: 'Закрыть журнал' })).toBeFocused()
+  await page.keyboard.press('Enter')
+
+  await page.unrouteAll()
+  await page.getByRole('button', { name: 'Перезапустить' }).click()
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
+})
+
+test("the browser's back button closes one thing after the other, and not the page", async ({
+  people,
+  pageAddress,
+}) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 } })
+  await signIn(page, anna)
+  await untilRemembered(page)
+  await page.goto('about:blank') // a fresh visit, with another page before it
+  await page.goto(pageAddress)
+  await page.getByRole('button', { name: 'Сервисы' }).click()
+  await page.getByRole('button', { name: 'ВПН' }).click()
+  await expect(page.getByRole('heading', { name: 'ВПН' })).toBeFocused()
+  await page.goBack()
+  await page.getByRole('button', { name: 'Что здесь' }).click()
+  await page.goBack()
+  await expect(page.getByText('Всё, кроме Паспорта')).toBeHidden()
+  await expect(page.getByRole('heading', { name: 'Сервисы' })).toBeVisible()
+  await page.goBack()
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
 })
 
 test('a click on a notification opens its chat from any screen', async ({ people }) => {
@@ -73,26 +119,29 @@ test('what a stranger wrote is still there, and unread, after every restart', as
   await expect(row).toContainText('Мы не знакомы')
 })
 
-test('a message counts as read only once the user looks at it', async ({ people }) => {
+test('a message counts as read only once the user looks at it', async ({ people, space }) => {
   const [anna, boris] = await people('anna', 'boris')
   const { page, shell } = await anna.opensDesktop()
   await signIn(page, anna)
   const other = await boris.connects()
   await page.getByRole('button', { name: boris.name }).click()
 
-  // Playwright gives every page the focus.
-  shell.answers.set('windowIsFocused', false)
-  await page.evaluate(() => (document.hasFocus = () => false))
+  await page.getByRole('button', { name: 'В трей' }).last().click()
   other.send(
     `<message xmlns="jabber:client" type="chat" id="unseen" to="${anna.jid}"><body>Ты здесь?</body><markable xmlns="urn:xmpp:chat-markers:0"/></message>`,
   )
   await expect(page.getByRole('button', { name: 'Чаты, непрочитанных: 1' })).toBeVisible()
+
+  // Coming online again is no look either.
+  const caughtUp = () => shell.calls.filter(({ args }) => String(args[0]).includes('MAM_CATCHUP_DONE')).length
+  await expect.poll(caughtUp).toBeGreaterThan(0)
+  const before = caughtUp()
+  await space.control('kick', anna.jid)
+  await expect.poll(caughtUp).toBeGreaterThan(before)
+  await expect(page.getByRole('button', { name: 'Чаты, непрочитанных: 1' })).toBeVisible()
   expect(other.received.join()).not.toContain('<displayed')
 
-  await page.evaluate(() => {
-    document.hasFocus = () => true
-    window.dispatchEvent(new Event('focus'))
-  })
+  await page.getByRole('button', { name: 'Окно в трее' }).click()
   await other.receives(/<displayed [^>]*id=['"]unseen/)
   await expect(page.getByRole('button', { name: 'Чаты', exact: true })).toBeVisible()
 })

@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import { expect, type Page } from '@playwright/test'
 import type { Person } from '../../space/server'
 
 export async function enterAccount(page: Page, { name, password }: Person): Promise<void> {
@@ -11,4 +11,10 @@ export async function enterAccount(page: Page, { name, password }: Person): Prom
 export async function signIn(page: Page, person: Person): Promise<void> {
   await enterAccount(page, person)
   await page.getByRole('button', { name: 'Это новый аппарат' }).click()
+}
+
+/** From then on a page that loads anew comes back without a question. */
+export async function untilRemembered(page: Page): Promise<void> {
+  const stored = () => page.evaluate(() => Object.keys(localStorage).join())
+  for (const key of ['tremzorchat-account', 'tremzorchat-omemo:']) await expect.poll(stored).toContain(key)
 }

@@ -108,14 +108,6 @@ export const patchChatScreen = (fields: Partial<ChatScreenState>): void => useCh
 export const showListForm = (form: 'contact' | 'room' | null): void =>
   patchChatScreen({ addContactOpen: form === 'contact', createRoomOpen: form === 'room' })
 
-/** True when there was one. */
-export function closeChatMenus(): boolean {
-  const state = useChatScreen.getState()
-  const open = Object.keys(NO_MENUS).some((menu) => state[menu as keyof typeof NO_MENUS] !== null)
-  if (open) patchChatScreen(NO_MENUS)
-  return open
-}
-
 export const openChatSearch = (): void => patchChatScreen({ chatSearchOpen: true, searchTarget: null })
 export const closeChatSearch = (): void => patchChatScreen(CLOSED_SEARCH)
 export const setChatSearchQuery = (chatSearchQuery: string): void =>

@@ -1,11 +1,19 @@
 import { ListForm } from '@/chat/list/ListForm'
 import { appConfig } from '@/core/config'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
 import { getDomain } from '@/xmpp/client/sessionRuntime'
 import { addContact } from '@/xmpp/roster/contactChanges'
 
 /** A plain name belongs to the domain that we are signed in at. */
-export const contactAddress = (typed: string): string =>
-  typed.includes('@') ? typed : `${typed}@${getDomain() || appConfig.domain}`
+function contactAddress(typed: string): string {
+  const address = typed.includes('@') ? typed : `${typed}@${getDomain() || appConfig.domain}`
+  if (!/^[^\s@"&'/:<>]+@[^\s@]+$/.test(bareJid(address)))
+    throw new Error('Это не похоже на адрес. Напишите имя без пробелов или имя@сервер.')
+  if (sameBareJid(address, useSession.getState().jid))
+    throw new Error('Это ваш собственный адрес. Заметки для себя – в «Избранном».')
+  return address
+}
 
 /** Asks someone to become a contact. */
 export const AddContactPopover = ({ onDone }: { onDone: () => void }) => (

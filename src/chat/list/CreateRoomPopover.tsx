@@ -15,6 +15,9 @@ export function CreateRoomPopover({ onDone }: { onDone: (room?: string) => void 
       onSubmit={async (name) => onDone(await createMucRoom(name, kind))}
       onCancel={() => onDone()}
     >
+      <p>
+        Группы {groups}/{QUOTA_GROUPS} · Каналы {channels}/{QUOTA_CHANNELS}
+      </p>
       <div className="list-form-kinds">
         <Chip selected={kind === 'group'} onClick={() => setKind('group')}>
           <Icon name="members" size={16} /> Чат
@@ -23,9 +26,6 @@ export function CreateRoomPopover({ onDone }: { onDone: (room?: string) => void 
           <Icon name="channel" size={16} /> Канал
         </Chip>
       </div>
-      <p>
-        Группы {groups}/{QUOTA_GROUPS} · Каналы {channels}/{QUOTA_CHANNELS}
-      </p>
     </ListForm>
   )
 }

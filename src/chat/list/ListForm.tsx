@@ -1,8 +1,10 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
+import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 
 interface ListFormProps {
   placeholder: string
@@ -13,11 +15,21 @@ interface ListFormProps {
   children?: ReactNode
 }
 
+/** The line and the server fail in English words of their own. */
+function failureText(error: unknown): string {
+  const text = errorText(error)
+  if (/[а-я]/i.test(text)) return text
+  const online = useSession.getState().conn === 'online'
+  return online ? 'Сервер не принял запрос. Попробуйте ещё раз.' : 'Нет связи. Попробуйте, когда она появится.'
+}
+
 /** One text to send off, at the head of the chat list. */
 export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, children }: ListFormProps) {
   const [text, setText] = useState('')
   const [busy, setBusy] = useState(false)
   const input = useRef<HTMLInputElement>(null)
+  const [origin] = useState(currentFocus)
+  useEffect(() => () => returnFocus(origin), [origin])
   useEffect(() => {
     if (!busy) input.current?.focus()
   }, [busy])
@@ -29,7 +41,7 @@ export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, childre
       await onSubmit(text.trim())
       setText('')
     } catch (error) {
-      showToast(errorText(error))
+      showToast(failureText(error))
     } finally {
       setBusy(false)
     }

@@ -17,10 +17,24 @@ interface AppPlugin {
 
 let entries: readonly { handler: BackHandler; priority: BackPriority }[] = []
 
+/** On the web page, while its history holds nothing that a back step could take. */
+let atFirstEntry = false
+
+function pushEntry(state: { tremzor: 'root' } | { tremzor: 'chat'; jid: string }): void {
+  atFirstEntry = false
+  history.pushState(state, '')
+}
+
+/** Something opened that a back step closes: the browser's back button must not leave the page instead. */
+export function expectBackStep(): void {
+  if (atFirstEntry) pushEntry({ tremzor: 'root' })
+}
+
 /** Newest first, a handler may close or leave something at a back step. */
 export function addBackHandler(handler: BackHandler, { priority = 'overlay' as BackPriority } = {}): () => void {
   const entry = { handler, priority }
   entries = [entry, ...entries]
+  if (priority === 'overlay') expectBackStep()
   return () => {
     entries = entries.filter((other) => other !== entry)
   }
@@ -67,7 +81,7 @@ async function runBackStep(fromHistory = false): Promise<void> {
   } catch (error) {
     log.warn('app', 'back navigation failed', error)
   }
-  if (fromHistory) history.pushState({ tremzor: 'root' }, '')
+  if (fromHistory) pushEntry({ tremzor: 'root' })
   // Android reports one press through two events.
   setTimeout(() => (stepRuns = false))
 }
@@ -89,9 +103,10 @@ function wireAndroidBack(): void {
 
 function wireBrowserBack(): void {
   history.replaceState({ tremzor: 'root' }, '')
+  atFirstEntry = true
   window.addEventListener('popstate', () => void runBackStep(true))
   useSession.subscribe(({ activeJid: jid }, { activeJid: before }) => {
-    if (jid && jid !== before) history.pushState({ tremzor: 'chat', jid }, '')
+    if (jid && jid !== before) pushEntry({ tremzor: 'chat', jid })
   })
 }
 

@@ -13,6 +13,8 @@ type DialogProps = {
   onClose?: () => void
   /** What the cross does, where "close" is too little. */
   closeLabel?: string
+  /** It is there to be read: the cross gets the focus, not a field. */
+  focusClose?: boolean
   /** A question that has its own "no" needs no cross, and a stray press beside it answers nothing. */
   question?: boolean
   /** Something in it would be lost: a stray press beside it leaves it open. */
@@ -35,6 +37,7 @@ export function Dialog({
   label,
   onClose,
   closeLabel = 'Закрыть',
+  focusClose,
   question,
   keepOnStrayPress = question,
   wide,
@@ -64,7 +67,9 @@ export function Dialog({
         <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}`}>
           <header className="ui-dialog-head">
             <h2 id={id}>{title}</h2>
-            {onClose && !question && <IconButton icon="close" label={closeLabel} onClick={onClose} />}
+            {onClose && !question && (
+              <IconButton icon="close" label={closeLabel} autoFocus={focusClose} onClick={onClose} />
+            )}
           </header>
           <div className="ui-dialog-body">{children}</div>
           {actions && <footer className="ui-dialog-actions">{actions}</footer>}

@@ -28,20 +28,20 @@ export function reviveConnection(): () => void {
   const unwatch = useSession.subscribe(({ jid, conn }) => {
     wasOnline = Boolean(jid) && (wasOnline || conn === 'online')
   })
-  const comeBack = () => {
+  const comeBack = (source: 'visible' | 'resume') => {
     const { jid, conn } = useSession.getState()
     const now = Date.now()
     if (jid && conn === 'online') probeXmppAfterResume()
     else if (shouldKickReconnect({ jid, conn, wasOnline, now, lastKick })) {
       lastKick = now
-      kickReconnect('resume')
+      kickReconnect(source)
     }
   }
   const onVisible = () => {
-    if (document.visibilityState === 'visible') comeBack()
+    if (document.visibilityState === 'visible') comeBack('visible')
   }
   document.addEventListener('visibilitychange', onVisible)
-  const stopResume = onAppResume(comeBack)
+  const stopResume = onAppResume(() => comeBack('resume'))
   return () => {
     unwatch()
     stopResume()

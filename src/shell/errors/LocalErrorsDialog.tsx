@@ -28,7 +28,7 @@ function LocalErrorsDialog({ area }: { area: LocalErrorArea | 'all' }) {
   const readBay = platformBridge()?.bay?.journal
   const showsBay = readBay && (area === 'all' || area === 'bay')
   return (
-    <Dialog wide title="Журнал ошибок" closeLabel="Закрыть журнал" onClose={hideLocalErrors}>
+    <Dialog wide title="Журнал ошибок" closeLabel="Закрыть журнал" focusClose onClose={hideLocalErrors}>
       <Select
         label="Вкладка"
         value={area}

@@ -11,7 +11,8 @@ import { LoginMatter } from '@/look/splash/LoginMatter'
 import { setGuestMode } from '@/shell/guest/guestMode'
 import { LoginHelp } from '@/shell/login/LoginHelp'
 import { emptyLogin, type LoginState, restoreProfile } from '@/shell/login/restoreProfile'
-import { submitLogin } from '@/shell/login/submitLogin'
+import { abandonLogin, type LoginForm, submitLogin } from '@/shell/login/submitLogin'
+import { WRONG_LOGIN } from '@/xmpp/session/loginFailure'
 import './login.css'
 
 /** An automatic sign-in that fails at once would flash the form by. */
@@ -50,25 +51,34 @@ export function LoginScreen() {
   const connecting = useSession((session) => session.conn === 'connecting')
   const error = useSession((session) => session.error)
 
+  // Only the user's own try locks the fields: the session's further tries would take them away while he types.
+  const [locked, setLocked] = useState(false)
+
   const passwordField = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (error && !connecting && typesAtOnce()) passwordField.current?.select()
-  }, [error, connecting])
+    if (error === WRONG_LOGIN && !locked && typesAtOnce()) passwordField.current?.select()
+  }, [error, locked])
 
   const waits = (!profileLoaded && !connecting) || autoLogin === 'running' || (settling && autoLogin === 'over')
   if (waits || onlySplash())
     return <BootSplash status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />
 
-  /** The password is for the login and the domain beside it: another one mustn't show it. */
-  const change = (field: 'login' | 'domain') => (event: { target: { value: string } }) => {
-    setReveal(false)
+  const change = (field: keyof LoginForm) => (event: { target: { value: string } }) => {
+    // The password is for the login and the domain beside it: another one mustn't show it.
+    if (field !== 'password') setReveal(false)
+    abandonLogin()
     update({ [field]: event.target.value })
   }
   const submit = (event: FormEvent) => {
     event.preventDefault()
     setReveal(false)
     if (isLegacyAccount(login.trim(), domain.trim())) update({ cutover: true })
-    void submitLogin({ login, password, domain })
+    setLocked(true)
+    void submitLogin({ login, password, domain }).then(() => setLocked(false))
+  }
+  const enterAsGuest = () => {
+    abandonLogin()
+    setGuestMode(true)
   }
   const startAnew = () => {
     const { user, ...empty } = emptyAccount()
@@ -102,7 +112,7 @@ export function LoginScreen() {
             label="Переезд в Dezirid"
             title="Семья переехала в Dezirid"
             action={
-              <Button disabled={connecting} onClick={startAnew}>
+              <Button disabled={locked} onClick={startAnew}>
                 Новый вход в Dezirid
               </Button>
             }
@@ -120,7 +130,7 @@ export function LoginScreen() {
           autoCapitalize="off"
           autoCorrect="off"
           spellCheck={false}
-          disabled={connecting}
+          disabled={locked}
           onChange={change('login')}
         />
         <PasswordField
@@ -131,8 +141,8 @@ export function LoginScreen() {
           value={password}
           reveal={reveal}
           onReveal={setReveal}
-          disabled={connecting}
-          onChange={(event) => update({ password: event.target.value })}
+          disabled={locked}
+          onChange={change('password')}
         />
         <Field
           label="Домен сервера"
@@ -143,13 +153,13 @@ export function LoginScreen() {
           autoCapitalize="off"
           autoCorrect="off"
           spellCheck={false}
-          disabled={connecting}
+          disabled={locked}
           onChange={change('domain')}
         />
         <Button kind="filled" type="submit" wide busy={connecting} disabled={!login || !password}>
           {connecting ? 'Подключение…' : 'Войти'}
         </Button>
-        <Button kind="plain" wide onClick={() => setGuestMode(true)}>
+        <Button kind="plain" wide onClick={enterAsGuest}>
           Войти без аккаунта
         </Button>
         {error && <Notice tone="error">{error}</Notice>}

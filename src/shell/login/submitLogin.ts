@@ -7,10 +7,11 @@ import { log } from '@/core/log/logger'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { getLocalJid, setIntentionalStop } from '@/xmpp/client/sessionRuntime'
 import { link } from '@/xmpp/ports'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { accountJidOf } from '@/xmpp/session/loginFailure'
+import { stopXmppClient } from '@/xmpp/session/stopClient'
 
 export interface LoginForm {
   login: string
@@ -29,6 +30,27 @@ async function enrolInLink(account: string): Promise<void> {
   }
 }
 
+let stopWaiting = () => {}
+
+/** The server couldn't be reached and the session tries again by itself: a later success counts too. */
+function whenAcceptedLater(remember: () => Promise<void>): void {
+  stopWaiting = useSession.subscribe(({ conn }) => {
+    if (conn !== 'online') return
+    stopWaiting()
+    remember().catch(showLoginError)
+  })
+}
+
+/** The user changes what he typed, or goes elsewhere: the session stops trying with the former login. */
+export function abandonLogin(): void {
+  stopWaiting()
+  const { jid, conn } = useSession.getState()
+  if (jid || (conn !== 'connecting' && conn !== 'reconnecting')) return
+  setIntentionalStop(true)
+  void stopXmppClient()
+  useSession.setState({ conn: 'idle', error: null })
+}
+
 async function signIn(user: string, password: string, domain: string): Promise<void> {
   if (isLegacyAccount(user, domain))
     throw new Error('Старый сервер закрывается. Выберите новый вход в Dezirid и введите новые данные.')
@@ -36,10 +58,16 @@ async function signIn(user: string, password: string, domain: string): Promise<v
   clearSkipAutoLogin()
   const settings = useSettings.getState()
   settings.patch({ xmppDomain: domain, xmppWsUrl: websocketUrlFor(domain, chosenWebsocketUrl(settings)) })
-  const online = await connectXmpp({ user, password, domain, verified: false })
-  if (!online) return // another sign-in or a logout took over
-  await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true })
-  await enrolInLink(accountJidOf(user, domain))
+  const remember = async () => {
+    await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true })
+    await enrolInLink(accountJidOf(user, domain))
+  }
+  stopWaiting()
+  const online = await connectXmpp({ user, password, domain, verified: false }).catch((error: unknown) => {
+    if (useSession.getState().conn === 'reconnecting') whenAcceptedLater(remember)
+    throw error
+  })
+  if (online) await remember() // else another sign-in or a logout took over
 }
 
 /** Leaves the session as it is: it may be online, or trying again already. */

@@ -14,7 +14,7 @@ const MainWindow = lazy(async () => ({ default: (await loadMainWindow()).MainWin
 
 /** While the user types his password, the rest of the program comes. */
 function loadMainWindowSoon(): () => void {
-  const timer = setTimeout(() => void loadMainWindow().catch(() => {}), 500) // tried again once it is needed
+  const timer = setTimeout(() => void loadMainWindow().catch(() => {}), 500) // a failure shows once it is needed
   return () => clearTimeout(timer)
 }
 
@@ -37,11 +37,12 @@ function SignedIn({ account }: { account: string }) {
     return () => {
       stop?.()
       useShell.setState({ screen: 'chats' })
+      useSession.getState().setActive(null)
     }
   }, [])
   return (
     <>
-      <BootCover />
+      <BootCover loadMainWindow={loadMainWindow} />
       <Suspense>
         <MainWindow account={account} />
       </Suspense>

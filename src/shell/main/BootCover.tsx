@@ -5,13 +5,15 @@ import { waitForLocalHistory } from '@/xmpp/history/localHistory'
 const SHORTEST_MS = 3000
 const LONGEST_MS = 8000
 
-/** Hides the main window until the stored chats are there, so that nobody watches it fill. */
-export function BootCover() {
+/** Hides the main window until its code and the stored chats are there, so that nobody watches it fill. */
+export function BootCover({ loadMainWindow }: { loadMainWindow: () => Promise<unknown> }) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
   useEffect(() => {
     const shortest = new Promise((resolve) => setTimeout(resolve, SHORTEST_MS))
-    void Promise.all([shortest, waitForLocalHistory(LONGEST_MS)]).then(() => setPhase('leaving'))
-  }, [])
+    void Promise.allSettled([shortest, waitForLocalHistory(LONGEST_MS), loadMainWindow()]).then(() =>
+      setPhase('leaving'),
+    )
+  }, [loadMainWindow])
   if (phase === 'gone') return null
   return (
     <div className={`boot-cover ${phase}`} aria-hidden onTransitionEnd={() => setPhase('gone')}>

@@ -1,5 +1,6 @@
 import { type CSSProperties, type TouchEvent, useMemo } from 'react'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
+import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { OpenChatView } from '@/chat/open/OpenChatView'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { hapticLight } from '@/core/mobile/haptics'
@@ -8,7 +9,6 @@ import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { closeChat } from '@/shell/main/chatNavigation'
-import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { takeDroppedFiles } from '@/shell/main/fileDrop'
 
 /** The open chat, or what to do instead. */
@@ -42,6 +42,7 @@ function useSwipeBack() {
       onTouchStart(event: TouchEvent) {
         if ((event.touches[0]?.clientX ?? EDGE) < EDGE) swipe.onTouchStart(event)
       },
+      onTouchCancel: swipe.onTouchEnd, // the system's own gestures begin at this edge too
     }
   }, [])
 }

@@ -1,23 +1,22 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { ChatListPane } from '@/chat/list/ChatListPane'
-import type { Contact } from '@/core/session/contact'
+import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
 import { openChat, showChats } from '@/shell/main/chatNavigation'
+import { RetiredSpaceBanner } from '@/shell/main/RetiredSpaceBanner'
 import { ScreenBody } from '@/shell/main/ScreenBody'
 import { bottomBarTab, type ScreenId } from '@/shell/main/screens'
-import { goTo, useShell } from '@/shell/main/shellStore'
+import { goTo, isChatListHidden, useShell } from '@/shell/main/shellStore'
+import { useStatusWiring } from '@/shell/navigation/connectionStatus'
 import { DesktopNavigationPortal } from '@/shell/navigation/DesktopRail'
 import { MobileBottomBar } from '@/shell/navigation/MobileBottomBar'
-import { useMobileShell } from '@/core/platform/useMobileShell'
 import './layout.css'
-
-const totalUnread = (contacts: readonly Contact[]) => contacts.reduce((sum, { unread = 0 }) => sum + unread, 0)
 
 /** The parts of the main window; `layout.css` decides which of them show, by these class names. */
 function useLayoutClasses(): string {
   const screen = useShell((shell) => shell.screen)
   const railHidden = useShell((shell) => shell.railHidden)
-  const chatsHidden = useShell((shell) => (shell.screen === 'rooms' ? shell.roomsChatsHidden : shell.chatsHidden))
+  const chatsHidden = useShell(isChatListHidden)
   const listAuto = useChatScreen((chats) => chats.listAuto)
   const hasActive = useSession((session) => session.activeJid !== null)
   const hasContact = useSession(({ activeJid, contacts }) => contacts.some(({ jid }) => jid === activeJid))
@@ -36,9 +35,10 @@ function useLayoutClasses(): string {
 }
 
 function Navigation() {
+  useStatusWiring()
   const mobile = useMobileShell()
   const screen = useShell((shell) => shell.screen)
-  const unread = useSession((session) => totalUnread(session.contacts))
+  const unread = useSession((session) => session.totalUnread())
   const open = (to: ScreenId) => (to === 'chats' ? showChats() : goTo(to))
   return mobile ? (
     <MobileBottomBar on={bottomBarTab(screen)} unread={unread} onOpen={open} />
@@ -51,6 +51,7 @@ function Navigation() {
 export function MainLayout({ account }: { account: string }) {
   return (
     <main className={useLayoutClasses()}>
+      <RetiredSpaceBanner account={account} />
       <ChatListPane account={account} onOpenChat={openChat} />
       <ScreenBody account={account} />
       <Navigation />

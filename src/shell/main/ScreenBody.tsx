@@ -1,15 +1,11 @@
 import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
 import { AccountScreen } from '@/shell/main/AccountScreen'
+import { leaveScreen } from '@/shell/main/backSteps'
 import { ChatArea } from '@/shell/main/ChatArea'
-import { backTarget, isServiceId } from '@/shell/main/screens'
-import { showScreen, useShell } from '@/shell/main/shellStore'
+import { isServiceId } from '@/shell/main/screens'
+import { useShell } from '@/shell/main/shellStore'
 import { ServicesScreen } from '@/shell/services/ServicesScreen'
 import { ServiceView } from '@/shell/services/ServiceView'
-
-const goBack = () => {
-  const { screen, previousScreen } = useShell.getState()
-  showScreen(backTarget(screen, previousScreen) ?? 'services')
-}
 
 /** The large part of the main window. */
 export function ScreenBody({ account }: { account: string }) {
@@ -20,7 +16,7 @@ export function ScreenBody({ account }: { account: string }) {
       {screen === 'chats' && <ChatArea account={account} />}
       {screen === 'services' && <ServicesScreen />}
       {screen === 'passport' && <AccountScreen account={account} />}
-      {(screen === 'rooms' || isServiceId(screen)) && <ServiceView key={screen} id={screen} onBack={goBack} />}
+      {(screen === 'rooms' || isServiceId(screen)) && <ServiceView key={screen} id={screen} onBack={leaveScreen} />}
     </section>
   )
 }

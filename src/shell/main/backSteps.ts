@@ -1,7 +1,15 @@
 import { closeChatSearch, patchChatScreen, showListForm, useChatScreen } from '@/chat/chatScreenStore'
-import { addBackHandler } from '@/core/window/backNavigation'
+import { addBackHandler, expectBackStep } from '@/core/window/backNavigation'
 import { backTarget } from '@/shell/main/screens'
 import { useShell } from '@/shell/main/shellStore'
+
+/** Goes to the screen behind this one; false on the chats, which have none. */
+export function leaveScreen(): boolean {
+  const { screen, previousScreen } = useShell.getState()
+  const target = backTarget(screen, previousScreen)
+  if (target) useShell.setState({ screen: target })
+  return target !== undefined
+}
 
 /** What a back step closes once no menu or dialog is open: they take their own. */
 function goBack(): boolean {
@@ -9,13 +17,16 @@ function goBack(): boolean {
   if (addContactOpen || createRoomOpen) showListForm(null)
   else if (membersOpen) patchChatScreen({ membersOpen: false })
   else if (chatSearchOpen) closeChatSearch()
-  else {
-    const { screen, previousScreen } = useShell.getState()
-    const target = backTarget(screen, previousScreen)
-    if (!target) return false
-    useShell.setState({ screen: target })
-  }
+  else return leaveScreen()
   return true
 }
 
-export const takeBackSteps = (): (() => void) => addBackHandler(goBack, { priority: 'navigation' })
+export function takeBackSteps(): () => void {
+  const undo = [
+    addBackHandler(goBack, { priority: 'navigation' }),
+    useShell.subscribe(({ screen }) => {
+      if (screen !== 'chats') expectBackStep()
+    }),
+  ]
+  return () => undo.forEach((stop) => stop())
+}

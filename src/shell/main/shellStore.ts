@@ -22,6 +22,9 @@ export const useShell = observableStore<ShellState>(() => ({
   roomsChatsHidden: true,
 }))
 
+export const isChatListHidden = ({ screen, chatsHidden, roomsChatsHidden }: ShellState): boolean =>
+  screen === 'rooms' ? roomsChatsHidden : chatsHidden
+
 export function openRooms(): void {
   const { screen } = useShell.getState()
   if (screen !== 'rooms') useShell.setState({ previousScreen: screen })

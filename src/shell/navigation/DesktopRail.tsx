@@ -10,7 +10,7 @@ import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
 import { useVersionLabel } from '@/shell/navigation/useVersionLabel'
-import { LISTED_SERVICES, servicesCatalog } from '@/shell/services/catalog'
+import { RAIL_SERVICES, servicesCatalog } from '@/shell/services/catalog'
 import { useNavigationSlot } from '@/shell/titlebar/navigationSlot'
 import './navigation.css'
 
@@ -49,16 +49,15 @@ function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
       <button {...button('rooms', serviceTitles.shuttle.title)}>
         <EmblemIcon name="room" size={23} />
       </button>
-      {LISTED_SERVICES.map((id) => {
+      {RAIL_SERVICES.map((id) => {
         const { icon, iconSize } = servicesCatalog[id]
-        const shown = button(id, serviceTitles[id].title)
         return (
-          <button key={id} {...shown} className="rail-button rail-service">
+          <button key={id} {...button(id, serviceTitles[id].title)} className="rail-button rail-service">
             <Icon name={icon} size={iconSize} />
           </button>
         )
       })}
-      <MoreServices lit={LISTED_SERVICES.some((id) => id === screen)} onOpen={onOpen} />
+      <MoreServices lit={RAIL_SERVICES.some((id) => id === screen)} onOpen={onOpen} />
       <StatusAnnouncement status={status} />
     </nav>
   )
@@ -96,7 +95,7 @@ function MoreServices({ lit, onOpen }: { lit: boolean; onOpen: DesktopRailProps[
           x={at.left}
           y={at.bottom + 4}
           opener={anchor}
-          items={LISTED_SERVICES.map((id) => ({
+          items={RAIL_SERVICES.map((id) => ({
             id,
             label: serviceTitles[id].title,
             icon: servicesCatalog[id].icon,

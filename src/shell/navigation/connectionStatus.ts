@@ -1,4 +1,6 @@
+import { useLayoutEffect } from 'react'
 import { useOfflineIndicator } from '@/chat/list/useOfflineIndicator'
+import { observableStore } from '@/core/observableStore'
 import type { ConnectionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -24,7 +26,16 @@ function connectionStatus(conn: ConnectionState, lost: boolean, deviceOnline: bo
   return conn === 'online' ? { state: 'ok', title: 'Всё в порядке' } : { state: 'connecting', title: 'Подключаемся' }
 }
 
-export function useConnectionStatus(): ConnectionStatus {
+/** One for the whole window: a screen that opens late knows how long the session has been away. */
+export const useConnectionStatus = observableStore<ConnectionStatus>(() => connectionStatus('idle', false, true))
+
+/** Keeps `useConnectionStatus` current; the main window calls it once. */
+export function useStatusWiring(): void {
   const conn = useSession((session) => session.conn)
-  return connectionStatus(conn, useOfflineIndicator(conn), navigator.onLine)
+  const lost = useOfflineIndicator(conn)
+  const deviceOnline = navigator.onLine // the indicator draws us again when this changes
+  useLayoutEffect(
+    () => useConnectionStatus.setState(connectionStatus(conn, lost, deviceOnline), true),
+    [conn, lost, deviceOnline],
+  )
 }

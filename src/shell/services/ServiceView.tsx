@@ -2,6 +2,7 @@ import { serviceTitles } from '@/core/serviceTitles'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { IconButton } from '@/look/controls/IconButton'
 import { type ServiceId, servicesCatalog } from '@/shell/services/catalog'
+import { ScreenTitle } from '@/shell/services/ScreenTitle'
 import './services.css'
 
 /** The page of a service or of the cabins. */
@@ -11,7 +12,7 @@ export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: (
     <div className="service" data-service={id}>
       <header className="service-head">
         <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
-        <h1>{serviceTitles[rooms ? 'shuttle' : id].title}</h1>
+        <ScreenTitle>{serviceTitles[rooms ? 'shuttle' : id].title}</ScreenTitle>
       </header>
       <div className="amid-sky">
         <EmptyState

@@ -1,4 +1,3 @@
-import { useEffect, useRef } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
 import { HelpPopover } from '@/look/controls/HelpPopover'
 import { Button } from '@/look/controls/Button'
@@ -8,6 +7,7 @@ import { openDomvaraMap } from '@/media/map/peopleMap'
 import { goTo } from '@/shell/main/shellStore'
 import { servicesList } from '@/shell/services/catalog'
 import { ServicesHeaderArt } from '@/shell/services/HeaderArt'
+import { ScreenTitle } from '@/shell/services/ScreenTitle'
 import './services.css'
 
 const PARTNER_OFFER = 'Условия: ВПН 50\u00A0%, Шоп 3\u00A0%, СОС 10\u00A0%. Доступность начислений – в кабинете'
@@ -16,14 +16,10 @@ const shortcut = () => (/mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 
 
 /** Everything that the space offers besides chats and the passport. */
 export function ServicesScreen() {
-  const title = useRef<HTMLHeadingElement>(null)
-  useEffect(() => title.current?.focus({ preventScroll: true }), []) // screen readers start here
   return (
     <div className="services">
       <header className="services-head">
-        <h1 ref={title} tabIndex={-1}>
-          Сервисы
-        </h1>
+        <ScreenTitle>Сервисы</ScreenTitle>
         <HelpPopover title="Что здесь">
           <p>Всё, кроме Паспорта и Чатов. Паспорт – планета слева внизу, Чаты – справа.</p>
           {!isMobileShell() && <p>С клавиатуры этот экран открывает {shortcut()}.</p>}
@@ -38,11 +34,11 @@ export function ServicesScreen() {
         <p>{PARTNER_OFFER}</p>
       </section>
       <ul className="services-list over-sky" aria-label="Все сервисы">
-        {servicesList().map(({ id, title: name, icon, lead }) => (
+        {servicesList().map(({ id, title, icon, lead }) => (
           <li key={id}>
             <Row
               leading={<Icon name={icon} size={20} />}
-              title={<b>{name}</b>}
+              title={<b>{title}</b>}
               detail={lead}
               onClick={() => (id === 'map' ? openDomvaraMap() : goTo(id))}
             />

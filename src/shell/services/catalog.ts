@@ -33,8 +33,10 @@ export const servicesCatalog: Record<ServiceId, ServiceEntry> = {
   sos: { icon: 'warning', iconSize: 20, lead: 'Выберите задачу – поможем компании или человеку.' },
 }
 
-/** The services with a place of their own on the desktop rail and in the list of services. */
-export const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')
+const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')
+
+/** The buttons of the desktop rail. */
+export const RAIL_SERVICES: readonly ServiceId[] = [...LISTED_SERVICES, 'partner']
 
 interface ServiceRow {
   id: ServiceId | 'rooms' | 'map'

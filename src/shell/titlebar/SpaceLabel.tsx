@@ -4,13 +4,15 @@ import { useSession } from '@/core/session/sessionStore'
 
 /** The name of the space. Its letters show what goes on: see titlebar.css. */
 export function SpaceLabel() {
-  const label = useSession((session) => jidDomain(session.jid)) || 'tremzor'
+  const domain = useSession((session) => jidDomain(session.jid))
+  const label = domain || 'tremzor'
   return (
     <button
       type="button"
       className="space-label"
       title={`${label} · Шаттл`}
       aria-label={label}
+      disabled={!domain}
       onClick={() => announce('tremzor-open-rooms')}
     >
       {Array.from(label, (letter, index) => (

@@ -3,9 +3,9 @@ import { useChatScreen } from '@/chat/chatScreenStore'
 import { announce } from '@/core/appBus'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
-import { useSession } from '@/core/session/sessionStore'
-import { useShell } from '@/shell/main/shellStore'
 import { useMobileShell } from '@/core/platform/useMobileShell'
+import { useSession } from '@/core/session/sessionStore'
+import { isChatListHidden, useShell } from '@/shell/main/shellStore'
 import { setNavigationSlot } from '@/shell/titlebar/navigationSlot'
 import { SpaceLabel } from '@/shell/titlebar/SpaceLabel'
 import './titlebar.css'
@@ -21,50 +21,56 @@ export function WindowChrome() {
 
 function TitleBar({ label, controls }: { label: string; controls?: ReactNode }) {
   const signedIn = useSession((session) => session.jid !== null)
-  const railHidden = useShell((shell) => signedIn && shell.railHidden)
-  const listAuto = useChatScreen((screen) => screen.listAuto)
-  const chatsHidden = useShell((shell) => {
-    const hidden = shell.screen === 'rooms' ? shell.roomsChatsHidden : shell.chatsHidden
-    return signedIn && (hidden || listAuto)
-  })
+  const railHidden = useShell((shell) => shell.railHidden)
   return (
     <header className={`window-bar${controls ? '' : ' browser'}`} aria-label={label}>
       <SpaceLabel />
       <div id="desktop-navigation-slot" ref={setNavigationSlot} hidden={railHidden} />
       <div className="window-gap" />
-      <LayoutToggle
-        hidden={railHidden}
-        label={railHidden ? 'Показать разделы' : 'Скрыть разделы'}
-        line="M1 4.5h10"
-        onClick={() => announce('tremzor-toggle-rail')}
-      />
-      <LayoutToggle
-        hidden={chatsHidden}
-        label={chatsHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
-        line="M6 1v10"
-        onClick={() => announce('tremzor-toggle-chats')}
-      />
+      {signedIn && <LayoutToggles railHidden={railHidden} />}
       {controls}
     </header>
   )
 }
 
+function LayoutToggles({ railHidden }: { railHidden: boolean }) {
+  const listAuto = useChatScreen((screen) => screen.listAuto)
+  const chatsHidden = useShell(isChatListHidden) || listAuto
+  return (
+    <>
+      <LayoutToggle
+        part="rail"
+        hidden={railHidden}
+        label={railHidden ? 'Показать разделы' : 'Скрыть разделы'}
+        line="M1 4.5h10"
+      />
+      <LayoutToggle
+        part="chats"
+        hidden={chatsHidden}
+        label={chatsHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
+        line="M6 1v10"
+      />
+    </>
+  )
+}
+
 interface LayoutToggleProps {
+  part: 'rail' | 'chats'
   hidden: boolean
   label: string
   /** The part of the window's outline that it stands for. */
   line: string
-  onClick: () => void
 }
 
-const LayoutToggle = ({ hidden, label, line, onClick }: LayoutToggleProps) => (
+const LayoutToggle = ({ part, hidden, label, line }: LayoutToggleProps) => (
   <button
     type="button"
     className="window-button layout-toggle"
+    data-part={part}
     title={label}
     aria-label={label}
     aria-pressed={hidden}
-    onClick={onClick}
+    onClick={() => announce(`tremzor-toggle-${part}`)}
   >
     <Glyph d={`M1 1h10v10H1z${line}`} />
   </button>

@@ -1,0 +1,8 @@
+const takeFocus = (title: HTMLElement | null) => title?.focus({ preventScroll: true })
+
+/** The heading of a screen that just opened: the keyboard and screen readers go on from here. */
+export const ScreenTitle = ({ children }: { children: string }) => (
+  <h1 ref={takeFocus} className="screen-title" tabIndex={-1}>
+    {children}
+  </h1>
+)
