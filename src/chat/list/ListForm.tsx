@@ -4,6 +4,7 @@ import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
+import { Spinner } from '@/look/controls/Spinner'
 import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 
 interface ListFormProps {
@@ -71,6 +72,7 @@ export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, childre
         autoCapitalize="off"
         onChange={(event) => setText(event.target.value)}
       >
+        {busy && <Spinner label="Ждём ответа сервера" />}
         <IconButton type="submit" icon="check" label={submitLabel} disabled={busy || !text.trim()} />
       </Field>
       <IconButton icon="close" label="Закрыть" onClick={onCancel} />

@@ -40,6 +40,9 @@ function useRestoredLogin() {
 /** On a touch screen the keyboard would cover the form before anyone asked for it. */
 const typesAtOnce = () => matchMedia('(pointer: fine)').matches
 
+/** On a low screen the end of the form lies below its edge. */
+const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' })
+
 const onlySplash = () => /[?&]boot=1(&|$)/.test(location.search)
 
 export function LoginScreen() {
@@ -162,7 +165,11 @@ export function LoginScreen() {
         <Button kind="plain" wide onClick={enterAsGuest}>
           Войти без аккаунта
         </Button>
-        {error && <Notice tone="error">{error}</Notice>}
+        {error && (
+          <div ref={bringIntoView}>
+            <Notice tone="error">{error}</Notice>
+          </div>
+        )}
       </form>
     </main>
   )

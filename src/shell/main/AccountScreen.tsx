@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { confirmAction } from '@/core/ask/confirm'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -5,13 +6,30 @@ import { MOTION_MODES } from '@/core/theme/palettes'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Choice } from '@/look/controls/Choice'
+import { Notice } from '@/look/controls/Notice'
 import { PlanetStage } from '@/look/stage/PlanetStage'
 import { AccountPhoto } from '@/shell/main/AccountPhoto'
 import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
 
-async function logout(): Promise<void> {
-  if (await confirmAction('Выйти из аккаунта?', 'Выйти')) await logoutXmpp()
+function LogoutButton() {
+  const [leaving, setLeaving] = useState(false) // on a dead line the goodbye takes seconds
+  const logout = async () => {
+    if (!(await confirmAction('Выйти из аккаунта?', 'Выйти'))) return
+    setLeaving(true)
+    await logoutXmpp().finally(() => setLeaving(false))
+  }
+  return (
+    <Button icon="power" busy={leaving} onClick={() => void logout()}>
+      Выйти
+    </Button>
+  )
+}
+
+/** Says in words what the planet shows. */
+function ConnectionNotice() {
+  const { state, title } = useConnectionStatus()
+  return state === 'offline' && <Notice tone="warn">{title}</Notice>
 }
 
 const FLIGHTS = { ok: 'steady', offline: 'offline', connecting: 'connecting', human: 'attention' } as const
@@ -36,15 +54,14 @@ export function AccountScreen({ account }: { account: string }) {
     <div className="account">
       <AccountPlanet />
       <Card>
+        <ConnectionNotice />
         <AccountPhoto key={account} account={account} />
         <MotionChoice />
         <div className="account-actions">
           <Button icon="lock" onClick={openEncryptionSettings}>
             Шифрование и перенос истории
           </Button>
-          <Button icon="power" onClick={() => void logout()}>
-            Выйти
-          </Button>
+          <LogoutButton />
         </div>
       </Card>
     </div>

@@ -72,10 +72,12 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   const { groups, channels } = countMyCreatedRooms()
   if (kind === 'channel' && channels >= QUOTA_CHANNELS) throw new Error('Лимит: не больше 1 канала')
   if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error('Лимит: не больше 3 чатов/групп')
+  const client = getXmpp()
   await joinMuc(room)
   // The name can belong to a room of other people's, which has said no by now.
   if (!findContact(useSession.getState().contacts, room)?.mucJoined) {
     useSession.getState().removeChatLocal(room)
+    if (getXmpp() !== client) throw new Error('Связь прервалась. Попробуйте ещё раз.')
     throw new Error('Группа с таким названием уже есть, и она закрыта. Выберите другое название.')
   }
   await configuring.get(room)
