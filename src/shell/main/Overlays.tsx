@@ -17,7 +17,7 @@ function EncryptionSettings() {
   const shown = useSettings((settings) => settings.open && settings.section === 'encryption')
   return (
     shown && (
-      <Dialog wide title="Настройки" onClose={() => useSettings.getState().setOpen(false)}>
+      <Dialog wide focusClose title="Настройки" onClose={() => useSettings.getState().setOpen(false)}>
         <OmemoTrustPane />
       </Dialog>
     )
