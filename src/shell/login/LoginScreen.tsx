@@ -41,7 +41,9 @@ function useRestoredLogin() {
 const typesAtOnce = () => matchMedia('(pointer: fine)').matches
 
 /** On a low screen the end of the form lies below its edge. */
-const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' })
+function bringIntoView(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
+}
 
 const onlySplash = () => /[?&]boot=1(&|$)/.test(location.search)
 
