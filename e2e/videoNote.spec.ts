@@ -1,13 +1,13 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signInWithKeys } from './support/signIn'
 
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
 
 test('a video note recorded here plays there', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
-  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
   await openChat(here, boris.name)
   await openChat(there, anna.name)
 
@@ -31,4 +31,18 @@ test('a video note recorded here plays there', async ({ people }) => {
   const note = there.locator('video')
   await expect.poll(() => note.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(1)
   expect(await note.evaluate((video: HTMLVideoElement) => video.videoHeight)).toBe(720)
+
+  // A recording tells nobody how long it is; the larger view finds out, and hands its place back to the bubble.
+  await there.getByTitle('Пауза').click()
+  await there.getByRole('button', { name: 'Открыть больше' }).click()
+  const place = there.getByRole('slider', { name: 'Перемотка' })
+  const length = () =>
+    there
+      .getByRole('dialog')
+      .locator('video')
+      .evaluate((video: HTMLVideoElement) => video.duration)
+  await expect.poll(async () => Number(await place.getAttribute('max')) - (await length())).toBe(0)
+  await place.fill('0.5')
+  await there.keyboard.press('Escape')
+  await expect.poll(() => note.evaluate((video: HTMLVideoElement) => video.currentTime)).toBe(0.5)
 })

@@ -18,3 +18,9 @@ export async function untilRemembered(page: Page): Promise<void> {
   const stored = () => page.evaluate(() => Object.keys(localStorage).join())
   for (const key of ['tremzorchat-account', 'tremzorchat-omemo:']) await expect.poll(stored).toContain(key)
 }
+
+/** Also waits until the device's keys are published: what is sealed for it earlier fails, where a text would wait. */
+export async function signInWithKeys(page: Page, person: Person): Promise<void> {
+  const published = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await Promise.all([published, signIn(page, person)])
+}

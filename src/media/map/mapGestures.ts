@@ -1,10 +1,8 @@
 import type { Offset } from '@/media/map/mapView'
+import { wheelSteps } from '@/media/wheelSteps'
 
 /** A finger that trembles less still taps. */
 const TAP_PX = 6
-/** One notch of a mouse wheel. A trackpad sends many small steps instead. */
-const NOTCH = 100
-const WHEEL_PAUSE_MS = 200
 /** Fingers that part this much bring the map one step nearer. */
 const PINCH = 1.5
 
@@ -16,22 +14,6 @@ export interface MapGestures {
 }
 
 const distance = (a: Offset, b: Offset) => Math.hypot(a.x - b.x, a.y - b.y)
-
-/** Zooms once for each notch, and at the first movement of a gesture. */
-function wheelSteps(zoom: (steps: number, event: WheelEvent) => void) {
-  let last = -Infinity
-  let sum = 0
-  return (event: WheelEvent) => {
-    event.preventDefault()
-    const way = Math.sign(event.deltaY)
-    const begins = event.timeStamp - last > WHEEL_PAUSE_MS || way !== Math.sign(sum || way)
-    last = event.timeStamp
-    sum = begins ? way * NOTCH : sum + event.deltaY
-    if (Math.abs(sum) < NOTCH) return
-    sum = 0
-    zoom(-way, event)
-  }
-}
 
 /** Turns drags, pinches, taps and the wheel into movements of a map, one a frame at most. */
 export function listenToMapGestures(element: HTMLElement, { onPan, onZoom, onTap }: MapGestures): () => void {

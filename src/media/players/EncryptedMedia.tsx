@@ -38,12 +38,17 @@ export function EncryptedMedia({ url, mime, lazy = true, children }: EncryptedMe
     return () => observer.disconnect()
   }, [seen])
 
-  if (media.src) return children(media.src)
   return (
-    <div ref={gate} className="media-gate" title={media.error}>
-      {!seen ? <span>⏳ Вложение</span> : <GateState media={media} onShowTrace={() => setTraceOpen(true)} />}
+    <>
+      {media.src ? (
+        children(media.src)
+      ) : (
+        <div ref={gate} className="media-gate" title={media.error}>
+          {!seen ? <span>⏳ Вложение</span> : <GateState media={media} onShowTrace={() => setTraceOpen(true)} />}
+        </div>
+      )}
       {traceOpen && <ProcessTraceDialog traceId={mediaTraceId(url)} onClose={() => setTraceOpen(false)} />}
-    </div>
+    </>
   )
 }
 

@@ -1,8 +1,9 @@
-import { type PointerEvent, useEffect, useRef } from 'react'
+import { type PointerEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Overlay } from '@/look/overlay/Overlay'
 import { useZoom } from '@/media/players/useZoom'
+import { wheelSteps } from '@/media/wheelSteps'
 import './lightbox.css'
 
 interface LightboxProps {
@@ -18,9 +19,19 @@ const DOUBLE_TAP_MS = 300
 export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
   const zoom = useZoom()
   const { scale, x, y } = zoom.view
-  const lastTap = useRef({ at: -Infinity, mouse: false })
+  const lastTap = useRef({ at: -Infinity, mouse: false, second: false })
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(closing.current), [])
+
+  const stage = useRef<HTMLDivElement>(null)
+  const notch = useEffectEvent(zoom.notch)
+  useEffect(() => {
+    const element = stage.current
+    const onWheel = wheelSteps((steps) => notch(steps))
+    // Not passive: a pinch on a trackpad would zoom the whole page too.
+    element?.addEventListener('wheel', onWheel, { passive: false })
+    return () => element?.removeEventListener('wheel', onWheel)
+  }, [])
 
   function toggle() {
     clearTimeout(closing.current)
@@ -30,11 +41,11 @@ export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
     if (!zoom.up(event)) return
     const mouse = event.pointerType === 'mouse' // the browser tells its double clicks itself
     const again = !mouse && event.timeStamp - lastTap.current.at < DOUBLE_TAP_MS
-    lastTap.current = { at: again ? -Infinity : event.timeStamp, mouse }
+    lastTap.current = { at: again ? -Infinity : event.timeStamp, mouse, second: again }
     if (again) toggle()
   }
   function close(onPicture: boolean) {
-    if (scale > 1 || zoom.hasMoved()) return
+    if (scale > 1 || zoom.hasMoved() || lastTap.current.second) return
     clearTimeout(closing.current)
     if (onPicture) closing.current = setTimeout(onClose, DOUBLE_TAP_MS)
     else onClose()
@@ -43,6 +54,7 @@ export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
   return (
     <Overlay modal onDismiss={onClose} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}>
       <div
+        ref={stage}
         className="lightbox"
         role="dialog"
         aria-modal
@@ -52,7 +64,6 @@ export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
         onPointerMove={zoom.move}
         onPointerUp={lift}
         onPointerCancel={zoom.up}
-        onWheel={({ deltaY }) => zoom.notch(deltaY < 0)}
         onDoubleClick={() => lastTap.current.mouse && toggle()}
         onClick={({ target }) => close(target instanceof HTMLImageElement)}
       >

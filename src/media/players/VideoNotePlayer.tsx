@@ -1,8 +1,8 @@
-import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, useRef, useState } from 'react'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
 import { detectLetterbox } from '@/media/players/letterbox'
-import { positiveOrZero } from '@/media/players/playbackFormats'
+import { play, usePlayback } from '@/media/players/usePlayback'
 import { type Playback, VideoNoteTheatre } from '@/media/players/VideoNoteTheatre'
 import './videoNote.css'
 
@@ -37,30 +37,17 @@ function useCrop() {
 
 function Player({ src }: { src: string }) {
   const bubble = useRef<HTMLVideoElement>(null)
-  const [playing, setPlaying] = useState(false)
   const [speed, setSpeed] = useState(1)
   const [volume, setVolume] = useState(1)
   /** Where the theatre takes over; it is open as long as this is set. */
   const [theatre, setTheatre] = useState<Playback>()
   const { crop, look, lookAtFirst } = useCrop()
+  const { playing, toggle } = usePlayback(bubble, speed, volume)
 
-  useEffect(() => {
-    if (!bubble.current) return
-    bubble.current.playbackRate = speed
-    bubble.current.volume = volume
-  }, [speed, volume])
-
-  const play = (video: HTMLVideoElement) => void video.play().catch(() => setPlaying(false))
-  function toggle() {
-    const video = bubble.current
-    if (!video) return
-    if (video.paused) play(video)
-    else video.pause()
-  }
   function open() {
     const video = bubble.current
     if (!video) return
-    setTheatre({ position: video.currentTime, playing: !video.paused, duration: positiveOrZero(video.duration) })
+    setTheatre({ position: video.currentTime, playing })
     video.pause()
   }
   function close({ position, playing: goesOn }: Playback) {
@@ -83,8 +70,6 @@ function Player({ src }: { src: string }) {
           preload="metadata"
           onLoadedData={({ currentTarget }) => lookAtFirst(currentTarget)}
           onTimeUpdate={({ currentTarget }) => look(currentTarget)}
-          onPlay={() => setPlaying(true)}
-          onPause={() => setPlaying(false)}
         />
         {!playing && <Icon name="play" size={40} />}
       </button>

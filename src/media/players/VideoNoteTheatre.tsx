@@ -1,17 +1,16 @@
-import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, useRef } from 'react'
 import { IconButton } from '@/look/controls/IconButton'
-import { Slider } from '@/look/controls/Slider'
 import { Icon } from '@/look/icons/Icon'
 import { Overlay } from '@/look/overlay/Overlay'
 import { SpeedControl, VolumeControl } from '@/media/players/PlaybackControls'
-import { formatPlayerTime, positiveOrZero } from '@/media/players/playbackFormats'
+import { positiveOrZero } from '@/media/players/playbackFormats'
+import { SeekBar } from '@/media/players/SeekBar'
+import { cue, usePlayback } from '@/media/players/usePlayback'
 
 export interface Playback {
   /** Seconds. */
   position: number
   playing: boolean
-  /** 0 while unknown. */
-  duration: number
 }
 
 interface VideoNoteTheatreProps {
@@ -26,71 +25,16 @@ interface VideoNoteTheatreProps {
   onClose: (end: Playback) => void
 }
 
-const SEEK_INTERVAL_MS = 100
-/** How far one can seek while no duration is known. */
-const ASSUMED_DURATION_S = 60
-
-/** Seeks at most ten times a second, and ends exactly where the user let go. */
-function useSeeking(apply: (to: number) => void) {
-  const pending = useRef<number>(undefined)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const seeking = useRef(false)
-  const seekNow = () => {
-    clearTimeout(timer.current)
-    timer.current = undefined
-    if (pending.current === undefined) return
-    apply(pending.current)
-    pending.current = undefined
-  }
-  useEffect(() => () => clearTimeout(timer.current), [])
-  return {
-    isSeeking: () => seeking.current,
-    seek: (to: number) => {
-      seeking.current = true
-      pending.current = to
-      timer.current ??= setTimeout(seekNow, SEEK_INTERVAL_MS)
-    },
-    release: () => {
-      seekNow()
-      seeking.current = false
-    },
-  }
-}
-
 /** A video note, larger and with its controls. */
 export function VideoNoteTheatre({ src, start, crop, speed, volume, ...on }: VideoNoteTheatreProps) {
   const video = useRef<HTMLVideoElement>(null)
-  const [playing, setPlaying] = useState(false)
-  const [position, setPosition] = useState(start.position)
-  const [duration, setDuration] = useState(start.duration)
-  const { isSeeking, seek, release } = useSeeking((to) => {
-    if (video.current) video.current.currentTime = Math.min(duration || ASSUMED_DURATION_S, Math.max(0, to))
-  })
-
-  useEffect(() => {
-    const element = video.current
-    if (!element) return
-    element.currentTime = start.position
-    if (start.playing) element.play().catch(() => {}) // stays paused, as it shows
-  }, [start])
-  useEffect(() => {
-    if (!video.current) return
-    video.current.playbackRate = speed
-    video.current.volume = volume
-  }, [speed, volume])
-
-  function toggle() {
-    const element = video.current
-    if (!element) return
-    if (element.paused) element.play().catch(() => {})
-    else element.pause()
-  }
+  const { playing, toggle } = usePlayback(video, speed, volume)
   function close() {
     const element = video.current
-    on.onClose({ position: element?.currentTime ?? position, playing: Boolean(element && !element.paused), duration })
+    // Without a length it has not arrived at its start yet.
+    on.onClose(element && positiveOrZero(element.duration) ? { position: element.currentTime, playing } : start)
   }
 
-  const end = Math.max(duration, position + 0.25, 0.25)
   return (
     <Overlay modal onDismiss={close} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}>
       <div
@@ -113,36 +57,11 @@ export function VideoNoteTheatre({ src, start, crop, speed, volume, ...on }: Vid
               src={src}
               style={crop}
               playsInline
-              onPlay={() => setPlaying(true)}
-              onPause={() => setPlaying(false)}
-              onTimeUpdate={({ currentTarget }) => {
-                setDuration((before) => positiveOrZero(currentTarget.duration) || before)
-                if (!isSeeking()) setPosition(currentTarget.currentTime)
-              }}
+              onLoadedMetadata={({ currentTarget }) => cue(currentTarget, start.position, start.playing)}
             />
             {!playing && <Icon name="play" size={56} />}
           </button>
-          <div>
-            <Slider
-              label="Перемотка"
-              min={0}
-              max={end}
-              step={0.05}
-              value={position}
-              onChange={(to) => {
-                setPosition(to)
-                seek(to)
-              }}
-              onPointerUp={release}
-              onLostPointerCapture={release}
-              onBlur={release}
-              onKeyUp={release}
-            />
-            <div className="voice-times">
-              <span>{formatPlayerTime(position)}</span>
-              <span>{formatPlayerTime(end)}</span>
-            </div>
-          </div>
+          <SeekBar label="Перемотка" mediaRef={video} />
           <SpeedControl
             label="Скорость"
             min={0.5}

@@ -21,6 +21,13 @@ const MOVED_PX = 4
 
 const distance = ([a, b]: Point[]) => (a && b ? Math.hypot(a.x - b.x, a.y - b.y) : 0)
 
+/** What is in the middle stays there. Steps in and as many out may miss 1 by a rounding error. */
+function scaled(view: View, wanted: number): View {
+  if (wanted < 1.001) return WHOLE
+  const scale = Math.min(MAX_SCALE, wanted)
+  return { scale, x: (view.x * scale) / view.scale, y: (view.y * scale) / view.scale }
+}
+
 /** Zooming by wheel, pinch and double tap, and moving what is zoomed. */
 export function useZoom() {
   const [view, setView] = useState(WHOLE)
@@ -29,8 +36,7 @@ export function useZoom() {
   const start = useRef({ view: WHOLE, distance: 0, at: { x: 0, y: 0 } })
   const moved = useRef(false)
 
-  const zoomTo = (scale: number) =>
-    setView((before) => (scale <= 1 ? WHOLE : { ...before, scale: Math.min(MAX_SCALE, scale) }))
+  const zoomTo = (scale: number) => setView((before) => scaled(before, scale))
 
   /** With every finger more or less the gesture begins anew, or the picture would jump. */
   function begin(now: View) {
@@ -43,7 +49,7 @@ export function useZoom() {
     hasMoved: () => moved.current,
     reset: () => setView(WHOLE),
     toggle: () => zoomTo(view.scale > 1 ? 1 : 2),
-    notch: (closer: boolean) => zoomTo(closer ? view.scale * NOTCH : view.scale / NOTCH),
+    notch: (steps: number) => setView((before) => scaled(before, before.scale * NOTCH ** steps)),
 
     down: (event: PointerEvent) => {
       if (pointers.current.size === 0) moved.current = false
