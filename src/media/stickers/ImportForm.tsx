@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
 import { Button } from '@/look/controls/Button'
 import { Field } from '@/look/controls/Field'
+import { bringIntoView } from '@/media/stickers/bringIntoView'
 import { importStickerFiles, importTelegramPack, useStickerImport } from '@/media/stickers/stickerImport'
 import { removePack } from '@/media/stickers/stickerPacks'
 import type { StickerPack } from '@/media/stickers/stickerStore'
@@ -76,7 +77,7 @@ export function ImportForm({ current, onImported }: ImportFormProps) {
         webp.
       </p>
       {error && (
-        <p className="ui-field-error" role="alert">
+        <p ref={bringIntoView} className="ui-field-error" role="alert">
           {error}
         </p>
       )}

@@ -1,8 +1,9 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { Chip } from '@/look/controls/Chip'
 import { Icon } from '@/look/icons/Icon'
+import { bringIntoView } from '@/media/stickers/bringIntoView'
 import { ImportForm } from '@/media/stickers/ImportForm'
 import { readStickerBlob } from '@/media/stickers/stickerBlobs'
 import { StickerPicture } from '@/media/stickers/StickerPicture'
@@ -28,6 +29,7 @@ function favoriteStickers(packs: readonly StickerPack[], favorites: readonly str
 export function StickerPacks({ onSticker }: { onSticker: (sticker: StickerEntry, image: Blob) => void }) {
   const { packs, activePackId, favorites, urlCache, setActivePack, toggleFavorite } = useStickerStore()
   const [importing, setImporting] = useState(false)
+  const adder = useRef<HTMLButtonElement>(null)
   const showsFavorites = activePackId === FAVORITES_TAB_ID
   const current = packs.find(({ id }) => id === activePackId) ?? packs[0]
   const shown = useMemo(
@@ -52,33 +54,44 @@ export function StickerPacks({ onSticker }: { onSticker: (sticker: StickerEntry,
     onSticker(sticker, image)
   }
 
+  function endImport(): void {
+    setImporting(false)
+    adder.current?.focus()
+  }
+
   return (
     <div className="sticker-packs">
       <div className="sticker-bar">
-        {favorites.length > 0 && (
-          <Chip title="Избранные стикеры" selected={showsFavorites} onClick={() => setActivePack(FAVORITES_TAB_ID)}>
-            ⭐ Избранное
-          </Chip>
-        )}
-        {packs.map((pack) => {
-          const cover = coverOf(pack)
-          return (
-            <Chip
-              key={pack.id}
-              title={`${pack.title} (${pack.stickers.length})`}
-              selected={pack === current && !showsFavorites}
-              onClick={() => setActivePack(pack.id)}
-            >
-              <StickerPicture
-                sticker={cover}
-                url={cover && urlCache[cover.blobKey]}
-                waiting={pack.tgShortName ? '✈️' : '📁'}
-              />
-              {pack.title.slice(0, MAX_TITLE_LENGTH)}
+        {/* A mouse has no wheel for sideways. */}
+        <div className="sticker-tabs" onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}>
+          {favorites.length > 0 && (
+            <Chip title="Избранные стикеры" selected={showsFavorites} onClick={() => setActivePack(FAVORITES_TAB_ID)}>
+              ⭐ Избранное
             </Chip>
-          )
-        })}
+          )}
+          {packs.map((pack) => {
+            const cover = coverOf(pack)
+            const selected = pack === current && !showsFavorites
+            return (
+              <Chip
+                key={pack.id}
+                ref={selected ? bringIntoView : undefined}
+                title={`${pack.title} (${pack.stickers.length})`}
+                selected={selected}
+                onClick={() => setActivePack(pack.id)}
+              >
+                <StickerPicture
+                  sticker={cover}
+                  url={cover && urlCache[cover.blobKey]}
+                  waiting={pack.tgShortName ? '✈️' : '📁'}
+                />
+                {Array.from(pack.title).slice(0, MAX_TITLE_LENGTH).join('')}
+              </Chip>
+            )
+          })}
+        </div>
         <Chip
+          ref={adder}
           title="Добавить пак"
           aria-label="Добавить пак"
           selected={importing}
@@ -88,7 +101,7 @@ export function StickerPacks({ onSticker }: { onSticker: (sticker: StickerEntry,
         </Chip>
       </div>
       <div className="sticker-page">
-        {importing && <ImportForm current={current} onImported={() => setImporting(false)} />}
+        {importing && <ImportForm current={current} onImported={endImport} />}
         {shown.length > 0 ? (
           <ul className="sticker-grid">
             {shown.map((sticker) => {

@@ -1,4 +1,5 @@
-import { type RefObject, useState } from 'react'
+import type { RefObject } from 'react'
+import { observableStore } from '@/core/observableStore'
 import { IconButton } from '@/look/controls/IconButton'
 import { Popover } from '@/look/controls/Popover'
 import { Tabs } from '@/look/controls/Tabs'
@@ -20,13 +21,16 @@ interface StickerPickerProps {
   onSticker: (sticker: StickerEntry, image: Blob) => void
 }
 
+/** Whoever sends stickers finds them open the next time. */
+const useTab = observableStore<(typeof TABS)[number]['id']>(() => 'emoji')
+
 /** Emoji for the text, several at a time, and stickers, which go at once. */
 export function StickerPicker({ anchor, onClose, onEmoji, onSticker }: StickerPickerProps) {
-  const [tab, setTab] = useState<(typeof TABS)[number]['id']>('emoji')
+  const tab = useTab()
   return (
     <Popover anchor={anchor} label="Смайлы и стикеры" onClose={onClose}>
       <div className="sticker-picker">
-        <Tabs label="Смайлы и стикеры" tabs={TABS} value={tab} onChange={setTab}>
+        <Tabs label="Смайлы и стикеры" tabs={TABS} value={tab} onChange={(id) => useTab.setState(id, true)}>
           {tab === 'emoji' ? (
             <div className="emoji-grid">
               {PICKER_EMOJIS.map((emoji) => (

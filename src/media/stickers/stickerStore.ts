@@ -78,7 +78,7 @@ export const coverOf = ({ stickers, coverId }: StickerPack): StickerEntry | unde
 export async function ensurePreviewUrls(blobKeys: readonly string[], signal: AbortSignal): Promise<void> {
   const isMissing = (key: string) => !useStickerStore.getState().urlCache[key]
   const read: [key: string, picture: Blob][] = []
-  for (const key of blobKeys.filter(isMissing)) {
+  for (const key of new Set(blobKeys.filter(isMissing))) {
     const picture = await readStickerBlob(key).catch(() => undefined)
     if (signal.aborted) return
     if (picture) read.push([key, picture])
