@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signInWithKeys } from './support/signIn'
 
 test('a file goes directly to the other device, once the person there takes it', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
@@ -8,9 +8,8 @@ test('a file goes directly to the other device, once the person there takes it',
   // Nobody would answer the browser's save dialog: without it, files go to the downloads.
   await there.addInitScript(() => Reflect.deleteProperty(window, 'showSaveFilePicker'))
   await there.reload()
-  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
   await here.getByRole('button', { name: boris.name }).click()
-  await there.getByRole('button', { name: anna.name }).click()
   const uploads: string[] = []
   here.on('request', (request) => request.method() === 'PUT' && uploads.push(request.url()))
 
@@ -24,6 +23,7 @@ test('a file goes directly to the other device, once the person there takes it',
   const card = there.getByRole('region', { name: 'Прямая передача без серверов (P2P): _CON.txt' })
 
   await offers()
+  await there.getByRole('button', { name: 'Открыть чат' }).click()
   await expect(card.getByText('Входящий файл напрямую (P2P)')).toBeVisible()
   await card.getByRole('button', { name: 'Отклонить' }).click()
   await expect(here.getByText('Передача отменена')).toBeVisible()

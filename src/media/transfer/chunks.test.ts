@@ -4,7 +4,10 @@ import { sendFileChunks } from '@/media/transfer/sendChunks'
 import { shownTransfer, TestChannel, testTransfer } from '@/media/transfer/testTransfer'
 import { abortAllTransfers } from '@/media/transfer/transferSession'
 
-afterEach(abortAllTransfers)
+afterEach(() => {
+  abortAllTransfers()
+  vi.useRealTimers()
+})
 const MIB = 1024 ** 2
 
 /** A receiver whose disk answers when `write` is resolved. */
@@ -52,9 +55,21 @@ test('the receiver tells of every MiB that it wrote', async () => {
   expect(channel.sent).toEqual([`{"t":"ack","bytes":${MIB}}`, `{"t":"ack","bytes":${2 * MIB}}`])
 })
 
-test('more bytes than were offered end the transfer', async () => {
-  const { steps, hears } = receiver(3)
-  hears('abcd')
+test('a sender that leaves after its last word does not cost the file that a slow disk still writes', async () => {
+  vi.useFakeTimers()
+  const { channel, hears } = receiver(2, () => new Promise((resolve) => setTimeout(resolve, 20_000)))
+  hears('ab')
+  channel.hears('{"t":"done","bytes":2}')
+  channel.close()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(shownTransfer()?.status).toBe('done')
+})
+
+test('more bytes than were offered end the transfer, however slow the disk', async () => {
+  const { steps, hears } = receiver(3, () => new Promise(() => {}))
+  hears('ab')
+  await Promise.resolve()
+  hears('cd')
   await vi.waitFor(() => expect(shownTransfer()?.status).toBe('error'))
   expect(shownTransfer()?.error).toBe('Получено больше байт, чем указано в описании файла')
   expect(steps).toEqual(['abort'])

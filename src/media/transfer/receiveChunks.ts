@@ -24,6 +24,7 @@ export function receiveFileChunks(runtime: TransferRuntime, size: number, channe
   const { signal } = life
   const inOrder = taskQueue()
   const waiting: Bytes[] = []
+  let arrived = 0
   let received = 0
   let acknowledged = 0
   runtime.dc = channel
@@ -36,10 +37,6 @@ export function receiveFileChunks(runtime: TransferRuntime, size: number, channe
 
   async function write(bytes: Bytes): Promise<void> {
     if (!runtime.sink) return
-    if (received + bytes.length > size) {
-      failTransfer(id, 'Получено больше байт, чем указано в описании файла')
-      return
-    }
     await runtime.sink.write(bytes)
     if (signal.aborted) return
     received += bytes.length
@@ -66,7 +63,16 @@ export function receiveFileChunks(runtime: TransferRuntime, size: number, channe
   function takeText(text: string): void {
     const control = parseTransferControl(text)
     if (control?.t === 'error') failTransfer(id, control.message || 'Отправитель прервал передачу', false)
-    if (control?.t === 'done') inTurn(finish, 'Не удалось сохранить файл')
+    if (control?.t !== 'done' || runtime.complete) return
+    runtime.complete = true
+    inTurn(finish, 'Не удалось сохранить файл')
+  }
+
+  function takeBytes(bytes: Bytes): void {
+    // Counted as they come, not as they are written: what waits for a slow disk lies in memory.
+    arrived += bytes.length
+    if (arrived > size) failTransfer(id, 'Получено больше байт, чем указано в описании файла')
+    else if (bytes.length > 0 && waiting.push(bytes) === 1) inTurn(writeWaiting, 'Ошибка записи файла на диск')
   }
 
   channel.addEventListener(
@@ -81,7 +87,7 @@ export function receiveFileChunks(runtime: TransferRuntime, size: number, channe
     'message',
     ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (typeof data === 'string') takeText(data)
-      else if (waiting.push(new Uint8Array(data)) === 1) inTurn(writeWaiting, 'Ошибка записи файла на диск')
+      else takeBytes(new Uint8Array(data))
     },
     { signal },
   )

@@ -48,7 +48,11 @@ export async function createTransferConnection(runtime: TransferRuntime, device:
     const route = await selectedRoute(pc)
     if (route !== 'unknown' && !signal.aborted) useTransferStore.getState().patch(id, { route })
   }
-  const poll = setInterval(() => void noteRoute(), ROUTE_POLL_MS)
+  const poll = setInterval(() => {
+    void noteRoute()
+    // A transfer that stands still reports nothing, and would keep its last speed.
+    if (Date.now() - runtime.shown.at > ROUTE_POLL_MS) useTransferStore.getState().patch(id, { speedBps: 0 })
+  }, ROUTE_POLL_MS)
   signal.addEventListener('abort', () => clearInterval(poll))
 
   pc.addEventListener(

@@ -18,6 +18,8 @@ export interface TransferRuntime {
   pendingIce: RTCIceCandidateInit[]
   /** Bytes that the receiver wrote; unknown until it tells for the first time. */
   acknowledged?: number
+  /** The sender said that it sent everything: the rest is this device's own work, and needs no connection. */
+  complete?: boolean
   /** The last progress shown. */
   shown: { at: number; bytes: number }
   deadline?: ReturnType<typeof setTimeout>
@@ -73,7 +75,7 @@ export const liftDeadline = ({ deadline }: TransferRuntime): void => clearTimeou
 
 /** The connection broke off. If the other side ended it, the reason comes through the server and counts instead. */
 export function connectionLost(runtime: TransferRuntime, error: string): void {
-  if (runtime.life.signal.aborted) return
+  if (runtime.life.signal.aborted || runtime.complete) return
   runtime.lost ??= setTimeout(() => failTransfer(runtime.id, error, false), REASON_MS)
 }
 

@@ -1,7 +1,10 @@
 import { bareJid, sameBareJid } from '@/core/jid'
 import { randomText } from '@/core/ids'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { sanitizeFileName } from '@/core/platform/safeFileName'
+import { useSession } from '@/core/session/sessionStore'
+import { roomOf } from '@/crypto/control/controlParties'
 import { isAuthenticatedControl } from '@/crypto/control/openControl'
 import { parseTransferControl } from '@/media/transfer/channelMessages'
 import { openSaveSink } from '@/media/transfer/openSaveSink'
@@ -25,6 +28,7 @@ import { mimeOrDefault, P2P_FILE_NS, type P2pFileSignal, parseP2pFileElement } f
 import { openTransfer, type P2pTransfer, useTransferStore } from '@/media/transfer/transferStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { openNotifiedChat } from '@/xmpp/ports'
 import { ensureContact } from '@/xmpp/roster/roster'
 
 /* How a file goes directly from device to device: what the two people do, and what the devices tell each other. */
@@ -163,7 +167,8 @@ function hearReceiver(runtime: TransferRuntime, size: number, data: unknown): vo
   const control = typeof data === 'string' ? parseTransferControl(data) : undefined
   if (control?.t === 'ack') runtime.acknowledged = control.bytes
   if (control?.t === 'error') failTransfer(runtime.id, control.message || 'Ошибка у получателя', false)
-  if (control?.t !== 'done') return
+  // Nobody has saved what isn't sent yet.
+  if (control?.t !== 'done' || runtime.shown.bytes < size) return
   patch(runtime.id, { status: 'done', transferred: size, speedBps: 0 })
   closeTransfer(runtime.id)
 }
@@ -199,10 +204,16 @@ function takeOffer(from: string, offer: P2pFileSignal & { action: 'offer' }): vo
   upsert({ ...record, peerFullJid: from, chunkSize, status: 'incoming' })
   ensureContact(from) // the offer shows in their chat
   log.info('transfer', 'p2p-file incoming offer', { id, size })
+  // Only an open chat shows transfers, and an offer runs out.
+  if (!useSession.getState().activeJid)
+    showToast(`Входящий файл напрямую (P2P): ${name}`, {
+      action: { label: 'Открыть чат', onClick: () => openNotifiedChat(record.peerJid) },
+    })
 }
 
 /** Acts on what an authenticated device said; whatever doesn't fit the transfer is ignored. */
 export function handleP2pFileSignal(from: string, signal: P2pFileSignal): void {
+  if (roomOf(from)) return // everybody in a room would pass for devices of one person
   if (signal.action === 'offer') return takeOffer(from, signal)
   const { id } = signal
   const transfer = openTransfer(id)
