@@ -1,7 +1,7 @@
 import type { BrowserContextOptions, Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import { serveMapTiles } from './support/mapTiles'
-import { signIn } from './support/signIn'
+import { signInWithKeys } from './support/signIn'
 
 const standing = (latitude: number, longitude: number): BrowserContextOptions => ({
   permissions: ['geolocation'],
@@ -24,7 +24,7 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
   const [here, there] = await Promise.all([anna.opens(standing(55.751, 37.618)), boris.opens(standing(55.756, 37.63))])
   const sent = sentFromMap(here)
   const tiles = await serveMapTiles(here)
-  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
 
   await here.getByRole('button', { name: boris.name }).click()
   await here.getByRole('button', { name: 'Ещё' }).click()
@@ -32,7 +32,7 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
   await expect(there.getByText(`${anna.name} предлагает связь GPS. Видеть друг друга на карте?`)).toBeVisible()
   await there.getByRole('button', { name: 'Да' }).click()
   await there.getByRole('button', { name: 'Включить мой GPS' }).click()
-  await expect(here.locator('.map').getByTitle(boris.name)).toContainText('сейчас')
+  await expect(here.locator('.map').getByTitle(boris.name)).toContainText('сейчас · ±0 м')
   await here.getByRole('button', { name: 'Включить мой GPS' }).click()
   await expect(here.getByText('934 м · пешком 11 мин · на машине 1 мин')).toBeVisible()
   await expect(there.locator('.map').getByTitle(anna.name)).toBeVisible()
@@ -70,7 +70,7 @@ test('contacts who show their place see each other on the people map; a stranger
     stranger.opens(),
   ])
   const sent = sentFromMap(here)
-  await Promise.all([signIn(here, anna), signIn(there, boris), signIn(elsewhere, stranger)])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris), signInWithKeys(elsewhere, stranger)])
   const raw = await stranger.connects()
   raw.send(`<message xmlns="jabber:client" type="chat" to="${anna.jid}"><body>Где вы?</body></message>`)
   await expect(here.getByRole('button', { name: stranger.name })).toBeVisible()

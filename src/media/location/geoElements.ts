@@ -29,9 +29,12 @@ export const geoMessage = (to: string, type: 'chat' | 'groupchat', sealed: Eleme
 /** Whole characters, so that no half of an emoji remains. */
 export const cutNick = (text: string): string => Array.from(text.trim()).slice(0, MAX_NICK).join('').trimEnd()
 
+/** No device measures more, and what is reckoned from it stays a number. */
+const LARGEST = 1e9
+
 export function readNumber(text: string | undefined): number | undefined {
   const value = text?.trim() ? Number(text) : NaN
-  return Number.isFinite(value) ? value : undefined
+  return Math.abs(value) <= LARGEST ? value : undefined
 }
 
 /** None outside of the globe: a map that went there would never come back. */

@@ -68,6 +68,18 @@ test('asks once, answers under the id of the ask, and lets the server keep nothi
   expect(told().map(({ name, attrs }) => [name, attrs.session])).toEqual([['geo-ok', 'g-theirs']])
 })
 
+test('a question that did not go out is put again with the next opening', async () => {
+  sealing = Promise.reject(new Error('Нет ключей'))
+  openGeoMap(boris)
+  await later()
+  expect(document.body.textContent).toContain('Предложение связи GPS не отправлено. Нет ключей')
+  sealing = Promise.resolve()
+  openGeoMap(boris)
+  openGeoMap(boris)
+  await later(10_000)
+  expect(names()).toEqual(['geo-ask'])
+})
+
 test('my position goes out at once, then every six seconds, until I turn it off', async () => {
   openGeoMap(boris)
   await setMyGeoSharing(true)

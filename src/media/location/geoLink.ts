@@ -1,5 +1,7 @@
+import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { cutNick, geoElement, type GeoName, type GeoStatus } from '@/media/location/geoElements'
 import {
   changeGeoPin,
@@ -23,6 +25,7 @@ export function startGeoSession(peer: string, { session, open }: Pick<GeoSession
       peer,
       session,
       open,
+      proposed: open,
       mySharing: false,
       myIcon: geoIcon(storedGeoIcon() || geoIcons[0]!.id).id,
       myNick: storedGeoNick(),
@@ -43,15 +46,31 @@ function tell(name: GeoName, attributes: Record<string, string | number | undefi
 
 const tellMyPosition = () => void sendMyGeoPosition().catch(() => {})
 
+/** The link whose question did not go out: it is put again when the user opens the map anew. */
+let unasked: string | undefined
+
+function ask(peer: string, session: string): void {
+  unasked = undefined
+  sendGeoControl(peer, geoElement('geo-ask', { session })).catch((error: unknown) => {
+    log.warn('ui', 'geo ask failed', error)
+    if (useGeoSession.getState()?.session !== session) return
+    unasked = session
+    showToast(`Предложение связи GPS не отправлено. ${errorText(error)}`)
+  })
+}
+
 /** Shows the map with this chat, and asks the chat to join when it is a new one. */
 export function openGeoMap(chat: string): void {
   const peer = bareJid(chat)
-  if (useGeoSession.getState()?.peer === peer) return changeGeoSession({ open: true })
+  const link = useGeoSession.getState()
+  if (link?.peer === peer) {
+    changeGeoSession({ open: true })
+    if (link.session === unasked) ask(peer, unasked)
+    return
+  }
   const session = `g${Date.now().toString(36)}`
   startGeoSession(peer, { session, open: true })
-  sendGeoControl(peer, geoElement('geo-ask', { session })).catch((error: unknown) =>
-    log.warn('ui', 'geo ask failed', error),
-  )
+  ask(peer, session)
 }
 
 /** Only hides it: whoever shares goes on. */

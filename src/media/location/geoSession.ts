@@ -29,6 +29,8 @@ export interface GeoSession {
   session: string
   /** The map is on screen. */
   open: boolean
+  /** The user proposed it on this device: a yes brings the map up. */
+  proposed: boolean
   mySharing: boolean
   myIcon: string
   /** Empty: the account's own name. */

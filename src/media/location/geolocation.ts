@@ -1,4 +1,3 @@
-import { errorText } from '@/core/errorText'
 import type { Movement } from '@/media/location/geoElements'
 import type { GeoPoint } from '@/media/map/mercator'
 
@@ -23,21 +22,26 @@ function readFix({ coords }: GeolocationPosition): Fix {
   }
 }
 
-function gpsError({ code }: GeolocationPositionError): Error {
-  if (code === 1) return new Error('Нет разрешения на GPS')
-  return new Error(code === 3 ? 'GPS не ответил' : 'Точка не определилась')
+function gpsErrorText({ code }: GeolocationPositionError): string {
+  if (code === 1) return 'Нет разрешения на GPS'
+  return code === 3 ? 'GPS не ответил' : 'Точка не определилась'
 }
 
 /** The types promise one everywhere; old web views and plain http have none. */
 const gps = (): Geolocation | undefined => navigator.geolocation as Geolocation | undefined
 
+/** Running watches. Beside one, browsers answer a further request only once the device moves: its newest fix does. */
+let watches = 0
+let newestFix: Fix | undefined
+
 export const currentFix = (): Promise<Fix> =>
   new Promise((resolve, reject) => {
     const source = gps()
     if (!source) return reject(new Error(NO_GPS))
+    if (newestFix) return resolve(newestFix)
     source.getCurrentPosition(
       (position) => resolve(readFix(position)),
-      (error) => reject(gpsError(error)),
+      (error) => reject(new Error(gpsErrorText(error))),
       { enableHighAccuracy: true, timeout: FIRST_FIX_MS },
     )
   })
@@ -48,21 +52,35 @@ interface FixListener {
   onError: (reason: string) => void
   /** How old a position may be, in milliseconds. */
   maximumAge: number
+  /** Asked for a moment ago: a device at rest may not repeat it. */
+  known?: Fix
 }
 
 /** The answer stops watching; none where there is nothing to watch. */
-export function watchFixes({ onFix, onError, maximumAge }: FixListener): (() => void) | undefined {
+export function watchFixes({ onFix, onError, maximumAge, known }: FixListener): (() => void) | undefined {
   const source = gps()
   if (!source) {
     onError(NO_GPS)
     return undefined
   }
   const id = source.watchPosition(
-    (position) => onFix(readFix(position)),
-    (error) => onError(errorText(gpsError(error))),
+    (position) => {
+      newestFix = readFix(position)
+      onFix(newestFix)
+    },
+    (error) => {
+      newestFix = undefined
+      onError(gpsErrorText(error))
+    },
     { enableHighAccuracy: true, maximumAge },
   )
-  return () => source.clearWatch(id)
+  watches++
+  if (known) newestFix = known
+  else if (newestFix) onFix(newestFix)
+  return () => {
+    source.clearWatch(id)
+    if (--watches === 0) newestFix = undefined
+  }
 }
 
 /** In whole percent; none where the platform doesn't tell. */

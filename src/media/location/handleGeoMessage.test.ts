@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
-import { resetGeoSession, startGeoSession } from '@/media/location/geoLink'
+import { closeGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
@@ -111,7 +111,11 @@ test('positions without a link count from contacts and cabins', () => {
 test('an answer opens the map that asked, on no other device', () => {
   arrives(boris, 'geo-ok', { session: 'g1' })
   expect(link()).toMatchObject({ peer: boris, open: false })
-  startGeoSession(boris, { session: 'g2', open: false })
+  arrives(boris, 'geo-ask', { session: 'g1' })
+  arrives(boris, 'geo-ok', { session: 'g1' })
+  expect(link()!.open).toBe(false)
+  startGeoSession(boris, { session: 'g2', open: true })
+  closeGeoMap()
   arrives(boris, 'geo-ok', { session: 'g2' })
   expect(link()).toMatchObject({ session: 'g2', open: true })
   arrives(`${room}/Боря`, 'geo-pos', position(1, 2))

@@ -112,9 +112,10 @@ const handlers: Record<GeoName, Handler> = {
   },
 
   'geo-ok'(sender, { attrs: { session } }) {
+    ensureLink(sender, session)
+    if (session) changeGeoSession({ session })
     // Nobody opens a map on this screen who wasn't asked from here.
-    if (linkWith(sender.chat)) changeGeoSession({ open: true, ...(session && { session }) })
-    else ensureLink(sender, session)
+    if (linkWith(sender.chat)?.proposed) changeGeoSession({ open: true })
   },
 
   'geo-meet'(sender, element) {

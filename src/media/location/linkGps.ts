@@ -78,10 +78,11 @@ async function readBattery(): Promise<void> {
   changeGeoPin(MY_PIN, { battery })
 }
 
-function watch(): void {
+function watch(known: Fix): void {
   stopWatching()
   const stopFixes = watchFixes({
     maximumAge: MAX_FIX_AGE_MS,
+    known,
     onFix: takeFix,
     onError: (reason) => log.warn('ui', 'geo watch', reason),
   })
@@ -107,7 +108,7 @@ async function turnOn(): Promise<void> {
   if (!same || link?.peer !== asked?.peer) throw new Error('Аккаунт или карта сменились – GPS не включён')
   changeGeoSession({ mySharing: true })
   takeFix(fix)
-  watch()
+  watch(fix)
   await readBattery()
   await sendMyGeoPosition()
 }

@@ -18,7 +18,7 @@ const detailsOf = ({ ts, speed, accuracy, battery, status }: GeoPin, now: number
   [
     formatSeenAgo(ts, now),
     formatSpeedKmh(speed),
-    accuracy !== undefined && `±${Math.round(accuracy)}`,
+    accuracy !== undefined && `±${Math.round(accuracy)} м`,
     battery !== undefined && `${battery}%`,
     STATUSES[status],
   ]

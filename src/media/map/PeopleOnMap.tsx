@@ -5,6 +5,7 @@ import { Chip } from '@/look/controls/Chip'
 import { Notice } from '@/look/controls/Notice'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
+import { useGeoShareStatus } from '@/media/location/liveSharing'
 import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
 import { MapButtons } from '@/media/map/MapButtons'
 import { DRIVING_KMH, formatDistance, formatSeenAgo, formatTravelTime, WALKING_KMH } from '@/media/map/mapFormats'
@@ -18,6 +19,7 @@ import { useMapView } from '@/media/map/useMapView'
 /** Whether the others see the user, and the way to change it. */
 function OwnPlace({ nobody }: { nobody: boolean }) {
   const share = useSettings((settings) => settings.geoShare)
+  const { error } = useGeoShareStatus()
   const change = (geoShare: boolean) => useSettings.getState().patch({ geoShare })
   if (!share)
     return (
@@ -34,6 +36,7 @@ function OwnPlace({ nobody }: { nobody: boolean }) {
     )
   return (
     <>
+      {error && <Notice tone="warn">{error}</Notice>}
       {nobody && <p className="map-note">Точек нет. Двигайте карту. Своя появится, когда GPS ответит.</p>}
       <Button onClick={() => change(false)}>Скрыть моё место</Button>
     </>

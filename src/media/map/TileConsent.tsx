@@ -18,11 +18,9 @@ export function TileConsent({ title, text }: { title: string; text: string }) {
     </div>
   ) : (
     <section className="map-consent" aria-label={title}>
-      <div>
-        <strong>{title}</strong>
-        <p>{text}</p>
-      </div>
+      <strong>{title}</strong>
       <Button onClick={() => agree(true)}>Показать подложку</Button>
+      <p>{text}</p>
     </section>
   )
 }

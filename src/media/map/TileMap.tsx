@@ -35,7 +35,10 @@ function Tiles({ map: { view, formerTiles } }: Pick<TileMapProps, 'map'>) {
             draggable={false}
             style={tileBox(view, tile)}
             onLoad={() => setFailed(false)}
-            onError={() => setFailed(true)}
+            onError={({ currentTarget }) => {
+              currentTarget.hidden = true // the grid instead of a broken picture
+              setFailed(true)
+            }}
           />
         ))}
       </div>
@@ -74,11 +77,8 @@ export function TileMap({ map, lines, onTap, children }: TileMapProps) {
   const gridAt = `${view.width / 2 - (origin.x % 1) * TILE}px ${view.height / 2 - (origin.y % 1) * TILE}px`
   return (
     <div ref={ref} className="map">
-      {withTiles ? (
-        <Tiles map={map} />
-      ) : (
-        <div className="map-grid" style={{ backgroundPosition: gridAt, rotate: `${view.turn}deg` }} />
-      )}
+      <div className="map-grid" style={{ backgroundPosition: gridAt, rotate: `${view.turn}deg` }} />
+      {withTiles && <Tiles map={map} />}
       <svg className="map-lines" aria-hidden>
         {lines.map(({ kind, points }, index) => (
           <polyline
