@@ -23,7 +23,7 @@ export default defineConfig(({ command, mode }) => {
     },
     test: {
       pool: 'threads', // each file gets modules of its own: shared ones are faster, but fail by the order of the files
-      testTimeout: 30_000, // a busy machine is no failure
+      testTimeout: 90_000, // a busy machine is no failure
       silent: 'passed-only', // the log writes to the console
       css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
       projects: [
@@ -42,7 +42,6 @@ export default defineConfig(({ command, mode }) => {
           test: {
             name: 'space', // against a real XMPP server
             include: ['{src,space}/**/*.space.test.ts'],
-            testTimeout: 30_000, // a busy machine takes its time over several programs and a server
             environment: 'happy-dom',
             environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
             globalSetup: './space/forUnitTests.ts',

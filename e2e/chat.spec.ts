@@ -4,7 +4,7 @@ import { signIn } from './support/signIn'
 
 test('two people write to each other, and only they can read it', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  const [here, there] = await Promise.all([anna.opens({ reducedMotion: 'no-preference' }), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await here.getByRole('button', { name: boris.name }).click()
   await here.getByLabel('Сообщение').fill('Привет, Борис!')

@@ -16,7 +16,7 @@ async function moves(page: Page, picture: Page | Locator = page): Promise<boolea
 
 test('the picture beside the login form moves, and stands still for who wants that', async ({ people }) => {
   const [anna] = await people('anna')
-  const page = await anna.opens()
+  const page = await anna.opens({ reducedMotion: 'no-preference' })
   await expect(page.getByLabel('Логин')).toBeVisible()
   const picture = page.locator('.login-matter')
   await expect.poll(() => moves(page, picture)).toBe(true)
@@ -27,7 +27,10 @@ test('the picture beside the login form moves, and stands still for who wants th
 
 test('nothing moves once motion is switched off, nor while the window is hidden', async ({ people }) => {
   const [anna] = await people('anna')
-  const { page, shell } = await anna.opensDesktop({ viewport: { width: 900, height: 560 } })
+  const { page, shell } = await anna.opensDesktop({
+    reducedMotion: 'no-preference',
+    viewport: { width: 900, height: 560 },
+  })
   await signIn(page, anna)
   await page.getByRole('button', { name: 'Паспорт' }).click()
   const eventually = () => expect.poll(() => moves(page), { timeout: 40_000 })

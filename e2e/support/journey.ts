@@ -82,7 +82,8 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   people: async ({ browser, ports, space, pageAddress }, provide, info) => {
     const cleanUp: (() => unknown)[] = []
     const openPage = async (address: string, options?: BrowserContextOptions) => {
-      const context = await browser.newContext({ locale: 'ru-RU', ...options })
+      // Without a graphics card every moving sky costs half a core; a journey that needs motion asks for it.
+      const context = await browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce', ...options })
       cleanUp.push(() => context.close())
       const page = await context.newPage()
       await page.goto(address)

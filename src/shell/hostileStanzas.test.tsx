@@ -5,6 +5,7 @@ import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
+import { tries } from '@/core/testing/tries'
 import { connectPorts } from '@/shell/wiring'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setIntentionalStop, setLastLogin, setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -241,10 +242,10 @@ test('no stanza breaks its handler, and the next good one arrives', async () => 
       await settle()
       expect(crashes()).toEqual([])
     }),
-    { numRuns: 100 },
+    tries(100),
   )
   vi.mocked(log.error).mockRestore()
-}, 120_000)
+})
 
 test('a stranger changes nothing that isn’t his', async () => {
   const sender = fc.constantFrom(eve, `${eve}/x`, `${eve}/${boris}`)
@@ -264,6 +265,6 @@ test('a stranger changes nothing that isn’t his', async () => {
       expect(contacts).toHaveLength(2)
       expect([mine(), messagesWith(boris), messagesWith(room)]).toEqual(before)
     }),
-    { numRuns: 100 },
+    tries(100),
   )
-}, 120_000)
+})

@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { tries } from '@/core/testing/tries'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -117,6 +118,6 @@ test('whatever lies in its stores, the program starts and a text gets through', 
       const bodies = Object.values(useSession.getState().messages).flatMap((list) => list.map(({ body }) => body))
       expect(bodies).toEqual(expect.arrayContaining(['привет', 'да']))
     }),
-    { numRuns: 30 },
+    tries(30),
   )
-}, 120_000)
+})

@@ -2,6 +2,7 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
+import { tries } from '@/core/testing/tries'
 import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { xml } from '@/xmpp/client/createXmppClient'
 
@@ -45,9 +46,9 @@ test('a contact may seal whatever he likes: it is refused, and the next real act
       const control = xml('control', { xmlns: CONTROL_NS, kind: outside })
       await expect(there.openControl(xml('message', addresses, ...sealed!, control))).rejects.toThrow()
     }),
-    { numRuns: 60 },
+    tries(60),
   )
   const reactions = xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, xml('reaction', {}, '👍'))
   const real = await here.sealControl('reactions', boris, 'chat', reactions)
   expect(await there.openControl(xml('message', addresses, ...real))).toBeTruthy()
-}, 90_000)
+})

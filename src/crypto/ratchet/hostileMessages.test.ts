@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { fromBase64, toBase64 } from '@/core/bytes'
+import { tries } from '@/core/testing/tries'
 import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
 import { legacyOmemoProfile } from './legacyProfile'
 import { deserializeRecord, serializeRecord } from './sessionRecordText'
@@ -74,11 +75,11 @@ test('no damaged or invented message changes the keys, and the next real one ope
         await expect(boris.read(anna, { body: toBase64(bytes), prekey } as never)).rejects.toThrow()
       },
     ),
-    { numRuns: 150 },
+    tries(150),
   )
   expect(await boris.ask({ op: 'dumpSnapshot' })).toEqual(before)
   expect(await boris.read(anna, { body: toBase64(real), prekey: false } as never)).toBe('real')
-}, 60_000)
+})
 
 test('a stored session record of any shape is refused or read whole', () => {
   fc.assert(
@@ -99,6 +100,6 @@ test('a stored session record of any shape is refused or read whole', () => {
         expect(serializeRecord(deserializeRecord(stored))).toBe(stored)
       },
     ),
-    { numRuns: 500 },
+    tries(500),
   )
 })

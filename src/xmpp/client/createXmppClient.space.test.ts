@@ -70,3 +70,21 @@ test('answers requests once, and refuses those that nobody handles', async () =>
     condition: 'service-unavailable',
   })
 })
+
+test('a refusal that names no reason ends its request, and is no error of the session', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const { client, jid } = await connectPeer(anna!)
+  const errors: unknown[] = []
+  client.on('error', (error) => errors.push(error))
+  const silent = await connectPeer(boris!)
+  const asked = new Promise<void>((resolve) =>
+    silent.client.iqCallee.get('urn:test', 'query', () => (resolve(), new Promise(() => {}))),
+  )
+  const answer = client.iqCaller.request(
+    xml('iq', { type: 'get', to: silent.jid, id: 'q1' }, xml('query', { xmlns: 'urn:test' })),
+  )
+  await asked
+  void silent.client.send(xml('iq', { type: 'error', to: jid, id: 'q1' }, xml('error', { type: 'cancel' })))
+  await expect(answer).rejects.toMatchObject({ condition: 'undefined-condition' })
+  expect(errors).toEqual([])
+})

@@ -1,7 +1,7 @@
 import { Client, type Element, jid, type JID, xml } from '@xmpp/client-core'
 import iqCallee, { type IqCallee } from '@xmpp/iq/callee.js'
 import iqCaller, { type IqCaller } from '@xmpp/iq/caller.js'
-import middleware from '@xmpp/middleware'
+import middleware, { type StanzaHandler } from '@xmpp/middleware'
 import streamFeatures, { type StreamFeatures } from '@xmpp/stream-features'
 import streamManagement, { type StreamManagement } from '@xmpp/stream-management'
 import websocket from '@xmpp/websocket'
@@ -11,6 +11,7 @@ import { negotiateSasl } from '@/xmpp/client/saslNegotiation'
 export { jid, xml }
 export type { Element, JID }
 
+export const NS_STANZAS = 'urn:ietf:params:xml:ns:xmpp-stanzas'
 const NS_BIND = 'urn:ietf:params:xml:ns:xmpp-bind'
 const NS_SESSION = 'urn:ietf:params:xml:ns:xmpp-session'
 
@@ -39,6 +40,7 @@ export function createXmppClient({ service, domain, username, password, resource
   websocket({ entity })
   dropLateData(entity)
   const stanzas = middleware({ entity })
+  stanzas.use(nameBareErrors)
   const features = streamFeatures({ middleware: stanzas })
   const caller = iqCaller({ entity, middleware: stanzas })
   const callee = iqCallee({ entity, middleware: stanzas })
@@ -68,6 +70,13 @@ function dropLateData(entity: Client): void {
   entity._onData = (data) => {
     if (entity.parser) take(data)
   }
+}
+
+/** The library throws over a refusal that names no condition: the request would wait on, and the session show an error. */
+const nameBareErrors: StanzaHandler = ({ stanza }, next) => {
+  if (stanza.is('iq') && stanza.attrs.type === 'error' && !stanza.getChild('error')?.getChildElements().length)
+    stanza.children = [xml('error', { type: 'cancel' }, xml('undefined-condition', { xmlns: NS_STANZAS }))]
+  return next()
 }
 
 function bindResource(features: StreamFeatures, caller: IqCaller, entity: Client, resource: string): void {

@@ -1,14 +1,12 @@
 import type { IqContext } from '@xmpp/iq/callee.js'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { NS_STANZAS, type Element, xml } from '@/xmpp/client/createXmppClient'
 import { callIqs, callIqTakers } from '@/xmpp/ports'
 import { handleRosterPush, NS_ROSTER } from '@/xmpp/roster/roster'
 import { buildDiscoInfo } from '@/xmpp/session/discoIdentity'
 import { isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
 import { takenBy } from '@/xmpp/session/takenBy'
-
-const NS_STANZAS = 'urn:ietf:params:xml:ns:xmpp-stanzas'
 
 const refusal = (condition: string) => xml('error', { type: 'cancel' }, xml(condition, { xmlns: NS_STANZAS }))
 
