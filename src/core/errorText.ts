@@ -1,8 +1,13 @@
 /** What a caught value says. */
 export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
-/** The same for the user: the session reports a missing line in English. */
-export function failureText(error: unknown): string {
+const LINE_FAILURES = new Map([
+  ['Not connected', 'Нет соединения с сервером'],
+  ['Upload network error', 'Связь оборвалась при загрузке'],
+])
+
+/** The same for the user: the line reports its failures in English. */
+export function userErrorText(error: unknown): string {
   const text = errorText(error)
-  return text === 'Not connected' ? 'Нет соединения с сервером' : text
+  return LINE_FAILURES.get(text) ?? text
 }

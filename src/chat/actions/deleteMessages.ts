@@ -1,6 +1,6 @@
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
-import { failureText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -17,7 +17,7 @@ export function withdrawQueuedMessage(peer: string, { id, mine }: ChatMessage): 
 }
 
 function moderationError(error: unknown): string {
-  const text = failureText(error)
+  const text = userErrorText(error)
   if (/forbidden|not-allowed|auth/i.test(text))
     return 'Не хватает прав: удалять в группе может только модератор или владелец.'
   if (/feature-not-implemented|service-unavailable/i.test(text))
@@ -32,7 +32,7 @@ async function deleteForEveryone(peer: string, message: ChatMessage, isRoom: boo
   try {
     await (isRoom ? moderateMessage(peer, message.id) : retractMessage(peer, message.id))
   } catch (error) {
-    const text = isRoom ? moderationError(error) : failureText(error)
+    const text = isRoom ? moderationError(error) : userErrorText(error)
     // The queue has let go of it, so nothing would ever change this bubble again.
     if (wasQueued) useSession.getState().patchOwnMessage(message.id, { receipt: 'failed', sendError: text })
     throw new Error(text, { cause: error })
@@ -67,7 +67,7 @@ export async function askToDeleteForEveryone(peer: string, message: ChatMessage,
   try {
     await deleteForEveryone(peer, message, isRoom)
   } catch (error) {
-    showToast(failureText(error))
+    showToast(userErrorText(error))
     requestComposerFocus()
   }
 }
@@ -124,7 +124,7 @@ export async function deleteSelectedForEveryone({
       await deleteForEveryone(peer, message, isRoom)
       done += 1
     } catch (error) {
-      failures.add(failureText(error))
+      failures.add(userErrorText(error))
     }
   }
   log.info('msg', 'bulk delete done', { peer, requested: count, done, failed: count - done })

@@ -1,6 +1,6 @@
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { openPromptDialog } from '@/core/ask/prompt'
-import { failureText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { correctMessage } from '@/xmpp/actions/editAndRetract'
@@ -16,7 +16,7 @@ export function editMessage(peer: string, { id, body }: ChatMessage): void {
       const changed = text.trim()
       if (!changed || changed === body) return
       correctMessage(peer, id, changed).catch((error: unknown) => {
-        showToast(failureText(error))
+        showToast(userErrorText(error))
         requestComposerFocus()
       })
     },

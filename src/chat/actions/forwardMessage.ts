@@ -1,8 +1,9 @@
+import { userErrorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
-import { fileFailureText, sendFileMessage } from '@/xmpp/sending/sendFile'
+import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** Kinds that the file itself doesn't tell. */
@@ -34,6 +35,6 @@ export async function forwardMessage(target: string, message: ChatMessage, peerN
     if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
     else await forwardText(target, message, peerName)
   } catch (error) {
-    showToast(fileFailureText(error))
+    showToast(userErrorText(error))
   }
 }

@@ -1,9 +1,9 @@
-import { failureText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { toggleReaction } from '@/xmpp/sending/reactions'
 
 /** Adds the emoji to the own reactions, or takes it back. */
 export function reactToMessage(peer: string, message: ChatMessage, emoji: string): void {
-  toggleReaction(peer, message.id, emoji).catch((error: unknown) => showToast(failureText(error)))
+  toggleReaction(peer, message.id, emoji).catch((error: unknown) => showToast(userErrorText(error)))
 }

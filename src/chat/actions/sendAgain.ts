@@ -1,5 +1,5 @@
 import { confirmAction } from '@/core/ask/confirm'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -8,10 +8,14 @@ import { useSession } from '@/core/session/sessionStore'
 import { sendTextWithoutOmemo } from '@/xmpp/sending/plainText'
 import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 
-/** Tries a message that failed once more. */
+/** Tries a message that failed once more. Its bubble says how that ends. */
+export function retryQuietly(id: string, peer: string): void {
+  retryChatMessage(id, peer).catch((error: unknown) => log.warn('msg', 'resend failed', error))
+}
+
 export function resendMessage({ id, to, sendError }: ChatMessage): void {
   showToast(sendError ? `Отправляем снова. Было: ${sendError}` : 'Отправляем снова')
-  retryChatMessage(id, to).catch((error: unknown) => log.warn('msg', 'resend failed', error)) // the bubble says why
+  retryQuietly(id, to)
 }
 
 /** Lets the server read this one text. `isCurrent`: the list still shows the same chat. */
@@ -25,6 +29,6 @@ export async function sendWithoutEncryption(message: ChatMessage, isCurrent: () 
   try {
     await sendTextWithoutOmemo(message)
   } catch (error) {
-    showToast(errorText(error) || 'Не удалось отправить сообщение', { sticky: true })
+    showToast(userErrorText(error) || 'Не удалось отправить сообщение', { sticky: true })
   }
 }

@@ -37,6 +37,7 @@ import {
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { requestScrollToBottom } from '@/chat/text/chatEvents'
 import type { AssistantDraftRequest } from '@/core/appBus'
+import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { hapticMedium } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
@@ -47,7 +48,6 @@ import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { StickerPicker } from '@/media/stickers/StickerPicker'
 import type { StickerEntry } from '@/media/stickers/stickerStore'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { fileFailureText } from '@/xmpp/sending/sendFile'
 import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
 import './composer.css'
 
@@ -170,7 +170,7 @@ export function MessageForm({
     try {
       await sendStickerMessage(to, image, name, mime)
     } catch (error) {
-      if (isCurrentFileOwner(place.owner)) showToast(fileFailureText(error))
+      if (isCurrentFileOwner(place.owner)) showToast(userErrorText(error))
     }
     setSending(undefined)
   }

@@ -1,13 +1,14 @@
 import { compressImageForSend } from '@/chat/composer/compressImage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
+import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { enqueueFileOutbox, flushFileOutbox, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { fileFailureText, sendFileMessage } from '@/xmpp/sending/sendFile'
+import { sendFileMessage } from '@/xmpp/sending/sendFile'
 
 /** A file that goes to the other device without a server, if the user agrees. */
 export interface DirectTransferOffer {
@@ -68,7 +69,7 @@ function sendLater({ owner, chat }: Route, left: readonly Outgoing[], error: str
 /** Puts what can't go now where the user or the connection can send it later. */
 function keepUnsent(route: Route, left: readonly Outgoing[], error: unknown): DirectTransferOffer | undefined {
   const [first, ...others] = left
-  if (!isPermanentUploadError(error)) sendLater(route, left, fileFailureText(error))
+  if (!isPermanentUploadError(error)) sendLater(route, left, userErrorText(error))
   else if (error.tooLarge && first && !isRoomJid(route.chat)) {
     addPendingAttachments(others.map(unsent))
     showToast('Файл больше лимита сервера – можно отправить напрямую (P2P)')

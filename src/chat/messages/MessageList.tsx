@@ -92,7 +92,6 @@ function Conversation({
   })
   const actions = useSteadyFunctions<RowActions>({
     ...gestures,
-    reply: setReply,
     showQuoted: scroll.showQuoted,
     openImage: (source, name) => setOverlay({ kind: 'image', source, name }),
     toggleReaders: (message) => inRow.toggle('readers', message),

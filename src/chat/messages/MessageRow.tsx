@@ -134,9 +134,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       )}
       <div
         className={`msg-bubble${words ? '' : ' msg-wordless'}`}
-        onDoubleClick={() => {
-          if (!retracted && !chat.selecting && !isSignalModeMessage(message)) actions.reply(message)
-        }}
+        onDoubleClick={(event) => actions.onDoubleClick(event, message)}
       >
         {isRoom && !mine && !followUp && <Author chat={chat} message={message} />}
         <Content chat={chat} message={message} words={words} />

@@ -3,21 +3,18 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { nickHue } from '@/xmpp/rooms/nickColor'
 
 /** Under this key the chat preferences keep a colour that the user chose for somebody. */
 export const nickColorKey = (room: string, nick: string): string => `${bareJid(room)}|${nick}`
 
 /** The colour of somebody in a room: chosen here, announced there, or made from the name. */
-export function useNickColor(room: string, nick: string, mine = false): string | undefined {
-  const own = useSettings((settings) => settings.nickColor)
+export function useNickColor(room: string, nick: string): string | undefined {
   const chosen = useChatPrefs((prefs) => prefs.nickColors[nickColorKey(room, nick)])
   const announced = useSession((session) => {
     const colors = findContact(session.contacts, room)?.mucOccupantColors
     return colors && Object.hasOwn(colors, nick) ? colors[nick] : undefined
   })
-  if (mine) return own || undefined
   return nick ? chosen || announced || nickHue(nick) : undefined
 }
 
@@ -30,13 +27,12 @@ export function useNameInRoom(room: string, nick: string): string {
 interface NickProps {
   room: string
   nick: string
-  mine?: boolean
   /** What to show in place of the nick. */
   name?: string
 }
 
-export function Nick({ room, nick, mine, name = nick }: NickProps) {
-  const color = useNickColor(room, nick, mine)
+export function Nick({ room, nick, name = nick }: NickProps) {
+  const color = useNickColor(room, nick)
   return (
     <span className="nick" style={color ? ({ '--nick': color } as CSSProperties) : undefined}>
       {name}

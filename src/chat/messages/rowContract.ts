@@ -14,7 +14,7 @@ export interface RowActions {
   onTouchMove: (event: TouchEvent<HTMLElement>, message: ChatMessage) => void
   onTouchEnd: (event: TouchEvent<HTMLElement>) => void
   onClick: (event: MouseEvent, message: ChatMessage) => void
-  reply: (message: ChatMessage) => void
+  onDoubleClick: (event: MouseEvent, message: ChatMessage) => void
   /** To the message that this one quotes. */
   showQuoted: (message: ChatMessage) => void
   openImage: (source: string, name: string | undefined) => void

@@ -1,4 +1,4 @@
-import { type MouseEvent, type TouchEvent, useEffect, useRef } from 'react'
+import { type MouseEvent, type SyntheticEvent, type TouchEvent, useEffect, useRef } from 'react'
 import type { Point } from '@/chat/messages/rowContract'
 import { hapticLight } from '@/core/mobile/haptics'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
@@ -12,6 +12,10 @@ const SWIPE_SLOPE = 1.8
 const DOUBLE_TAP_MS = 300
 /** Presses on these mean the thing itself and not the message. */
 const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
+/** A finger that moves sideways on these winds a recording. */
+const OWN_SWIPE = 'input, video[controls]'
+
+const isInside = ({ target }: SyntheticEvent, selector: string) => target instanceof Element && target.closest(selector)
 
 interface GestureTargets {
   selecting: boolean
@@ -54,7 +58,7 @@ export function useMessageGestures(targets: GestureTargets) {
       stopPress()
       press.current.fired = false
       if (!start || isSignalModeMessage(message)) return
-      if (!message.retracted) swipeStart.current = start
+      if (!message.retracted && !isInside(event, OWN_SWIPE)) swipeStart.current = start
       press.current.start = start
       press.current.timer = setTimeout(() => {
         press.current.fired = true
@@ -88,6 +92,12 @@ export function useMessageGestures(targets: GestureTargets) {
       swipeStart.current = undefined
     },
 
+    onDoubleClick(event: MouseEvent, message: ChatMessage) {
+      // Two quick presses on a player's button are two presses on that button.
+      if (message.retracted || targets.selecting || isSignalModeMessage(message) || isInside(event, OWN_PRESS)) return
+      targets.reply(message)
+    },
+
     onClick(event: MouseEvent, message: ChatMessage) {
       if (press.current.fired) {
         press.current.fired = false
@@ -102,7 +112,7 @@ export function useMessageGestures(targets: GestureTargets) {
       }
       // The word that a double click selects is no reason to ignore the click.
       if (message.retracted || (event.detail < 2 && getSelection()?.toString())) return
-      if (event.target instanceof Element && event.target.closest(OWN_PRESS)) return
+      if (isInside(event, OWN_PRESS)) return
       event.stopPropagation()
       const key = messageIdentity(message)
       const now = Date.now()

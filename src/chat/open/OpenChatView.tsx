@@ -1,3 +1,4 @@
+import { retryQuietly } from '@/chat/actions/sendAgain'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { Composer } from '@/chat/composer/Composer'
 import { ChatHeaderTitle } from '@/chat/list/ChatHeaderTitle'
@@ -19,7 +20,6 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { P2pTransferTray } from '@/media/transfer/TransferTray'
-import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 import './open.css'
 
 const NO_MESSAGES: ChatMessage[] = []
@@ -59,7 +59,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
         {saved && <SavedChatNotice />}
         <P2pTransferTray peer={peer} onOpenChat={openChat} />
         {searchOpen && <ChatSearchBar count={search.count} selected={search.selected} />}
-        <SendStatusBar peer={peer} onRetry={(messageId) => messageId && void retryChatMessage(messageId, peer)} />
+        <SendStatusBar peer={peer} onRetry={(messageId) => messageId && retryQuietly(messageId, peer)} />
         <MessageList
           messages={messages}
           peerJid={peer}

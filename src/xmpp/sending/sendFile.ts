@@ -95,20 +95,9 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient, 
   return { link, kind }
 }
 
-const LINE_FAILURES = new Map([
-  ['Not connected', 'Нет соединения с сервером'],
-  ['Upload network error', 'Связь оборвалась при загрузке'],
-])
-
-/** Why a file didn't leave, for the user. */
-export function fileFailureText(error: unknown): string {
-  const text = errorText(error)
-  return LINE_FAILURES.get(text) ?? text
-}
-
 /**
  * Sends a file, always encrypted. The bubble shows once the server has the message; on any failure there is none,
- * and `fileFailureText` tells why.
+ * and `userErrorText` tells why.
  */
 export async function sendFileMessage(
   to: string,
