@@ -118,10 +118,14 @@ test('a text waits for a new device of its reader, and goes by itself once that 
   const published = phone.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
   await signIn(phone, boris)
   await published
-  await write(here, 'Второе')
+  await write(here, 'Втрое')
   await expect(here.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
   await here.keyboard.press('Escape')
   await expect(here.getByText('Ждём подтверждения устройств')).toBeVisible()
+  // While it waits it can still be put right.
+  await choose(here, 'Втрое', 'Редактировать')
+  await here.getByRole('dialog').getByRole('textbox').fill('Второе')
+  await here.getByRole('button', { name: 'Сохранить' }).click()
   await message(here, 'Второе').getByRole('button', { name: 'Варианты отправки' }).click()
   await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()

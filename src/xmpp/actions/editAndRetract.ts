@@ -11,6 +11,7 @@ import { applyChange } from '@/xmpp/actions/recentChanges'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
@@ -59,13 +60,21 @@ async function write({ client, isCurrent }: Connection, message: Element): Promi
   if (!isCurrent()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
 }
 
+const NO_EDIT_YET = 'Правка этого сообщения пока недоступна'
+
 /** Replaces the text of an own message for everybody. */
 export async function correctMessage(to: string, messageId: string, text: string): Promise<void> {
-  if (signalModeKind(messageId)) throw new Error('Правка этого сообщения пока недоступна')
-  const connection = requireConnection()
+  if (signalModeKind(messageId)) throw new Error(NO_EDIT_YET)
   const body = text.trim()
   if (!body) throw new Error('Пустой текст')
   const peer = bareJid(to)
+  // An edit would overtake a text that still waits, and its old words would arrive last.
+  const outbox = activeTextOutbox()
+  if (outbox?.has(messageId)) {
+    if (!outbox.rewrite(messageId, body)) throw new Error(NO_EDIT_YET)
+    return useSession.getState().applyMessageCorrection(peer, messageId, body)
+  }
+  const connection = requireConnection()
   const action: MessageAction = { v: 1, kind: 'edit', targetId: messageId, body }
   const sealed = await sealAction(connection, peer, action, {
     unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',

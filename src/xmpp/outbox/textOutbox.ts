@@ -73,6 +73,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   let trustGeneration = 0
 
   const find = (id: string) => items.find((item) => item.id === id)
+  const mayHaveLeft = (item: OutboxItem) => inflight.has(item.id) || item.wireAttempted !== false
 
   function publish(): void {
     const online = hooks.online()
@@ -294,12 +295,20 @@ export function createTextOutbox(hooks: OutboxHooks) {
         }
       }
     },
+    /** Replaces the words of a text that surely never went out; false for any other. */
+    rewrite(id: string, body: string): boolean {
+      syncAccount()
+      const item = find(id)
+      if (!item || mayHaveLeft(item)) return false
+      store(upsertItem(items, { ...item, body: body.slice(0, OUTBOX_BODY_LIMIT) }))
+      return true
+    },
     /** "queued" only for a text that surely never went out. */
     drop(id: string): 'inflight' | 'queued' | 'none' {
       syncAccount()
       const item = find(id)
       if (!item) return 'none'
-      const answer = inflight.has(id) || item.wireAttempted !== false ? 'inflight' : 'queued'
+      const answer = mayHaveLeft(item) ? 'inflight' : 'queued'
       store(items.filter((item) => item.id !== id))
       return answer
     },
