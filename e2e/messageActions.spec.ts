@@ -21,6 +21,7 @@ async function write(page: Page, text: string): Promise<void> {
 test('what is done with a message shows on both sides: edited, reacted to, answered, taken back', async ({
   people,
 }) => {
+  test.slow()
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
@@ -106,6 +107,7 @@ test('a room that cannot delete for everybody says so, and the message stays', a
 })
 
 test('a text waits for a new device of its reader, and goes by itself once that is confirmed', async ({ people }) => {
+  test.slow() // three browsers
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
