@@ -91,7 +91,9 @@ function openWindow(browser: string, args: string[], profile: string): void {
   const preferences = join(profile, 'Default', 'Preferences')
   if (!existsSync(preferences)) {
     mkdirSync(dirname(preferences), { recursive: true })
-    writeFileSync(preferences, JSON.stringify({ translate: { enabled: false } })) // it would offer it at every start
+    // The browser's own questions would lie over the program and take the keyboard.
+    const answers = { translate: { enabled: false }, profile: { default_content_setting_values: { notifications: 1 } } }
+    writeFileSync(preferences, JSON.stringify(answers))
   }
   const [command, allArgs] = tiedToUs(browser, args)
   const window = spawn(command, allArgs, { stdio: 'ignore', detached: true })

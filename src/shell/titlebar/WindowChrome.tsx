@@ -97,7 +97,8 @@ function WindowButtons() {
   )
   const bridge = platformBridge()
   return (
-    <div className="window-buttons">
+    // Like the system's own, they leave the focus where the user types.
+    <div className="window-buttons" onMouseDown={(event) => event.preventDefault()}>
       {button('В трей', 'M1 6.5h10', () => bridge?.windowMinimize?.())}
       {maximized
         ? button('Окно', 'M1.5 3.5h7v7h-7zM3.5 3.5v-2h7v7h-2', () => bridge?.windowToggleMaximize?.())
