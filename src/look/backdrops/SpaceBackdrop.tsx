@@ -1,39 +1,38 @@
 import { useEffect, useRef } from 'react'
 import { channels, parseHex } from '@/core/theme/colour'
-import { type SkyInks, skyInks } from '@/look/backdrops/skyInks'
-import { createSky, type DrawSky, type SkyId } from '@/look/backdrops/skyPictures'
-import { animateCanvas } from '@/look/canvas/animateCanvas'
+import { skyInks } from '@/look/backdrops/skyInks'
+import { skySurface } from '@/look/backdrops/skySurface'
+import type { SkyOrder } from '@/look/backdrops/skyWorker'
+import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
 import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
 import './backdrops.css'
 
-interface Sky {
-  density: number
-  mode: SkyId
-  /** A planet in the middle of the vortex. */
-  planet: boolean
-  /** Behind screens that people work with: fainter, slower, and as the motion setting says. */
-  workspace: boolean
-}
+type Sky = Pick<SkyOrder, 'density' | 'mode' | 'planet' | 'workspace' | 'inks'>
 
-function startSky(canvas: HTMLCanvasElement, { mode, workspace, ...sky }: Sky, inks: SkyInks): () => void {
+/** Makes its own canvas, since each can be given to the drawing thread only once. */
+function startSky(place: HTMLElement, sky: Sky): () => void {
+  const { workspace } = sky
   const mobile = isMobileDevice()
   const light = workspace && isMotionLight()
-  let draw: DrawSky | undefined
-  let time = 0
-  return animateCanvas(canvas, {
+  const canvas = place.appendChild(document.createElement('canvas'))
+  canvas.className = workspace ? 'space-backdrop workspace-backdrop' : 'space-backdrop'
+  const surface = skySurface(canvas, { ...sky, mobile, light })
+  const stop = animateSurface(canvas, surface, {
     ...(workspace ? { fps: { full: mobile ? 24 : 30, light: 20 } } : { despite: 'setting' }),
+    longestStep: 0.075,
     sharpness: workspace ? (mobile || light ? 1 : 1.35) : mobile ? 1.25 : 2,
-    resize: (width, height) => (draw = createSky(mode, { ...sky, width, height, mobile, light, workspace })),
-    draw(context, seconds) {
-      time += seconds
-      draw?.(context, { seconds, time }, inks)
-    },
   })
+  return () => {
+    stop()
+    canvas.remove()
+    surface.end()
+  }
 }
 
 /**
  * A moving sky that fills its parent, behind everything else in it.
+ * @param props.workspace behind screens that people work with: fainter, slower, and as the motion setting says
  * @param props.tint "#" and six hex digits
  */
 export function SpaceBackdrop({
@@ -42,13 +41,13 @@ export function SpaceBackdrop({
   planet = false,
   workspace = false,
   tint,
-}: Partial<Sky> & { tint?: string }) {
-  const canvas = useRef<HTMLCanvasElement>(null)
+}: Partial<Omit<Sky, 'inks'>> & { tint?: string }) {
+  const place = useRef<HTMLDivElement>(null)
   const { scheme } = useThemeSnapshot()
   useEffect(() => {
-    if (!canvas.current) return undefined
+    if (!place.current || typeof Worker === 'undefined') return undefined
     const inks = skyInks(scheme, tint && channels(parseHex(tint)))
-    return startSky(canvas.current, { density, mode, planet, workspace }, inks)
+    return startSky(place.current, { density, mode, planet, workspace, inks })
   }, [density, mode, planet, workspace, scheme, tint])
-  return <canvas ref={canvas} className={`space-backdrop${workspace ? ' workspace-backdrop' : ''}`} aria-hidden />
+  return <div ref={place} className="sky" aria-hidden />
 }

@@ -1,5 +1,5 @@
 import type { SkyInks } from '@/look/backdrops/skyInks'
-import { fillDisc } from '@/look/canvas/shapes'
+import { fillDisc, type Pen } from '@/look/canvas/shapes'
 
 interface Particle {
   angle: number
@@ -16,7 +16,7 @@ const [SIN_TURN, COS_TURN] = [Math.sin(2.8), Math.cos(2.8)]
 export function blackHole(
   count: number,
   hole: { x: number; y: number; size: number; themed: boolean },
-): (context: CanvasRenderingContext2D, seconds: number, inks: SkyInks) => void {
+): (context: Pen, seconds: number, inks: SkyInks) => void {
   const { x, y, size, themed } = hole
   const disk = 0.48 * size
   const particles = Array.from({ length: count }, (): Particle => ({

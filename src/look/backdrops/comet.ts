@@ -1,5 +1,5 @@
 import type { SkyInks } from '@/look/backdrops/skyInks'
-import { addSegment, fillDisc } from '@/look/canvas/shapes'
+import { addSegment, fillDisc, type Pen } from '@/look/canvas/shapes'
 
 const LIFETIME_S = 1.6
 
@@ -25,7 +25,7 @@ function newComet(width: number, height: number): Comet {
 
 /** Lets a comet cross the sky every few seconds. The answer draws what happens in the next moment. */
 export function comets(): (
-  context: CanvasRenderingContext2D,
+  context: Pen,
   size: { width: number; height: number },
   seconds: number,
   inks: SkyInks,

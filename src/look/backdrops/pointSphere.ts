@@ -1,17 +1,17 @@
 import { fibonacciPoint } from '@/look/canvas/particles'
-import { fillDisc } from '@/look/canvas/shapes'
+import { fillDisc, type Pen } from '@/look/canvas/shapes'
 import type { SkyInks } from '@/look/backdrops/skyInks'
 
 export type SpherePoints = readonly (readonly [x: number, y: number, z: number])[]
 
 const TILT = 0.55
 
-export const spherePoints = (count: number): SpherePoints =>
+export const backdropSpherePoints = (count: number): SpherePoints =>
   Array.from({ length: count }, (_, i) => fibonacciPoint(i, count))
 
 /** A see-through ball of points that turns about its leaning axis. */
 export function drawPointSphere(
-  context: CanvasRenderingContext2D,
+  context: Pen,
   points: SpherePoints,
   ball: { x: number; y: number; radius: number },
   angle: number,

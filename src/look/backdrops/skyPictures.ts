@@ -1,11 +1,12 @@
 import { blackHole } from '@/look/backdrops/blackHole'
 import { comets } from '@/look/backdrops/comet'
-import { drawPointSphere, spherePoints } from '@/look/backdrops/pointSphere'
+import { drawPointSphere, backdropSpherePoints } from '@/look/backdrops/pointSphere'
 import { drawBackdropScene, type SceneId } from '@/look/backdrops/scenes/drawBackdropScene'
 import type { SkyInks } from '@/look/backdrops/skyInks'
 import { drawStarField, scatterStars } from '@/look/backdrops/starField'
 import { starFlight } from '@/look/backdrops/starFlight'
 import { drawVortex } from '@/look/backdrops/vortex'
+import type { Pen } from '@/look/canvas/shapes'
 
 export interface SkyView {
   width: number
@@ -22,11 +23,7 @@ export interface SkyView {
 }
 
 /** Draws the sky `seconds` after the last time, and `time` after the first; a step of 0 is a picture at rest. */
-export type DrawSky = (
-  context: CanvasRenderingContext2D,
-  moment: { seconds: number; time: number },
-  inks: SkyInks,
-) => void
+export type DrawSky = (context: Pen, moment: { seconds: number; time: number }, inks: SkyInks) => void
 
 const turning = ({ mobile }: SkyView, time: number) => time * (mobile ? 0.1 : 0.22)
 const count = ({ mobile, density }: SkyView, phone: number, desktop: number) =>
@@ -43,7 +40,7 @@ const PARTICLE_SKIES = {
 
   sphere(view) {
     const { width, height } = view
-    const [field, points] = [scatterStars(view), spherePoints(count(view, 90, 420))]
+    const [field, points] = [scatterStars(view), backdropSpherePoints(count(view, 90, 420))]
     const ball = { x: width / 2, y: 0.54 * height, radius: 0.28 * Math.min(width, height) }
     return (context, { seconds, time }, inks) => {
       drawStarField(context, field, 0.35 * seconds, inks.star)
@@ -53,7 +50,7 @@ const PARTICLE_SKIES = {
 
   vortex(view) {
     const field = scatterStars(view)
-    const planet = view.planet ? spherePoints(count(view, 90, 420)) : undefined
+    const planet = view.planet ? backdropSpherePoints(count(view, 90, 420)) : undefined
     return (context, { seconds, time }, inks) => {
       drawStarField(context, field, 0.2 * seconds, inks.star)
       drawVortex(context, view, time * (view.mobile ? -0.22 : -0.48), inks, planet)

@@ -1,4 +1,4 @@
-import { fillDisc } from '@/look/canvas/shapes'
+import { fillDisc, type Pen } from '@/look/canvas/shapes'
 
 interface Star {
   x: number
@@ -47,16 +47,14 @@ function drift(star: Star, seconds: number, { width, height }: StarField): void 
 }
 
 /** Draws the sky `seconds` later. At 0 nothing moved, and the stars don't twinkle. */
-export function drawStarField(
-  context: CanvasRenderingContext2D,
-  field: StarField,
-  seconds: number,
-  colour: string,
-): void {
+export function drawStarField(context: Pen, field: StarField, seconds: number, colour: string): void {
   const now = performance.now() / 1000
+  const ink = `rgb(${colour})`
   for (const star of field.stars) {
     if (seconds > 0) drift(star, seconds, field)
     const light = seconds > 0 ? 0.45 + 0.55 * Math.abs(Math.sin(now * star.twinkle + star.phase)) : 0.7
-    fillDisc(context, star.x, star.y, star.radius, `rgba(${colour}, ${(0.18 + 0.5 * star.depth) * light})`)
+    context.globalAlpha = (0.18 + 0.5 * star.depth) * light // cheaper than a colour of its own for each
+    fillDisc(context, star.x, star.y, star.radius, ink)
   }
+  context.globalAlpha = 1
 }

@@ -1,5 +1,5 @@
 import type { SkyInks } from '@/look/backdrops/skyInks'
-import { addSegment } from '@/look/canvas/shapes'
+import { addSegment, type Pen } from '@/look/canvas/shapes'
 
 interface Particle {
   /** Off the axis of flight. */
@@ -25,7 +25,7 @@ function comeAgain(particle: Particle): void {
 export function starFlight(
   count: number,
   { width, height }: { width: number; height: number },
-): (context: CanvasRenderingContext2D, seconds: number, inks: SkyInks) => void {
+): (context: Pen, seconds: number, inks: SkyInks) => void {
   const particles = Array.from({ length: count }, (): Particle => ({
     x: (Math.random() - 0.5) * 2,
     y: (Math.random() - 0.5) * 2,

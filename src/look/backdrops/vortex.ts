@@ -1,8 +1,6 @@
 import { drawPointSphere, type SpherePoints } from '@/look/backdrops/pointSphere'
 import type { SkyInks } from '@/look/backdrops/skyInks'
-import { addSegment, fillDisc } from '@/look/canvas/shapes'
-
-type Context = CanvasRenderingContext2D
+import { addSegment, fillDisc, type Pen } from '@/look/canvas/shapes'
 
 /** From where the arms start to how far they reach, in pixels. */
 interface Whirl {
@@ -16,7 +14,7 @@ const TURNS = 5.4
 const place = ({ x, y }: Whirl, angle: number, radius: number) =>
   [x + Math.cos(angle) * radius, y + 0.92 * Math.sin(angle) * radius] as const
 
-function drawArms(context: Context, whirl: Whirl, angle: number, mobile: boolean, { star, silver }: SkyInks): void {
+function drawArms(context: Pen, whirl: Whirl, angle: number, mobile: boolean, { star, silver }: SkyInks): void {
   const [arms, steps, every] = mobile ? [4, 36, 4] : [8, 240, 2]
   const point = (arm: number, t: number) =>
     place(whirl, 0.95 * angle + (arm * 2 * Math.PI) / arms + TURNS * t, whirl.inner + t * t * whirl.reach)
@@ -34,7 +32,7 @@ function drawArms(context: Context, whirl: Whirl, angle: number, mobile: boolean
   }
 }
 
-function drawStreaks(context: Context, whirl: Whirl, angle: number, mobile: boolean, { gold }: SkyInks): void {
+function drawStreaks(context: Pen, whirl: Whirl, angle: number, mobile: boolean, { gold }: SkyInks): void {
   for (let streak = 0; streak < (mobile ? 3 : 8); streak++) {
     const phase = 0.42 * angle + 0.125 * streak
     const way = phase - Math.floor(phase)
@@ -56,7 +54,7 @@ function drawStreaks(context: Context, whirl: Whirl, angle: number, mobile: bool
 
 /** Arms of light that wind inward; with points, around a planet made of them. */
 export function drawVortex(
-  context: Context,
+  context: Pen,
   { width, height, mobile }: { width: number; height: number; mobile: boolean },
   angle: number,
   inks: SkyInks,

@@ -72,3 +72,17 @@ it('asks for no frame when the user wants no motion', () => {
   expect(pending).toBeUndefined()
   stop()
 })
+
+it('asks another thread for no frame while that one still draws', async () => {
+  let finish!: () => void
+  const drawn = new Promise<void>((resolve) => (finish = resolve))
+  const draw = vi.fn(() => drawn)
+  const stop = animate(document.body, { draw })
+  showFrames(10)
+  expect(draw).toHaveBeenCalledTimes(1)
+  finish()
+  await drawn
+  showFrames(12)
+  expect(draw).toHaveBeenCalledTimes(2)
+  stop()
+})

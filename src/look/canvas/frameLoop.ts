@@ -4,40 +4,47 @@ import { isMotionLight, isMotionOff, reducedMotion } from '@/look/canvas/motion'
 export interface Frames {
   /** Frames a second with full and with light motion; without it, as many as the screen shows. */
   fps?: { full: number; light: number }
-  /** @param seconds since the last frame, at most 0.05 */
-  draw: (seconds: number, light: boolean) => void
+  /** In seconds; after a longer wait the picture goes on as if no more had passed. */
+  longestStep?: number
+  /**
+   * A picture that another thread draws answers when that is done.
+   * @param seconds since the last frame
+   */
+  draw: (seconds: number, light: boolean) => Promise<void> | void
   /** Motion ended: draw the picture as it rests. */
   rest?: () => void
   /** What doesn't still it: the user's setting, or the system's wish for less motion neither. */
   despite?: 'setting' | 'everything'
 }
 
-const LONGEST_STEP_S = 0.05
 /** Screens come a little early at times: waiting for the next one would halve the rate. */
 const TOLERANCE_MS = 1
 
 /** Draws frames for as long as the element can be seen and may move. The answer ends that. */
-export function animate(element: Element, { fps, draw, rest, despite }: Frames): () => void {
+export function animate(element: Element, { fps, longestStep = 0.05, draw, rest, despite }: Frames): () => void {
   const still = reducedMotion()
   let onScreen = false
   let frame: number | undefined
   let last = 0
   let restUntil = 0
 
+  /** The picture rests as long as its frame took: a busy device has better things to do. */
+  const restAfter = (begin: number) => {
+    restUntil = 2 * performance.now() - begin
+  }
   const step = (now: number) => {
     frame = requestAnimationFrame(step)
     const begin = performance.now()
     if (begin < restUntil) return
     const light = isMotionLight()
-    if (fps && now - last < 1000 / (light ? fps.light : fps.full) - TOLERANCE_MS) return
-    const seconds = Math.min(LONGEST_STEP_S, (now - last) / 1000)
+    if (now <= last || (fps && now - last < 1000 / (light ? fps.light : fps.full) - TOLERANCE_MS)) return
+    const seconds = Math.min(longestStep, (now - last) / 1000)
     last = now
-    draw(seconds, light)
-    // By then the browser has painted. The picture rests as long as that took: a busy device has better things to do.
-    setTimeout(() => {
-      const end = performance.now()
-      restUntil = end + (end - begin)
-    })
+    const elsewhere = draw(seconds, light)
+    if (elsewhere) {
+      restUntil = Infinity
+      void elsewhere.then(() => restAfter(begin))
+    } else setTimeout(() => restAfter(begin)) // by then the browser has painted
   }
   const stop = () => {
     if (frame !== undefined) cancelAnimationFrame(frame)
@@ -47,8 +54,10 @@ export function animate(element: Element, { fps, draw, rest, despite }: Frames):
   const decide = () => {
     const moves = onScreen && windowMode() === 'shown' && mayMove()
     if (moves === (frame !== undefined)) return
-    if (moves) frame = requestAnimationFrame(step)
-    else {
+    if (moves) {
+      last = performance.now() // it goes on where it stopped
+      frame = requestAnimationFrame(step)
+    } else {
       stop()
       rest?.()
     }

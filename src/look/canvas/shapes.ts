@@ -1,7 +1,7 @@
-/** Sizes and places are in CSS pixels. */
-type Context = CanvasRenderingContext2D
+/** Draws on a canvas of the page or of a worker. Sizes and places are in CSS pixels. */
+export type Pen = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
-export function fillDisc(context: Context, x: number, y: number, radius: number, fill: string | CanvasGradient): void {
+export function fillDisc(context: Pen, x: number, y: number, radius: number, fill: string | CanvasGradient): void {
   context.beginPath()
   context.arc(x, y, radius, 0, 2 * Math.PI)
   context.fillStyle = fill
@@ -10,7 +10,7 @@ export function fillDisc(context: Context, x: number, y: number, radius: number,
 
 /** A ball that is lit from the upper left. */
 export function fillShadedBall(
-  context: Context,
+  context: Pen,
   x: number,
   y: number,
   radius: number,
@@ -24,7 +24,7 @@ export function fillShadedBall(
 }
 
 /** Adds a line to the path, which the caller strokes. */
-export function addSegment(context: Context, x1: number, y1: number, x2: number, y2: number): void {
+export function addSegment(context: Pen, x1: number, y1: number, x2: number, y2: number): void {
   context.moveTo(x1, y1)
   context.lineTo(x2, y2)
 }

@@ -1,4 +1,5 @@
 import type { ParticleBuffer } from '@/look/canvas/particles'
+import type { Pen } from '@/look/canvas/shapes'
 
 /** Where a figure lies on its canvas, in CSS pixels. */
 export interface MatterLayout {
@@ -36,7 +37,7 @@ const SHARES = [
 
 /** Draws n particles, turned by yaw and tilted by pitch; one path for each colour. */
 export function drawPointCloud(
-  context: CanvasRenderingContext2D,
+  context: Pen,
   buffer: ParticleBuffer,
   n: number,
   yaw: number,

@@ -104,6 +104,7 @@ export function startStage(
   })
   const stopFrames = animate(host, {
     fps: { full: 30, light: 30 },
+    longestStep: 0.1,
     draw(seconds, light) {
       if (!running) run(true)
       look = approach(look, target, 1 - Math.exp(-6 * seconds))

@@ -1,56 +1,38 @@
-import { useEffect, useId, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { animate } from '@/look/canvas/frameLoop'
+import { type ThemeSnapshot, useThemeSnapshot } from '@/look/canvas/themeSnapshot'
 import { Icon } from '@/look/icons/Icon'
 import type { ConnectionStatus, UpdateView } from '@/shell/navigation/connectionStatus'
-import { flow, kick, lean, type Liquid, liquidShape, STILL } from '@/shell/navigation/liquid'
-
-const REST = liquidShape(STILL)
-const BUBBLES = [
-  { x: 19, radius: 1.6 },
-  { x: 43, radius: 1 },
-  { x: 29, radius: 1.2 },
-]
+import { drawLiquid } from '@/shell/navigation/drawLiquid'
+import { flow, kick, lean, type Liquid, STILL } from '@/shell/navigation/liquid'
 
 /** The passport: a small glass of liquid with the state of the connection at its corner. */
 export function LiquidPassportIcon({ status }: { status: ConnectionStatus }) {
   const { state, update = AVAILABLE } = status
-  const id = useId()
-  const picture = useRef<SVGSVGElement>(null)
-  useEffect(() => (picture.current ? stir(picture.current) : undefined), [])
+  const { palette } = useThemeSnapshot()
+  const picture = useRef<HTMLCanvasElement>(null)
+  useEffect(() => (picture.current ? stir(picture.current, palette) : undefined), [palette])
   return (
     <span className="liquid" data-state={state} data-update={state === 'update' ? update.phase : undefined} aria-hidden>
-      <svg ref={picture} viewBox="0 0 64 64">
-        <defs>
-          <linearGradient id={`${id}-gold`} x1="0" y1="0" x2="0" y2="1">
-            <stop offset="0" className="liquid-top" />
-            <stop offset="1" className="liquid-deep" />
-          </linearGradient>
-          <clipPath id={`${id}-glass`}>
-            <rect x="7" y="6" width="50" height="52" rx="10" />
-          </clipPath>
-        </defs>
-        <rect className="liquid-body" x="5" y="4" width="54" height="56" rx="12" />
-        <g clipPath={`url(#${id}-glass)`}>
-          <path className="liquid-back" d={REST.back} />
-          <path className="liquid-front" fill={`url(#${id}-gold)`} d={REST.front} />
-          <path className="liquid-surface" d={REST.line} />
-          {BUBBLES.map(({ x, radius }, index) => (
-            <circle key={x} className="liquid-bubble" cx={x} cy={REST.bubbles[index]} r={radius} />
-          ))}
+      <span className="liquid-glass">
+        <canvas ref={picture} />
+        <svg viewBox="0 0 64 64">
+          <rect className="liquid-body" x="5" y="4" width="54" height="56" rx="12" />
           <g className="liquid-globe">
             <circle cx="32" cy="24" r="6.4" />
             <ellipse cx="32" cy="24" rx="2.6" ry="6.4" />
             <path d="M25.6 24h12.8" />
           </g>
-          <path className="liquid-shine" d="M13 14v34" />
-        </g>
-        <path className="liquid-shine" d="M16 8.5h12" />
-      </svg>
+          <path className="liquid-shine" d="M13 14v34M16 8.5h12" />
+        </svg>
+      </span>
       {state === 'update' ? <UpdateRing {...update} /> : <span className="liquid-mark" />}
     </span>
   )
 }
 
+/** In CSS pixels. */
+const SIDE = 26
 const AVAILABLE: UpdateView = { phase: 'available', percent: 0 }
 
 /** An orbit that fills while the update comes. */
@@ -69,23 +51,24 @@ function UpdateRing({ phase, percent }: UpdateView) {
   )
 }
 
-/** Moves the liquid, by itself and with the pointer on the button around it. Draws straight into the picture. */
-function stir(picture: SVGSVGElement): () => void {
-  const path = (name: string) => picture.querySelector(`.liquid-${name}`)
-  const [front, back, line] = [path('front'), path('back'), path('surface')]
-  const bubbles = picture.querySelectorAll('.liquid-bubble')
+/**
+ * Moves the liquid, by itself and with the pointer on the button around it. It moves all day, so it is on a canvas:
+ * a changing path would have the page styled, laid out and painted for every frame.
+ */
+function stir(picture: HTMLCanvasElement, palette: ThemeSnapshot['palette']): (() => void) | undefined {
+  const context = picture.getContext('2d')
+  if (!context) return undefined
+  picture.width = picture.height = Math.round(SIDE * Math.max(2, devicePixelRatio))
   let liquid: Liquid = STILL
   let moving = false
 
   const show = (animated: boolean) => {
+    if (animated !== moving) picture.dataset.animate = animated ? 'on' : 'off'
     moving = animated
-    picture.dataset.animate = animated ? 'on' : 'off'
-    const shape = liquidShape(liquid)
-    front?.setAttribute('d', shape.front)
-    back?.setAttribute('d', shape.back)
-    line?.setAttribute('d', shape.line)
-    for (const [index, bubble] of bubbles.entries()) bubble.setAttribute('cy', shape.bubbles[index]!.toFixed(2))
+    drawLiquid(context, liquid, palette)
   }
+  picture.dataset.animate = 'off'
+  show(false)
   const stop = animate(picture, {
     fps: { full: 30, light: 15 },
     draw(seconds, light) {

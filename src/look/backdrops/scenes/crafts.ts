@@ -1,9 +1,7 @@
-import { addSegment, fillShadedBall } from '@/look/canvas/shapes'
-
-type Context = CanvasRenderingContext2D
+import { addSegment, fillShadedBall, type Pen } from '@/look/canvas/shapes'
 
 /** A small ball with four long antennas. */
-export function drawProbeCraft(context: Context): void {
+export function drawProbeCraft(context: Pen): void {
   context.beginPath()
   addSegment(context, -5, 5, -24, 28)
   addSegment(context, -2, 6, -10, 39)
@@ -19,7 +17,7 @@ export function drawProbeCraft(context: Context): void {
   context.stroke()
 }
 
-function drawPanel(context: Context, left: number): void {
+function drawPanel(context: Pen, left: number): void {
   const [width, height] = [21, 20]
   context.fillStyle = '#243d73'
   context.fillRect(left, -height / 2, width, height)
@@ -32,7 +30,7 @@ function drawPanel(context: Context, left: number): void {
 }
 
 /** A tube between two solar panels. */
-export function drawTelescopeCraft(context: Context): void {
+export function drawTelescopeCraft(context: Pen): void {
   context.lineWidth = 0.7
   context.beginPath()
   addSegment(context, -30, 0, 30, 0)

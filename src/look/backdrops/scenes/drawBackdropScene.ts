@@ -4,6 +4,7 @@ import { drawSaturnScene } from '@/look/backdrops/scenes/saturn'
 import type { SceneView } from '@/look/backdrops/scenes/scene'
 import { drawSolarScene } from '@/look/backdrops/scenes/solar'
 import { drawSupernovaScene } from '@/look/backdrops/scenes/supernova'
+import type { Pen } from '@/look/canvas/shapes'
 
 const SCENES = {
   tremzor: earthOrbit(drawProbeCraft),
@@ -11,13 +12,13 @@ const SCENES = {
   saturn: drawSaturnScene,
   solar: drawSolarScene,
   supernova: drawSupernovaScene,
-} satisfies Record<string, (context: CanvasRenderingContext2D, view: SceneView) => void>
+} satisfies Record<string, (context: Pen, view: SceneView) => void>
 
 export type SceneId = keyof typeof SCENES
 
 /** Draws a scene where it leaves room for what people read: on wide canvases to the right. */
 export function drawBackdropScene(
-  context: CanvasRenderingContext2D,
+  context: Pen,
   id: SceneId,
   { width, height }: { width: number; height: number },
   { time, tint, light }: { time: number; tint: string; light: boolean },

@@ -1,8 +1,6 @@
 import type { SceneView } from '@/look/backdrops/scenes/scene'
 import { strokeEllipse } from '@/look/backdrops/scenes/ellipses'
-import { fillShadedBall } from '@/look/canvas/shapes'
-
-type Context = CanvasRenderingContext2D
+import { fillShadedBall, type Pen } from '@/look/canvas/shapes'
 
 /** In Earth radii, north up. */
 const CONTINENTS = [
@@ -11,7 +9,7 @@ const CONTINENTS = [
 ]
 const CLOUDS = ['M-.84 .08C-.44 -.08 -.1 .12 .44 -.02', 'M.02 -.42C.3 -.36 .5 -.5 .84 -.34']
 
-function drawEarth(context: Context, radius: number, time: number): void {
+function drawEarth(context: Pen, radius: number, time: number): void {
   fillShadedBall(context, 0, 0, radius, '#5b9ecf', '#112345')
   context.save()
   context.beginPath()
@@ -32,14 +30,13 @@ function drawEarth(context: Context, radius: number, time: number): void {
     context.translate(0, -shift)
   }
   context.restore()
-  fillShadedBall(context, 0, 0, radius, 'rgba(17, 35, 69, 0)', 'rgba(17, 35, 69, 0.8)') // night falls on land too
   strokeEllipse(context, [radius, radius], 'whole', 'rgba(151, 221, 255, 0.56)', 1)
 }
 
 /** The Earth, and a craft that passes before and behind it. */
 export const earthOrbit =
-  (drawCraft: (context: Context) => void) =>
-  (context: Context, { size, time, tint }: SceneView): void => {
+  (drawCraft: (context: Pen) => void) =>
+  (context: Pen, { size, time, tint }: SceneView): void => {
     context.rotate(-0.46)
     const orbit = [0.79 * size, 0.22 * size] as const
     const angle = 0.7 + 0.23 * time

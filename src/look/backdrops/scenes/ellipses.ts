@@ -1,6 +1,8 @@
+import type { Pen } from '@/look/canvas/shapes'
+
 /** Strokes an orbit or ring around the origin: all of it, or the half behind or before what it surrounds. */
 export function strokeEllipse(
-  context: CanvasRenderingContext2D,
+  context: Pen,
   [wide, high]: readonly [wide: number, high: number],
   part: 'whole' | 'far' | 'near',
   colour: string,

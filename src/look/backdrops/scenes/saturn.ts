@@ -1,6 +1,6 @@
 import { strokeEllipse } from '@/look/backdrops/scenes/ellipses'
 import type { SceneView } from '@/look/backdrops/scenes/scene'
-import { fillDisc, fillShadedBall } from '@/look/canvas/shapes'
+import { fillDisc, fillShadedBall, type Pen } from '@/look/canvas/shapes'
 
 /** Radius and width in planet radii. */
 const SATURN_RINGS = [
@@ -10,7 +10,7 @@ const SATURN_RINGS = [
   { radius: 1.81, width: 0.075, colour: 'rgba(206, 189, 165, 0.59)' },
 ]
 
-function drawBands(context: CanvasRenderingContext2D, radius: number): void {
+function drawBands(context: Pen, radius: number): void {
   context.save()
   context.beginPath()
   context.arc(0, 0, radius, 0, 2 * Math.PI)
@@ -23,7 +23,7 @@ function drawBands(context: CanvasRenderingContext2D, radius: number): void {
 }
 
 /** Saturn in its rings, which rock slowly, and a moon. */
-export function drawSaturnScene(context: CanvasRenderingContext2D, { size, time }: SceneView): void {
+export function drawSaturnScene(context: Pen, { size, time }: SceneView): void {
   context.rotate(-0.38)
   const planet = 0.43 * size
   const flat = 0.27 + 0.05 * Math.sin(0.23 * time)

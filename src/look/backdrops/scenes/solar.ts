@@ -1,6 +1,6 @@
 import { strokeEllipse } from '@/look/backdrops/scenes/ellipses'
 import type { SceneView } from '@/look/backdrops/scenes/scene'
-import { fillDisc, fillShadedBall } from '@/look/canvas/shapes'
+import { fillDisc, fillShadedBall, type Pen } from '@/look/canvas/shapes'
 
 /** Orbit and size in sizes of the scene, from the Sun outward. */
 const SOLAR_PLANETS = [
@@ -14,7 +14,7 @@ const SOLAR_PLANETS = [
   { name: 'Neptune', orbit: 0.98, size: 0.035, speed: 0.09, colour: '#789be4' },
 ]
 
-function drawRing(context: CanvasRenderingContext2D, x: number, y: number, planet: number): void {
+function drawRing(context: Pen, x: number, y: number, planet: number): void {
   context.beginPath()
   context.ellipse(x, y, 1.8 * planet, 0.52 * planet, -0.33, 0, 2 * Math.PI)
   context.strokeStyle = 'rgba(235, 213, 171, 0.84)'
@@ -22,7 +22,7 @@ function drawRing(context: CanvasRenderingContext2D, x: number, y: number, plane
 }
 
 /** The Sun and its eight planets. */
-export function drawSolarScene(context: CanvasRenderingContext2D, { size, time, tint }: SceneView): void {
+export function drawSolarScene(context: Pen, { size, time, tint }: SceneView): void {
   context.rotate(-0.26)
   const glow = context.createRadialGradient(0, 0, 0, 0, 0, 0.22 * size)
   glow.addColorStop(0, 'rgba(255, 202, 105, 0.66)')

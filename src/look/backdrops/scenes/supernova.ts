@@ -1,5 +1,5 @@
 import type { SceneView } from '@/look/backdrops/scenes/scene'
-import { fillDisc, fillShadedBall } from '@/look/canvas/shapes'
+import { fillDisc, fillShadedBall, type Pen } from '@/look/canvas/shapes'
 
 const fraction = (value: number) => value - Math.floor(value)
 
@@ -10,7 +10,7 @@ const SUPERNOVA_FILAMENTS = Array.from({ length: 42 }, (_, i) => ({
   colour: i % 3 ? '254, 145, 112' : '142, 166, 255',
 }))
 
-function drawGlow(context: CanvasRenderingContext2D, size: number): void {
+function drawGlow(context: Pen, size: number): void {
   const glow = context.createRadialGradient(0, 0, 0, 0, 0, size)
   glow.addColorStop(0, 'rgba(251, 170, 142, 0.33)')
   glow.addColorStop(0.27, 'rgba(205, 87, 169, 0.16)')
@@ -20,7 +20,7 @@ function drawGlow(context: CanvasRenderingContext2D, size: number): void {
 }
 
 /** What is left of a star: threads that drift outward, brighten and fade. */
-export function drawSupernovaScene(context: CanvasRenderingContext2D, { size, time, sparse }: SceneView): void {
+export function drawSupernovaScene(context: Pen, { size, time, sparse }: SceneView): void {
   drawGlow(context, size)
   for (const [index, { angle, offset, depth, colour }] of SUPERNOVA_FILAMENTS.entries()) {
     if (sparse && index % 2) continue

@@ -1,0 +1,43 @@
+import { fillDisc } from '@/look/canvas/shapes'
+import type { ThemeSnapshot } from '@/look/canvas/themeSnapshot'
+import { type Liquid, liquidShape } from '@/shell/navigation/liquid'
+
+const BOX = 64
+const BUBBLES = [
+  { x: 19, radius: 1.6 },
+  { x: 43, radius: 1 },
+  { x: 29, radius: 1.2 },
+]
+
+/** What is inside the glass, over the whole of a square canvas. */
+export function drawLiquid(
+  context: CanvasRenderingContext2D,
+  liquid: Liquid,
+  { gold, goldLight, black }: ThemeSnapshot['palette'],
+): void {
+  const { front, back, line, bubbles } = liquidShape(liquid)
+  context.save()
+  context.scale(context.canvas.width / BOX, context.canvas.height / BOX)
+  context.clearRect(0, 0, BOX, BOX)
+  context.beginPath()
+  context.roundRect(7, 6, 50, 52, 10)
+  context.clip()
+
+  context.globalAlpha = 0.35
+  context.fillStyle = gold.css
+  context.fill(new Path2D(back))
+
+  context.globalAlpha = 1
+  const depth = context.createLinearGradient(0, 29, 0, 62)
+  depth.addColorStop(0, goldLight.css)
+  depth.addColorStop(1, gold.css)
+  context.fillStyle = depth
+  context.fill(new Path2D(front))
+  context.strokeStyle = goldLight.css
+  context.lineWidth = 1.4
+  context.stroke(new Path2D(line))
+
+  context.globalAlpha = 0.35
+  for (const [index, { x, radius }] of BUBBLES.entries()) fillDisc(context, x, bubbles[index]!, radius, black.css)
+  context.restore()
+}
