@@ -21,20 +21,18 @@ async function busyTime(page: Page): Promise<number> {
 export async function idle(desk: Desk): Promise<Row[]> {
   const { page, shell, close } = await desk.open(desk.folderWith({}))
   await page.locator('.boot-cover').waitFor({ state: 'detached', timeout: 60_000 })
-  await page.getByRole('button', { name: 'Сервисы' }).first().click()
-  await page.locator('canvas').first().waitFor()
+  await page.getByRole('button', { name: 'Шаттл' }).click() // the sky alone: the passport has its planet too
+  await page.locator('.workspace-backdrop').waitFor()
   const { width, height } = await page.evaluate(() => {
     const counter = Object.assign(window, { frames: 0 })
-    type Clear = CanvasRenderingContext2D['clearRect']
-    const clearRect = Object.getOwnPropertyDescriptor(CanvasRenderingContext2D.prototype, 'clearRect')!.value as Clear
-    CanvasRenderingContext2D.prototype.clearRect = function (...area) {
-      if (this.canvas.width * this.canvas.height > 200_000) counter.frames++
-      clearRect.apply(this, area)
+    // A worker draws the sky: for each frame the page posts it a number, the seconds since the last one.
+    const post = Reflect.get(MessagePort.prototype, 'postMessage') as (message: unknown) => void
+    MessagePort.prototype.postMessage = function (...message: [unknown]) {
+      if (typeof message[0] === 'number') counter.frames++
+      post.apply(this, message)
     }
-    const largest = [...document.querySelectorAll('canvas')].toSorted(
-      (a, b) => b.width * b.height - a.width * a.height,
-    )[0]!
-    return { width: largest.width, height: largest.height }
+    const sky = document.querySelector('.workspace-backdrop')!
+    return { width: sky.clientWidth, height: sky.clientHeight }
   })
   const frames = () => page.evaluate(() => (window as unknown as { frames: number }).frames)
   const [ours, bare]: [number[], number[]] = [[], []]
