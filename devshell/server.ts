@@ -64,7 +64,7 @@ export async function startDevShell({ folder, ports, network }: DevShellOptions)
       const call = isBinary ? announced! : (JSON.parse(data.toString('utf8')) as PageCall)
       if (isBinary) call.args.push(data)
       else if (call.bytesFollow) return void (announced = call)
-      calls.push({ member: call.member, args: call.args })
+      calls.push({ member: call.member, args: data.length > 1024 ** 2 ? [] : call.args }) // not the files themselves
       if (calls.length > 2000) calls.splice(0, 1000) // a session of a whole day must not fill the memory
       perform(call.member, call.args).then(
         (result = null) => page.send(JSON.stringify({ id: call.id, result })),

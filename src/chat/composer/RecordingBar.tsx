@@ -39,12 +39,9 @@ export function RecordingBar({ voice, drift, openChat }: RecordingBarProps) {
       <span className="recording-dot" />
       <time>{time}</time>
       {recipient && <strong>{recipient}</strong>}
-      <span
-        className={`recording-hint${shift <= -ARMED_PX ? ' recording-armed' : ''}`}
-        style={{ translate: `${shift}px` }}
-      >
-        {hintFor(locked, drift)}
-      </span>
+      <div className={`recording-hint${shift <= -ARMED_PX ? ' recording-armed' : ''}`}>
+        <span style={{ translate: `${shift}px` }}>{hintFor(locked, drift)}</span>
+      </div>
       <IconButton icon="close" label="Отменить" onClick={voice.cancelVoice} />
       <IconButton
         icon="send"

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
 import { addPendingAttachments, makePendingAttachment } from '@/chat/drafts/pendingAttachments'
-import { errorText } from '@/core/errorText'
+import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
 import { requestGeneration } from '@/core/requestGeneration'
@@ -63,7 +63,8 @@ export function useVoiceMessage(owner: string) {
       recording.current = { voice, chat, locked }
       setRunning({ chat, locked, seconds: 0 })
     } catch (error) {
-      if (isCurrent()) showToast(errorText(error) || 'Нет доступа к микрофону')
+      log.warn('media', 'microphone did not open', { error }) // the system says why in English
+      if (isCurrent()) showToast('Нет доступа к микрофону')
     }
   }
 

@@ -1,4 +1,5 @@
 import type { Bytes } from '@/core/bytes'
+import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { FetchProgress } from '@/core/net/readBody'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
@@ -15,7 +16,6 @@ import { decryptAesGcm } from '@/media/transport/attachmentCipher'
 import { type EncryptedLink, parseAesgcmUrl } from '@/media/transport/encryptedLink'
 import { abortError, isAbortError, MediaKeyError } from '@/media/transport/mediaErrors'
 import { type FetchedMedia, fetchMediaBytes, type StepListener } from '@/media/transport/mediaFetch'
-import { errorText } from '@/core/errorText'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 
 const MEDIA_DOWNLOAD_TIMEOUT_MS = 240_000
@@ -112,6 +112,7 @@ export async function downloadAndDecrypt<T>(
     await waitForSlot(options, step)
     holdsSlot = true
     if (!isCurrent()) throw abortError()
+    const began = performance.now()
     const encrypted = await download(parsed.httpsUrl, options, step, isCurrent)
     const since = performance.now()
     step('info', 'Расшифровываю')
@@ -122,7 +123,7 @@ export async function downloadAndDecrypt<T>(
     const took = Math.round(performance.now() - since)
     step('ok', 'Расшифровано', `за ${took}мс`)
     traceFinish(trace, true)
-    log.info('upload', 'aesgcm готово', { bytes: plain.length, decryptMs: took })
+    log.info('upload', 'aesgcm готово', { bytes: plain.length, downloadMs: Math.round(since - began), decryptMs: took })
     return result
   } catch (error) {
     if (isAbortError(error)) step('info', 'Отменено', 'компонент скрылся из вида')

@@ -147,3 +147,8 @@ test.each([
 ])('%s tells nothing of the device', (error, text) => {
   expect(sanitizeSaveError(new Error(error), 'план.txt')).toBe(text)
 })
+
+test('a name that the sender made a path of reaches the shell as a name', async () => {
+  await saveAttachment(await fileService().holds('Содержимое файла'), { fileName: '..\\..\\Startup\\CON.bat' })
+  expect(saved).toMatchObject([{ fileName: '_CON.bat' }])
+})

@@ -2,6 +2,7 @@ import { type Bytes, toBase64 } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { platformBridge, type SavedFile } from '@/core/platform/bridgeTypes'
+import { sanitizeFileName } from '@/core/platform/safeFileName'
 import { downloadBlob } from '@/core/platform/webSaveFile'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
 import { accountChangeGuard } from '@/media/download/accountGuard'
@@ -44,6 +45,7 @@ function refuseStrangeBytes({ buf }: FetchedAttachment, fileName: string, mime: 
 }
 
 interface HandOver {
+  /** Made safe: the sender chose it, and a shell makes a path of it. */
   fileName: string
   mime: string
   step: StepListener
@@ -107,7 +109,7 @@ export async function saveAttachment(url: string, options: SaveOptions = {}): Pr
     refuseStrangeBytes(fetched, fileName, mime)
 
     onProgress?.({ phase: 'saving' })
-    const saved = await handOver(fetched.buf, { fileName, mime, step, check })
+    const saved = await handOver(fetched.buf, { fileName: sanitizeFileName(fileName), mime, step, check })
     if (!saved) return canceled('Сохранение отменено пользователем')
     step('ok', saved.browserHandoff ? 'Скачивание передано браузеру' : 'Файл сохранён на устройство')
     log.info('ui', 'file saved', { bytes: fetched.buf.length })

@@ -55,7 +55,7 @@ function mediaFetchMessage(detail: MediaFetchDetail): string {
   if (status >= 300) return `${host} ответил HTTP ${status} и файл не отдал.`
   if (/timeout|timed out|aborted|aborterror|время ожидания/i.test(error))
     return `Не дождались файла с ${host}. Повторите загрузку после проверки связи.`
-  if (/failed to fetch|networkerror|load failed|cors/i.test(error))
+  if (/failed to fetch|networkerror|load failed|cors|transport unavailable/i.test(error))
     return `Не удалось получить файл с ${host}. Возможны проблемы сети, DNS, TLS или доступа браузера (CORS). Точная причина пока неизвестна.`
   const reasons = [bridgeError, fetchError].filter(Boolean).join(' / ')
   return reasons ? `Не удалось скачать с ${host}: ${reasons}` : `Не удалось скачать с ${host}.`

@@ -80,6 +80,7 @@ test.each([
   [failed({ fetchError: 'Request timeout' }), 'network', /^Не дождались файла с a\.test/],
   [failed({ fetchError: 'Network request failed (network or CORS)' }), 'network', /^Не удалось получить файл с a/],
   [failed({ bridgeError: 'x', fetchError: 'y' }), 'network', 'Не удалось скачать с a.test: x / y'],
+  [failed({ fetchError: 'Error: transport unavailable' }), 'network', 'Не удалось получить файл с a.test.'],
   [new MediaKeyError(), 'key', /^Ключ вложения/],
   [new DOMException('', 'OperationError'), 'key', ''],
   [new DOMException('failed to fetch', 'AbortError'), 'other', ''],

@@ -16,6 +16,11 @@ test('a link in the clear shows as what it is', () => {
   expect(messageMedia(xml('message'), { ...plain, text: 'https://a.test/%ZZ.png' }).fileName).toBe('%ZZ.png')
 })
 
+test('a name cannot hide its ending', () => {
+  const text = `https://a.test/${encodeURIComponent('фото\u202egpj.apk')}`
+  expect(messageMedia(xml('message'), { ...plain, text }).fileName).toBe('фотоgpj.apk')
+})
+
 test('nothing but a web address is ever fetched', () => {
   for (const url of ['file://host/share/x.png', '\\\\host\\x.png', 'javascript:1'])
     expect(messageMedia(oob(url), { ...plain, text: url }).mediaUrl).toBeUndefined()

@@ -5,6 +5,8 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import type { MediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 
 const FILE_LINK = /^aesgcm:\/\/|\.(png|jpe?g|gif|webp|bmp|ogg|mp3|wav|m4a|mp4|webm|mov|mkv|pdf|zip|apk)(?=$|[?#])/i
+/** With one of these a program's name can be drawn as that of a picture. */
+const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
 const DECLARED_KINDS: readonly string[] = ['image', 'video', 'audio', 'file', 'sticker', 'videonote']
 
 /** Any other scheme could make the shell contact a host of the sender's choice. */
@@ -50,7 +52,7 @@ export function messageMedia(message: Element, { text, descriptor, encrypted, fa
   return {
     mediaKind,
     ...(link && { mediaUrl: link }),
-    ...(link && name && { fileName: name }),
+    ...(link && name && { fileName: name.replace(DIRECTION_MARKS, '') }),
     ...(mime && { mime }),
   }
 }
