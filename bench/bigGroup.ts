@@ -1,76 +1,80 @@
 import type { Page } from '@playwright/test'
-import { domain } from '../space/server'
-import type { Desk } from './desk'
+import { domain, type Person } from '../space/server'
+import { anna, type Desk, type Sitting } from './desk'
 import { makeFriend } from './friends'
-import { ratioRow, type Row } from './row'
+import { chatRow, untilUncovered } from './probes'
+import { ratioRow, type Row, RUNS } from './row'
 
-const RUNS = 7
+interface Group {
+  name: string
+  members: Person[]
+  devicesEach: number
+}
 
-async function openGroup(page: Page, name: string): Promise<void> {
+const people = Array.from({ length: 26 }, (_, n) => ({ name: `member${n}`, password: 'secret' }))
+const large: Group = { name: 'большая', members: people.slice(1), devicesEach: 2 }
+const small: Group = { name: 'малая', members: people.slice(0, 1), devicesEach: 2 }
+/** For the room's echo and all that is stored after a text. */
+const BETWEEN_TEXTS_MS = 400
+
+/** From Enter until the encrypted text is written to the socket. */
+async function sendTime(page: Page, { name, members, devicesEach }: Group): Promise<number> {
+  await chatRow(page, name).click()
+  const field = page.getByRole('region', { name }).getByRole('textbox', { name: 'Сообщение' })
+  await field.fill('Новость для всех')
+  await page.waitForTimeout(BETWEEN_TEXTS_MS)
+  const watch = await page.evaluateHandle(() => ({
+    sent: new Promise<{ time: number; keys: number }>((resolve) => {
+      let pressed = 0
+      addEventListener('keydown', ({ timeStamp }) => (pressed = timeStamp), { capture: true, once: true })
+      const send = Reflect.get(WebSocket.prototype, 'send')
+      WebSocket.prototype.send = function (data) {
+        send.call(this, data)
+        if (!this.url.includes(`xmpp`) || typeof data !== 'string' || !data.includes('<payload')) return
+        WebSocket.prototype.send = send
+        resolve({ time: performance.now() - pressed, keys: data.split('<key ').length - 1 })
+      }
+    }),
+  }))
+  await page.keyboard.press('Enter')
+  const { time, keys } = await watch.evaluate(({ sent }) => sent)
+  if (keys < members.length * devicesEach) throw new Error(`The text to "${name}" had keys for ${keys} devices only`)
+  return time
+}
+
+async function found({ space }: Sitting, page: Page, group: Group): Promise<void> {
+  const { name, members, devicesEach } = group
   await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
   await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
   await page.getByPlaceholder('Название группы').fill(name)
   await page.getByRole('button', { name: 'Создать', exact: true }).click()
   await page.getByRole('region', { name }).waitFor()
-}
-
-/** From Enter until the encrypted text is written to the socket. */
-async function sendTime(page: Page, text: string): Promise<number> {
-  const field = page.getByRole('textbox', { name: 'Сообщение' })
-  await field.fill(text)
-  await page.evaluate(() => Object.assign(window, { sentAt: 0, enterAt: 0 }))
-  await field.press('Enter')
-  return page.evaluate(async () => {
-    const times = window as unknown as { sentAt: number; enterAt: number }
-    while (!times.sentAt) await new Promise((resolve) => setTimeout(resolve, 5))
-    return times.sentAt - times.enterAt
-  })
-}
-
-/** Writes to a large group, and to a small one. */
-export async function bigGroup(desk: Desk): Promise<Row[]> {
-  const people = Array.from({ length: 6 }, (_, n) => ({ name: `member${n}`, password: 'secret' }))
-  await desk.space.addPeople([...people, desk.anna])
-  const groups = { большая: people.slice(1), малая: people.slice(0, 1) }
-  const { page, close } = await desk.open(desk.folderWith({}))
-  await page.locator('.boot-cover').waitFor({ state: 'detached', timeout: 60_000 })
-  await page.evaluate(() => {
-    const times = Object.assign(window, { sentAt: 0, enterAt: 0 })
-    const send = Object.getOwnPropertyDescriptor(WebSocket.prototype, 'send')!.value as WebSocket['send']
-    WebSocket.prototype.send = function (data) {
-      if (typeof data === 'string' && data.includes('groupchat') && data.includes('<payload'))
-        times.sentAt ||= performance.now()
-      send.call(this, data)
-    }
-    addEventListener('keydown', ({ key }) => key === 'Enter' && (times.enterAt = performance.now()), true)
-  })
-  const times: Record<string, number[]> = {}
-  for (const [name, members] of Object.entries(groups)) {
-    await openGroup(page, name)
-    for (const person of members) {
-      const friend = await makeFriend(desk.space, person, members.length === 1 ? 2 : 10)
-      friend.raw.send(
-        `<presence xmlns="jabber:client" to="${name}@groups.${domain}/${person.name}"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
-      )
-    }
-    const approve = page.getByRole('button', { name: 'Разрешить всем' })
-    await page.addLocatorHandler(approve, (button) => button.click())
-    await approve.click()
-    await sendTime(page, 'Всем привет') // the first one starts the sessions
-    times[name] = []
-    for (let run = 0; run < RUNS; run++) times[name].push(await sendTime(page, `Новость ${run}`))
+  await chatRow(page, 'Избранное').click() // she is asked once, when all are there
+  for (const person of members) {
+    const { raw } = await makeFriend(space, person, devicesEach)
+    raw.send(
+      `<presence xmlns="jabber:client" to="${name}@groups.${domain}/${person.name}"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+    )
+    await raw.receives(/<subject/)
   }
-  await close()
-  return [
-    ratioRow(
-      {
-        what: 'writes to a group whose members have 50 devices',
-        beside: 'a group with 2 devices',
-        unit: 'ms',
-        most: 3,
-      },
-      times.большая!,
-      times.малая!,
-    ),
-  ]
+  await chatRow(page, name).click()
+  await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await sendTime(page, group) // the first text starts the sessions
 }
+
+/** Writes to a large group and to a small one, in turns. */
+export const bigGroup = (desk: Desk): Promise<Row[]> =>
+  desk.measure(async (sitting) => {
+    await sitting.space.addPeople([...people, anna])
+    return sitting.run(async ({ page }) => {
+      await untilUncovered(page)
+      for (const group of [large, small]) await found(sitting, page, group)
+      const [many, few]: [number[], number[]] = [[], []]
+      for (let run = 0; run < 2 * RUNS; run++) {
+        many.push(await sendTime(page, large))
+        few.push(await sendTime(page, small))
+      }
+      const what = 'writes to a group whose members have 50 devices: Enter until the text is on the wire'
+      return [ratioRow({ what, beside: 'a group with 2 devices', unit: 'ms', most: 3 }, many, few)]
+    })
+  })

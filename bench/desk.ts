@@ -1,123 +1,127 @@
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium, type Page } from '@playwright/test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { chromium, type Page } from '@playwright/test'
+import { shellMembers, type ShellMembers } from '../devshell/members'
 import { listen } from '../devshell/pageServer'
-import { shellMembers } from '../devshell/members'
 import { type DevShell, startDevShell } from '../devshell/server'
 import { launchOptions } from '../e2e/support/browser'
-import { connectRaw, type RawClient } from '../e2e/support/rawClient'
 import { signIn } from '../e2e/support/signIn'
-import { agedKeys } from './friends'
 import { portBlocks } from '../space/portBlocks'
-import { domain, namesForBrowser, type Person, startSpace, type Space } from '../space/server'
+import { domain, namesForBrowser, type Space, startSpace } from '../space/server'
+import { agedKeys } from './friends'
+import { installProbes, stopWatchingNetwork, untilMarker } from './probes'
 
-const anna = { name: 'anna', password: 'secret' }
+export const anna = { name: 'anna', password: 'secret' }
 export const annasAddress = `${anna.name}@${domain}`
 
-/** The desktop program of somebody who has used it before. */
-export interface Desk {
-  space: Space
-  anna: Person
-  /** Her other program, which sees bare XML. */
-  raw: RawClient
-  /** A folder of the shell with these conversations, by the other person's address. */
-  folderWith(chats: Record<string, object[]>): string
-  /** Starts the program on a copy of the folder, in a fresh browser profile. */
-  open: (folder: string) => Promise<{ page: Page; shell: DevShell; close: () => Promise<void> }>
-  end(): Promise<void>
+/** A browser that has just started is busy with itself. */
+const BROWSER_SETTLES_MS = 700
+
+export interface Program {
+  page: Page
+  shell: DevShell
 }
 
-export async function createDesk(): Promise<Desk> {
+/** A running service, and the files of Anna's desktop program beside it. */
+export interface Sitting {
+  space: Space
+  files: ShellMembers
+  /** Starts her program, and ends it properly after the work. */
+  run: <T>(work: (program: Program) => Promise<T>) => Promise<T>
+}
+
+/** The folders of server, shell and browser at one moment. Work is always done on copies: a key opens a text once. */
+export interface Desk {
+  /** The desk as the work leaves it. */
+  prepare(work: (sitting: Sitting) => Promise<unknown> | void): Promise<Desk>
+  /** What the work answers; its changes are thrown away. */
+  measure<T>(work: (sitting: Sitting) => Promise<T>): Promise<T>
+}
+
+async function runProgram<T>(folder: string, port: number, work: (program: Program) => Promise<T>): Promise<T> {
+  // Always the same port: the browser's stores belong to the page's address.
+  const shell = await startDevShell({ folder: join(folder, 'shell'), ports: [port + 6], network: networkAt(port) })
+  const { args, ...options } = launchOptions()
+  const browser = await chromium.launchPersistentContext(join(folder, 'browser'), {
+    ...options,
+    args: [...args, ...namesForBrowser(port + 1, { outside: 'cut off' })],
+    locale: 'ru-RU',
+    viewport: { width: 1280, height: 800 },
+  })
+  try {
+    browser.setDefaultTimeout(20_000)
+    const page = browser.pages()[0]!
+    await page.addInitScript(installProbes)
+    await stopWatchingNetwork(page)
+    await pause(BROWSER_SETTLES_MS)
+    await page.goto(shell.address, { waitUntil: 'commit' })
+    const result = await work({ page, shell })
+    await shell.flush()
+    return result
+  } catch (error) {
+    await browser.pages()[0]?.screenshot({ path: 'test-results/bench.png' })
+    cpSync(join(folder, 'shell', 'log.txt'), 'test-results/bench.log')
+    throw error
+  } finally {
+    await browser.close()
+    await shell.stop()
+  }
+}
+
+const networkAt = (port: number) => ({ spacePort: port + 1, outside: 'cut off' }) as const
+
+async function sitAt<T>(folder: string, port: number, work: (sitting: Sitting) => Promise<T> | T): Promise<T> {
+  const space = await startSpace({ folder: join(folder, 'space'), port: port + 1, forTests: true })
+  try {
+    const files = shellMembers(join(folder, 'shell'), networkAt(port), () => {})
+    return await work({ space, files, run: (use) => runProgram(folder, port, use) })
+  } finally {
+    await space.stop()
+  }
+}
+
+function deskIn(folder: string, port: number): Desk {
+  const copy = () => {
+    const other = mkdtempSync(join(folder, '..', 'desk-'))
+    cpSync(folder, other, { recursive: true })
+    return other
+  }
+  return {
+    async prepare(work) {
+      const other = copy()
+      await sitAt(other, port, work)
+      return deskIn(other, port)
+    },
+    async measure(work) {
+      const other = copy()
+      const result = await sitAt(other, port, work)
+      rmSync(other, { recursive: true })
+      return result
+    },
+  }
+}
+
+async function useForAYear({ space, files, run }: Sitting): Promise<void> {
+  await space.addPeople([anna])
+  await run(async ({ page }) => {
+    await signIn(page, anna)
+    await untilMarker(page, 'MAM_CATCHUP_DONE')
+  })
+  const { snapshot } = files.omemoLoad(annasAddress) as { snapshot: Record<string, unknown> }
+  files.omemoSave(annasAddress, await agedKeys(snapshot))
+  await run(({ page }) => untilMarker(page, 'MAM_CATCHUP_DONE')) // the browser's stores get these keys too
+}
+
+/** Works with the desk of somebody who is signed in and has the keys of a year. */
+export async function withDesk(work: (desk: Desk) => Promise<void>): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'bench-'))
   const claim = await listen((_request, response) => response.end(), portBlocks())
-  const space = await startSpace({ folder: join(home, 'space'), port: claim.port + 1, forTests: true })
-  const { args, ...options } = launchOptions()
-  const browser: Browser = await chromium.launch({
-    ...options,
-    args: [
-      ...args,
-      '--js-flags=--expose-gc',
-      '--enable-precise-memory-info',
-      ...namesForBrowser(space.port, { outside: 'cut off' }),
-    ],
-  })
-  const network = { spacePort: space.port, outside: 'cut off' } as const
-  let folders = 0
-
-  const open: Desk['open'] = async (folder) => {
-    const copy = join(home, `run${++folders}`)
-    cpSync(folder, copy, { recursive: true })
-    const shell = await startDevShell({ folder: copy, ports: [claim.port + 6], network })
-    const context = await browser.newContext({ locale: 'ru-RU', viewport: { width: 1280, height: 800 } })
-    const page = await context.newPage()
-    await page.goto(shell.address, { waitUntil: 'commit' })
-    return {
-      page,
-      shell,
-      async close() {
-        await context.close()
-        await shell.stop()
-        rmSync(copy, { recursive: true, force: true })
-      },
-    }
+  try {
+    await work(await deskIn(mkdtempSync(join(home, 'desk-')), claim.port).prepare(useForAYear))
+  } finally {
+    await claim.stop()
+    rmSync(home, { recursive: true, force: true })
   }
-
-  await space.addPeople([anna])
-  const signedIn = join(home, 'signed in')
-  const shell = await startDevShell({ folder: signedIn, ports: [claim.port + 6], network })
-  const context = await browser.newContext({ locale: 'ru-RU' })
-  const page = await context.newPage()
-  await page.goto(shell.address)
-  const ready = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await signIn(page, anna)
-  await ready
-  await page.waitForTimeout(3000) // the keys are published once more a little later
-  await shell.flush()
-  await context.close()
-  await shell.stop()
-
-  const { omemoLoad, omemoSave } = shellMembers(signedIn, network, () => {})
-  const { snapshot } = omemoLoad(annasAddress) as { snapshot: Record<string, unknown> }
-  omemoSave(annasAddress, await agedKeys(snapshot))
-
-  return {
-    space,
-    anna,
-    raw: await connectRaw(space, anna),
-    folderWith(chats) {
-      const folder = join(home, `folder${++folders}`)
-      cpSync(signedIn, folder, { recursive: true })
-      const { historyPut } = shellMembers(folder, network, () => {})
-      for (const [peer, messages] of Object.entries(chats))
-        historyPut(annasAddress, [annasAddress, peer].toSorted().join('|'), messages)
-      return folder
-    },
-    open,
-    async end() {
-      await browser.close()
-      await space.stop()
-      await claim.stop()
-      rmSync(home, { recursive: true, force: true })
-    },
-  }
-}
-
-/** An ordinary conversation, a text a minute, up to a minute ago. */
-export function conversation(peer: string, length: number): object[] {
-  const end = Date.now() - 60_000
-  return Array.from({ length }, (_, n) => {
-    const mine = n % 3 === 0
-    return {
-      id: `${peer}-${n}`,
-      from: mine ? annasAddress : peer,
-      to: mine ? peer : annasAddress,
-      body: `Запись номер ${n}. ${'О погоде и о делах. '.repeat(n % 5)}`,
-      ts: end - (length - n) * 60_000,
-      mine,
-      mediaKind: 'text',
-      encrypted: true,
-      ...(mine ? { receipt: 'displayed' } : { authenticatedSender: peer }),
-    }
-  })
 }

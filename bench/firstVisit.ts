@@ -1,35 +1,44 @@
 import { gzipSync } from 'node:zlib'
-import { enterAccount } from '../e2e/support/signIn'
-import { createWorld } from '../soak/world'
-import { limitRow, type Row } from './row'
+import { signIn } from '../e2e/support/signIn'
+import { createWorld, type World } from '../soak/world'
+import { limitRow, median, type Row, RUNS } from './row'
 
-/** What a new visitor must load, compressed and without sounds. */
+/** Kilobytes asked for by the time the form and the list stand there, with their typefaces. */
+async function visit(world: World, name: string): Promise<{ form: number; list: number }> {
+  const person = { name, password: 'secret' }
+  await world.space.addPeople([person, { name: 'friend', password: 'secret' }])
+  const profile = await world.newProfile()
+  const page = await profile.newPage()
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
+  const asked = new Set<string>()
+  profile.on('request', (request) => asked.add(request.url()))
+  const loaded = async () => {
+    await page.evaluate(() => document.fonts.ready.then(() => {}))
+    const files = [...asked].filter((url) => url.startsWith(world.address) && !url.endsWith('.mp3'))
+    const sizes = await Promise.all(files.map(async (url) => gzipSync(await (await fetch(url)).arrayBuffer()).length))
+    return sizes.reduce((sum, size) => sum + size, 0) / 1000
+  }
+  await page.goto(world.address, { waitUntil: 'commit' })
+  await page.waitForFunction(() => document.querySelector('input[type="password"]'))
+  const form = await loaded()
+  await signIn(page, person)
+  await page.locator('.chat-row', { hasText: 'friend' }).waitFor()
+  await page.locator('.boot-cover').waitFor({ state: 'detached' })
+  const list = await loaded()
+  await profile.close()
+  return { form, list }
+}
+
+/** What a new visitor of the web page must load, compressed and without sounds. */
 export async function firstVisit(): Promise<Row[]> {
   const world = await createWorld()
   try {
-    const person = { name: 'nova', password: 'secret' }
-    await world.space.addPeople([person, { name: 'friend', password: 'secret' }])
-    const page = await (await world.newProfile()).newPage()
-    const sizes: Promise<number>[] = []
-    page.on('response', (response) => {
-      const isOurs = response.url().startsWith(world.address) && !/\.(mp3|ogg|wav)/.test(response.url())
-      if (isOurs)
-        sizes.push(
-          response.body().then(
-            (body) => gzipSync(body).length,
-            () => 0,
-          ),
-        )
-    })
-    const loaded = async () => (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0) / 1000
-    await page.goto(world.address)
-    await page.getByLabel('Логин').waitFor()
-    const beforeLogin = await loaded()
-    await enterAccount(page, person)
-    await page.locator('.chat-row').first().waitFor()
+    const runs = []
+    for (let run = 0; run < RUNS; run++) runs.push(await visit(world, `nova${run}`))
+    const what = 'opens the program for the first time: all that is asked for before the login form, compressed'
     return [
-      limitRow('opens the program for the first time: loaded before the login form', beforeLogin, 'KB', 300),
-      limitRow('the same before the chat list', await loaded(), 'KB', 500),
+      limitRow(what, median(runs.map(({ form }) => form)), 'KB', 300),
+      limitRow('the same before the chat list', median(runs.map(({ list }) => list)), 'KB', 500),
     ]
   } finally {
     await world.end()

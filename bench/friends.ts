@@ -1,6 +1,6 @@
 import { toBase64 } from '@/core/bytes'
-import { sealOmemoPayload } from '@/crypto/payload/omemoPayload'
-import type { PeerBundle } from '@/crypto/worker/protocol'
+import { payloadCacheAddress, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
+import type { DeviceRef, OmemoSnapshot } from '@/crypto/worker/protocol'
 import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
 import { connectRaw, type RawClient } from '../e2e/support/rawClient'
 import { domain, type Person, type Space } from '../space/server'
@@ -37,58 +37,61 @@ export async function makeFriend(space: Space, person: Person, deviceCount: numb
   return { address, raw, devices }
 }
 
-/** What the only device of an account published. The friend must be its contact. */
-async function readBundle({ raw }: Friend, address: string): Promise<{ deviceId: number; bundle: PeerBundle }> {
+/** Starts a session with the only device of a contact, on the one-time key at this place of its bundle. */
+export async function startSession({ raw, devices }: Friend, jid: string, place: number): Promise<DeviceRef> {
   const read = (node: string) =>
-    raw.iq('get', `<pubsub xmlns="${PUBSUB}"><items node="${OMEMO}.${node}"/></pubsub>`, address)
+    raw.iq('get', `<pubsub xmlns="${PUBSUB}"><items node="${OMEMO}.${node}"/></pubsub>`, jid)
   const deviceId = Number(/<device [^>]*id=['"](\d+)/.exec(await read('devicelist'))![1])
   const xml = await read(`bundles:${deviceId}`)
-  const part = (pattern: RegExp) => pattern.exec(xml)!
-  const signed = part(/signedPreKeyId=['"](\d+)['"][^>]*>([^<]+)/)
-  const preKey = part(/<preKeyPublic [^>]*preKeyId=['"](\d+)['"][^>]*>([^<]+)/)
-  return {
-    deviceId,
-    bundle: {
-      identityKey: part(/<identityKey[^>]*>([^<]+)/)[1]!,
-      signedPreKey: {
-        keyId: Number(signed[1]),
-        publicKey: signed[2]!,
-        signature: part(/<signedPreKeySignature[^>]*>([^<]+)/)[1]!,
-      },
-      preKey: { keyId: Number(preKey[1]), publicKey: preKey[2]! },
+  const signed = /signedPreKeyId=['"](\d+)['"][^>]*>([^<]+)/.exec(xml)!
+  const preKey = [...xml.matchAll(/<preKeyPublic [^>]*preKeyId=['"](\d+)['"][^>]*>([^<]+)/g)][place]!
+  const bundle = {
+    identityKey: /<identityKey[^>]*>([^<]+)/.exec(xml)![1]!,
+    signedPreKey: {
+      keyId: Number(signed[1]),
+      publicKey: signed[2]!,
+      signature: /<signedPreKeySignature[^>]*>([^<]+)/.exec(xml)![1]!,
     },
+    preKey: { keyId: Number(preKey[1]), publicKey: preKey[2]! },
   }
+  await devices[0]!.ask({ op: 'processPreKey', jid, deviceId, bundle, refresh: true })
+  return { jid, deviceId }
 }
 
-/** Writes that many encrypted texts to an account with one device. */
-export async function writeTo(friend: Friend, address: string, texts: number): Promise<void> {
-  const [device] = friend.devices
-  const { deviceId, bundle } = await readBundle(friend, address)
-  await device!.ask({ op: 'processPreKey', jid: address, deviceId, bundle, refresh: true })
-  for (let n = 0; n < texts; n++) {
-    const { keyAndTag, iv, payload } = await sealOmemoPayload(`Новость номер ${n}. ${'И ещё немного. '.repeat(n % 4)}`)
-    const key = await device!.ask({ op: 'encryptKey', jid: address, deviceId, keyB64: toBase64(keyAndTag) })
-    const header = `<header sid="${device!.deviceId}"><key rid="${deviceId}"${key.prekey ? ' prekey="true"' : ''}>${key.body}</key><iv>${toBase64(iv)}</iv></header>`
-    friend.raw.send(
-      `<message xmlns="jabber:client" type="chat" to="${address}" id="w${friend.address}${n}"><encrypted xmlns="${OMEMO}">${header}<payload>${toBase64(payload)}</payload></encrypted><store xmlns="urn:xmpp:hints"/></message>`,
-    )
-  }
-  await friend.raw.iq('get', '<query xmlns="jabber:iq:roster"/>') // the server has them all
+export async function write({ raw, devices }: Friend, to: DeviceRef, text: string): Promise<void> {
+  const device = devices[0]!
+  const { keyAndTag, iv, payload } = await sealOmemoPayload(text)
+  const key = await device.ask({ op: 'encryptKey', ...to, keyB64: toBase64(keyAndTag) })
+  const header = `<header sid="${device.deviceId}"><key rid="${to.deviceId}"${key.prekey ? ' prekey="true"' : ''}>${key.body}</key><iv>${toBase64(iv)}</iv></header>`
+  raw.send(
+    `<message xmlns="jabber:client" type="chat" to="${to.jid}" id="${crypto.randomUUID()}"><encrypted xmlns="${OMEMO}">${header}<payload>${toBase64(payload)}</payload></encrypted><store xmlns="urn:xmpp:hints"/></message>`,
+  )
+}
+
+/** Reads the first text that comes: from then on the session is an ordinary one. */
+export async function readAnswer({ raw, devices }: Friend, from: DeviceRef): Promise<void> {
+  const device = devices[0]!
+  const key = new RegExp(`<key [^>]*rid=['"]${device.deviceId}['"][^>]*>([^<]+).*<payload`)
+  const bodyB64 = key.exec(await raw.receives(key))![1]!
+  await device.ask({ op: 'decryptKey', ...from, bodyB64, prekey: false })
 }
 
 /** The keys of somebody who has used the program for a year: 8,000 read messages, 100 sessions. */
-export async function agedKeys(snapshot: Record<string, unknown>): Promise<Record<string, unknown>> {
-  const [one, other] = [await testDevice(`a@${domain}`), await testDevice(`b@${domain}`)]
-  await one.greet(other, 0)
-  await other.read(one, await one.write(other, 'hello'))
-  const record = Object.entries(await other.ask({ op: 'dumpSnapshot' })).find(([key]) => key.startsWith('session:'))![1]
-  const sessions = Array.from({ length: 100 }, (_, n) => [`session:old${n}@${domain}.${n + 1}`, record] as const)
-  const random = () => crypto.getRandomValues(new Uint8Array(32))
-  const cache = Array.from({ length: 8000 }, () => [`v2:${Buffer.from(random()).toString('hex')}`, toBase64(random())])
-  return {
-    ...snapshot,
-    ...Object.fromEntries(sessions),
-    keycache: Object.fromEntries(cache) as Record<string, string>,
-    keycacheOrder: cache.map(([address]) => address),
+export async function agedKeys(snapshot: OmemoSnapshot): Promise<OmemoSnapshot> {
+  const own = await testDevice(`own@${domain}`, snapshot)
+  for (let n = 0; n < 100; n++) {
+    const other = await testDevice(`old${n}@${domain}`)
+    await own.greet(other, 0)
+    // Until the session keeps as many old chains as it may.
+    for (let turn = 0; turn < 11; turn++) {
+      await other.read(own, await own.write(other, 'there'))
+      await own.read(other, await other.write(own, 'back'))
+    }
   }
+  for (let n = 0; n < 8000; n++) {
+    const keyB64 = toBase64(crypto.getRandomValues(new Uint8Array(32)))
+    const context = { sender: own.jid, senderDevice: own.deviceId, destination: own.jid, group: false }
+    await own.ask({ op: 'putCachedPayloadKey', hash: await payloadCacheAddress(context, keyB64, keyB64), keyB64 })
+  }
+  return own.ask({ op: 'dumpSnapshot' })
 }

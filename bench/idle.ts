@@ -1,80 +1,117 @@
 import type { Page } from '@playwright/test'
-import type { Desk } from './desk'
-import { median, ratioRow, type Row } from './row'
+import { type BackdropId, defaultLook, LOOK_BACKDROPS } from '@/core/theme/palettes'
+import type { Desk, Program } from './desk'
+import { mainThreadClock, untilUncovered } from './probes'
+import { median, ratioRow, type Row, RUNS } from './row'
 
-const RUNS = 5
-const SPAN_MS = 4000
+const SPAN_MS = 700
+const SKY = '.workspace-backdrop'
 
-async function busyTime(page: Page): Promise<number> {
-  const tools = await page.context().newCDPSession(page)
-  await tools.send('Performance.enable')
-  const taken = async () =>
-    (await tools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
-  const before = await taken()
-  await page.waitForTimeout(SPAN_MS)
-  const time = (await taken()) - before
-  await tools.detach()
-  return time
+declare global {
+  /** How often the large canvas was cleared, and how often anybody asked for a frame or cleared any canvas. */
+  var drawn: { sky: number; any: number }
 }
 
-/** Leaves the program open where its sky moves. */
-export async function idle(desk: Desk): Promise<Row[]> {
-  const { page, shell, close } = await desk.open(desk.folderWith({}))
-  await page.locator('.boot-cover').waitFor({ state: 'detached', timeout: 60_000 })
-  await page.getByRole('button', { name: 'Шаттл' }).click() // the sky alone: the passport has its planet too
-  await page.locator('.workspace-backdrop').waitFor()
-  const { width, height } = await page.evaluate(() => {
-    const counter = Object.assign(window, { frames: 0 })
-    // A worker draws the sky: for each frame the page posts it a number, the seconds since the last one.
-    const post = Reflect.get(MessagePort.prototype, 'postMessage') as (message: unknown) => void
-    MessagePort.prototype.postMessage = function (...message: [unknown]) {
-      if (typeof message[0] === 'number') counter.frames++
-      post.apply(this, message)
-    }
-    const sky = document.querySelector('.workspace-backdrop')!
-    return { width: sky.clientWidth, height: sky.clientHeight }
-  })
-  const frames = () => page.evaluate(() => (window as unknown as { frames: number }).frames)
-  const [ours, bare]: [number[], number[]] = [[], []]
-  const other = await page.context().newPage()
-  for (let run = 0; run < RUNS; run++) {
-    await page.bringToFront()
-    const before = await frames()
-    ours.push(await busyTime(page))
-    const rate = ((await frames()) - before) / (SPAN_MS / 1000)
-    await other.bringToFront()
-    await other.setContent(`<canvas width="${width}" height="${height}"></canvas>`)
-    await other.evaluate((fps) => {
-      const pen = document.querySelector('canvas')!.getContext('2d')!
-      let last = 0
-      const step = (now: number) => {
-        requestAnimationFrame(step)
-        if (now - last < 1000 / fps - 1) return
-        last = now
-        pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height)
-      }
-      requestAnimationFrame(step)
-    }, rate)
-    bare.push(await busyTime(other))
+/** Runs in the page. */
+function countFrames(sky: string): void {
+  globalThis.drawn = { sky: 0, any: 0 }
+  const canvas = document.querySelector(sky)
+  const clearRect = Reflect.get(CanvasRenderingContext2D.prototype, 'clearRect')
+  CanvasRenderingContext2D.prototype.clearRect = function (...area) {
+    if (this.canvas === canvas) drawn.sky++
+    drawn.any++
+    clearRect.apply(this, area)
   }
-  await page.bringToFront()
-  shell.tell('windowMode', 'hidden')
-  await page.waitForTimeout(500)
-  const before = await frames()
-  await page.waitForTimeout(1000)
-  const hidden = (await frames()) - before
-  await close()
-  const beside = 'a bare canvas of that size, cleared as often'
+  const ask = requestAnimationFrame
+  globalThis.requestAnimationFrame = (step) => {
+    drawn.any++
+    return ask(step)
+  }
+}
+
+/** Runs in the page: clears its canvas that often, evenly, and then rests. */
+async function clearCanvas([times, span]: readonly [number, number]): Promise<void> {
+  const pen = document.querySelector('canvas')!.getContext('2d')!
+  const started = performance.now()
+  for (let done = 0; done < times;) {
+    if ((await new Promise(requestAnimationFrame)) - started < ((done + 0.75) * span) / times) continue
+    pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height)
+    done++
+  }
+}
+
+async function workOf(page: Page): Promise<(span: () => Promise<void>) => Promise<number>> {
+  const clock = await mainThreadClock(page)
+  return async (span) => {
+    await page.bringToFront()
+    const before = await clock()
+    await span()
+    return (await clock()) - before
+  }
+}
+
+/** In turns: the program idles, and then it is hidden while a bare canvas is cleared as often. */
+async function watchSky({ page, shell }: Program) {
+  await untilUncovered(page)
+  await page.getByRole('button', { name: /паспорт$/ }).click() // the chats have no sky
+  await page.mouse.move(0, 0)
+  const other = await page.context().newPage()
+  const size = await page.locator(SKY).evaluate(async (canvas: HTMLCanvasElement) => {
+    await probes.painted()
+    return `width="${canvas.width}" height="${canvas.height}"`
+  })
+  await other.setContent(`<canvas ${size}></canvas>`)
+  await page.evaluate(countFrames, SKY)
+  const [ourWork, bareWork] = [await workOf(page), await workOf(other)]
+  const counts = () => page.evaluate(() => drawn)
+  const figures = { ours: [] as number[], bare: [] as number[], hidden: 0 }
+  await page.waitForTimeout(SPAN_MS) // the screen has come in
+  for (let run = 0; run < RUNS; run++) {
+    const before = await counts()
+    figures.ours.push(await ourWork(() => page.waitForTimeout(SPAN_MS)))
+    const frames = (await counts()).sky - before.sky
+    if (frames === 0) throw new Error('The sky stands still')
+    shell.tell('windowMode', 'hidden')
+    await page.waitForTimeout(50)
+    const { any } = await counts()
+    figures.bare.push(await bareWork(() => other.evaluate(clearCanvas, [frames, SPAN_MS] as const)))
+    figures.hidden += (await counts()).any - any
+    shell.tell('windowMode', 'shown')
+  }
+  return figures
+}
+
+const idleUnder = (desk: Desk, backdrop: BackdropId) =>
+  desk.measure(async ({ files, run }) => {
+    files.profileSaveSettings({ ...(files.profileLoad().settings as object), look: { ...defaultLook(), backdrop } })
+    return { backdrop, ...(await run(watchSky)) }
+  })
+
+/** Leaves the program open where its sky moves, under each of the skies. */
+export async function idle(desk: Desk): Promise<Row[]> {
+  const skies = []
+  for (const { id } of LOOK_BACKDROPS) if (id !== 'plain') skies.push(await idleUnder(desk, id))
+  const cost = ({ ours, bare }: { ours: number[]; bare: number[] }) => median(ours) / median(bare)
+  console.log(skies.map((sky) => `${sky.backdrop} ${cost(sky).toFixed(2)}`).join(', '))
+  const usual = skies.find(({ backdrop }) => backdrop === defaultLook().backdrop)!
+  const costliest = skies.toSorted((a, b) => cost(b) - cost(a))[0]!
+  const hidden = skies.reduce((sum, sky) => sum + sky.hidden, 0)
+  const scale = { beside: 'a bare canvas of that size, cleared as often', unit: `ms in ${SPAN_MS} ms`, most: 2 }
   return [
     ratioRow(
-      { what: 'leaves it open, idle, with the moving sky', beside, unit: `ms in ${SPAN_MS / 1000} s`, most: 2 },
-      ours,
-      bare,
+      { what: 'leaves it open, idle, under the moving sky: main-thread time', ...scale },
+      usual.ours,
+      usual.bare,
+    ),
+    ratioRow(
+      { what: `the same under the costliest of all ${skies.length} skies (${costliest.backdrop})`, ...scale },
+      costliest.ours,
+      costliest.bare,
     ),
     {
-      what: 'frames drawn while the window is hidden',
+      what: 'frames while the window is hidden',
       beside: '',
-      measured: `${median([hidden])}`,
+      measured: `${hidden}`,
       goal: 'none',
       reached: hidden === 0,
     },

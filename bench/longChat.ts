@@ -1,89 +1,95 @@
-import type { Page } from '@playwright/test'
-import { domain } from '../space/server'
-import { conversation, type Desk } from './desk'
-import { limitRow, ratioRow, type Row } from './row'
+import type { CDPSession, Page } from '@playwright/test'
+import type { Desk } from './desk'
+import { chatRow, longestTaskSince, mainThreadClock, untilUncovered } from './probes'
+import { longestTaskRow, median, ratioRow, type Row, RUNS } from './row'
+import { NEWEST_TEXT, storeChats } from './storedChats'
 
-const RUNS = 5
-const KEYS = 100
+const TYPED = 'съешь же ещё этих мягких французских булок да выпей чаю '.repeat(2).slice(0, 100)
+const LENGTHS = { long: 10_000, short: 100 }
+const SCROLLED_ROWS = 1000
+const WHEEL_PX = 400
 
 interface Figures {
   firstScreen: number
   memory: number
   key: number
+  keyAfterScroll: number
   longestTask: number
 }
 
-async function openChat(page: Page, name: string): Promise<number> {
-  await page.getByRole('button', { name: new RegExp(`^${name} `) }).waitFor()
-  await page.locator('.boot-cover').waitFor({ state: 'detached' })
-  return page.evaluate(async (wanted) => {
-    const row = [...document.querySelectorAll<HTMLElement>('.chat-row')].find((each) =>
-      each.textContent.includes(wanted),
-    )!
+/** From the click until the newest text is painted. */
+const openChat = (page: Page, name: string) =>
+  chatRow(page, name).evaluate(async (row: HTMLElement, newest) => {
+    const isShown = () => {
+      const last = [...document.querySelectorAll('[data-msg-key]')].at(-1)
+      return Boolean(
+        last?.textContent.includes(newest) && last.firstElementChild?.checkVisibility({ contentVisibilityAuto: true }),
+      )
+    }
+    await probes.painted() // at the same point between two frames each time
     const started = performance.now()
     row.click()
-    while (document.querySelectorAll('[data-msg-key]').length < 20) await new Promise(requestAnimationFrame)
-    await new Promise(requestAnimationFrame) // and painted
-    return performance.now() - started
-  }, name)
+    return (await probes.paintedWith(isShown)) - started
+  }, NEWEST_TEXT)
+
+/** Megabytes of the script's objects and of the page's elements. */
+async function memoryOf(tools: CDPSession): Promise<number> {
+  for (let n = 0; n < 3; n++) await tools.send('HeapProfiler.collectGarbage')
+  const { usedSize, embedderHeapUsedSize, backingStorageSize } = await tools.send('Runtime.getHeapUsage')
+  return (usedSize + embedderHeapUsedSize + backingStorageSize) / 1e6
 }
 
-/** From each key press until its letter is painted; then a scroll through some screens. */
-const typeAndScroll = (page: Page) =>
-  page.evaluate(async (keys) => {
-    let longest = 0
-    const observer = new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
-    })
-    observer.observe({ entryTypes: ['longtask'] })
-    const field = document.querySelector<HTMLTextAreaElement>('textarea[aria-label="Сообщение"]')!
-    field.focus()
-    const times: number[] = []
-    for (let n = 0; n < keys; n++) {
-      const started = performance.now()
-      document.execCommand('insertText', false, 'я')
-      times.push(performance.now() - started) // handlers and rendering run at once
-      await new Promise(requestAnimationFrame)
-    }
-    const area = document.querySelector('[role="log"]')!
-    for (let n = 0; n < 60; n++) {
-      area.scrollTop -= 200
-      await new Promise(requestAnimationFrame)
-    }
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    observer.disconnect()
-    return { key: times.toSorted((a, b) => a - b)[keys / 2]!, longestTask: longest }
-  }, KEYS)
-
-async function measure(desk: Desk, folder: string, name: string): Promise<Figures> {
-  const { page, close } = await desk.open(folder)
-  const firstScreen = await openChat(page, name)
-  await page.waitForTimeout(1000)
-  const memory = await page.evaluate(() => {
-    const { gc } = globalThis as unknown as { gc: () => void }
-    gc()
-    gc()
-    return (performance as unknown as { memory: { usedJSHeapSize: number } }).memory.usedJSHeapSize / 1e6
-  })
-  const typing = await typeAndScroll(page)
-  await close()
-  return { firstScreen, memory, ...typing }
+/** All that the main thread does from a key press until its letter is painted; the median. */
+async function keyTime(page: Page, tools: CDPSession): Promise<number> {
+  const field = page.getByRole('textbox', { name: 'Сообщение' })
+  await field.clear()
+  const mainThreadTime = await mainThreadClock(page)
+  const times: number[] = []
+  for (const text of TYPED) {
+    const before = await mainThreadTime()
+    await tools.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
+    await tools.send('Input.dispatchKeyEvent', { type: 'keyUp', key: text })
+    await tools.send('Runtime.evaluate', { expression: 'probes.painted()', awaitPromise: true })
+    times.push((await mainThreadTime()) - before)
+  }
+  if ((await field.inputValue()) !== TYPED) throw new Error('The keys did not reach the field')
+  return median(times)
 }
+
+/** With the wheel, a turn each frame. */
+async function scrollBack(page: Page, rows: number): Promise<void> {
+  await page.getByRole('log').hover()
+  const oldestDrawn = () => Number(/Запись (\d+)/.exec(document.querySelector('[data-msg-key]')!.textContent)![1])
+  for (let turns = 0; (await page.evaluate(oldestDrawn)) < rows; turns += 10) {
+    if (turns > rows) throw new Error('The chat does not scroll back')
+    for (let n = 0; n < 10; n++) await page.mouse.wheel(0, -WHEEL_PX)
+  }
+}
+
+const visit = (desk: Desk, name: keyof typeof LENGTHS): Promise<Figures> =>
+  desk.measure(({ run }) =>
+    run(async ({ page }) => {
+      const tools = await page.context().newCDPSession(page)
+      await untilUncovered(page)
+      const firstScreen = await openChat(page, name)
+      await page.waitForTimeout(700) // it is marked as read, and the archive is asked
+      const memory = await memoryOf(tools)
+      const since = await page.evaluate(() => performance.now())
+      const key = await keyTime(page, tools)
+      await scrollBack(page, Math.min(SCROLLED_ROWS, LENGTHS[name]))
+      const keyAfterScroll = await keyTime(page, tools)
+      return { firstScreen, memory, key, keyAfterScroll, longestTask: await longestTaskSince(page, since) }
+    }),
+  )
 
 /** A chat of years beside a young one, in the same account. */
 export async function longChat(desk: Desk): Promise<Row[]> {
-  const chats = { long: `vera@${domain}`, short: `yana@${domain}` }
-  for (const [name, jid] of Object.entries(chats))
-    await desk.raw.iq('set', `<query xmlns="jabber:iq:roster"><item jid="${jid}" name="${name}"/></query>`)
-  const folder = desk.folderWith({
-    [chats.long]: conversation(chats.long, 10_000),
-    [chats.short]: conversation(chats.short, 100),
-  })
+  const stored = await desk.prepare((sitting) => storeChats(sitting, LENGTHS))
   const long: Figures[] = []
   const short: Figures[] = []
   for (let run = 0; run < RUNS; run++) {
-    long.push(await measure(desk, folder, 'long'))
-    short.push(await measure(desk, folder, 'short'))
+    long.push(await visit(stored, 'long'))
+    short.push(await visit(stored, 'short'))
   }
   const row = (what: string, figure: keyof Figures, unit: string, most: number) =>
     ratioRow(
@@ -92,13 +98,13 @@ export async function longChat(desk: Desk): Promise<Row[]> {
       short.map((figures) => figures[figure]),
     )
   return [
-    row('opens a chat with 10,000 messages', 'firstScreen', 'ms', 1.5),
-    row('memory of the page with that chat open', 'memory', 'MB', 1.5),
-    row('types in that chat, per key', 'key', 'ms', 1.2),
-    limitRow(
-      'longest task while typing and scrolling there',
-      Math.max(...long.map((figures) => figures.longestTask)),
-      'ms',
+    row('opens a chat with 10,000 messages: the first screen', 'firstScreen', 'ms', 1.5),
+    row('memory of the page then, after garbage collection', 'memory', 'MB', 1.5),
+    row('types in that chat: a key press, the median of 100', 'key', 'ms', 1.2),
+    row('the same after scrolling back through 1,000 messages', 'keyAfterScroll', 'ms', 1.2),
+    longestTaskRow(
+      'the longest task while typing and scrolling',
+      long.map((figures) => figures.longestTask),
       50,
     ),
   ]

@@ -1,32 +1,39 @@
-import { domain } from '../space/server'
-import { conversation, type Desk } from './desk'
-import { ratioRow, type Row } from './row'
+import type { Desk } from './desk'
+import { ratioRow, type Row, RUNS } from './row'
+import { NEWEST_TEXT, storeChats } from './storedChats'
 
-const RUNS = 5
 const CHATS = 300
 const MESSAGES = 20_000
 
-async function startUp(desk: Desk, folder: string): Promise<number> {
-  const { page, close } = await desk.open(folder)
-  const time = await page.evaluate(async (rows) => {
-    while (document.querySelectorAll('.chat-row').length < rows) await new Promise(requestAnimationFrame)
-    return performance.now()
-  }, CHATS)
-  await close()
-  return time
+const withChats = (desk: Desk, messages: number) => {
+  const upTo = (chat: number) => Math.round((messages * chat) / CHATS)
+  const lengths = Array.from({ length: CHATS }, (_, n) => [`friend${n}`, upTo(n + 1) - upTo(n)] as const)
+  return desk.prepare((sitting) => storeChats(sitting, Object.fromEntries(lengths)))
 }
+
+/** From the page's first moment until every chat has its row, with this last line. */
+const startUp = (desk: Desk, lastLine: string) =>
+  desk.measure(({ run }) =>
+    run(({ page }) =>
+      page.evaluate(
+        ([chats, text]) => {
+          const lines = () => [...document.querySelectorAll('.chat-row:not(.saved) .chat-row-preview')]
+          return probes.paintedWith(() => lines().filter((line) => line.textContent.includes(text)).length >= chats)
+        },
+        [CHATS, lastLine] as const,
+      ),
+    ),
+  )
 
 /** The program of somebody with hundreds of chats. */
 export async function manyChats(desk: Desk): Promise<Row[]> {
-  const people = Array.from({ length: CHATS }, (_, n) => `friend${n}@${domain}`)
-  for (const jid of people) await desk.raw.iq('set', `<query xmlns="jabber:iq:roster"><item jid="${jid}"/></query>`)
-  const full = desk.folderWith(Object.fromEntries(people.map((jid) => [jid, conversation(jid, MESSAGES / CHATS)])))
-  const empty = desk.folderWith({})
+  const [full, empty] = [await withChats(desk, MESSAGES), await withChats(desk, 0)]
   const [long, short]: [number[], number[]] = [[], []]
   for (let run = 0; run < RUNS; run++) {
-    long.push(await startUp(desk, full))
-    short.push(await startUp(desk, empty))
+    long.push(await startUp(full, NEWEST_TEXT))
+    short.push(await startUp(empty, ''))
   }
-  const what = 'starts the program with 300 chats and 20,000 stored messages, until the chats stand there'
+  const what =
+    'starts the program with 300 chats and 20,000 stored messages, until the rows stand with their last lines'
   return [ratioRow({ what, beside: 'the same contacts without history', unit: 'ms', most: 1.5 }, long, short)]
 }

@@ -1,3 +1,6 @@
+/** How often everything is measured; the median counts. */
+export const RUNS = 5
+
 /** One line of the table. */
 export interface Row {
   what: string
@@ -40,6 +43,12 @@ export function limitRow(what: string, value: number, unit: string, most: number
     goal: `at most ${most} ${unit}`,
     reached: value <= most,
   }
+}
+
+/** The worst of all runs counts. */
+export function longestTaskRow(what: string, longest: readonly number[], most: number): Row {
+  const worst = Math.max(...longest)
+  return { ...limitRow(what, worst, 'ms', most), ...(worst === 0 && { measured: 'none over 50 ms' }) }
 }
 
 export const tableOf = (rows: readonly Row[]): string =>

@@ -1,68 +1,108 @@
-import type { RawClient } from '../e2e/support/rawClient'
-import { annasAddress, type Desk } from './desk'
-import { makeFriend, writeTo } from './friends'
-import { limitRow, median, type Row } from './row'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { confirmDevices } from '../e2e/support/devices'
+import { connectRaw } from '../e2e/support/rawClient'
+import type { Space } from '../space/server'
+import { anna, annasAddress, type Desk, type Sitting } from './desk'
+import { makeFriend, readAnswer, startSession, write } from './friends'
+import { chatRow, longestTaskSince, untilMarker, untilUncovered } from './probes'
+import { longestTaskRow, median, type Row, RUNS } from './row'
 
-const RUNS = 5
-const FRIENDS = 10
 const MESSAGES = 3000
+const PAGE_SIZE = 60
+/** Texts that a friend writes in a row, before the next one's turn. */
+const BURST = 4
+const writers = Array.from({ length: 10 }, (_, n) => ({ name: `writer${n}`, password: 'secret' }))
+const EACH = MESSAGES / writers.length
 
-/** Reads the archive as a bare client does: page after page, without looking inside. */
-async function readBare(raw: RawClient): Promise<number> {
-  const started = performance.now()
-  for (let after = '', complete = false; !complete;) {
-    const set = `<set xmlns="http://jabber.org/protocol/rsm"><max>60</max>${after && `<after>${after}</after>`}</set>`
-    const answer = await raw.iq('set', `<query xmlns="urn:xmpp:mam:2" queryid="q">${set}</query>`)
-    after = /<last>([^<]+)/.exec(answer)?.[1] ?? ''
-    complete = !after || /complete=['"]true/.test(answer)
+/** Anna talks with everybody and leaves. Then they write. */
+async function goAway({ space, run }: Sitting): Promise<void> {
+  await space.addPeople([...writers, anna])
+  const talks = await Promise.all(
+    writers.map(async (person, place) => {
+      const friend = await makeFriend(space, person, 1)
+      return { name: person.name, friend, device: await startSession(friend, annasAddress, place) }
+    }),
+  )
+  await run(async ({ page }) => {
+    await untilUncovered(page)
+    for (const { name, friend, device } of talks) {
+      await write(friend, device, `Привет от ${name}`)
+      await chatRow(page, name).click()
+      await page.getByRole('log').getByText(`Привет от ${name}`).waitFor()
+      await page.getByRole('textbox', { name: 'Сообщение' }).fill('Уезжаю на неделю')
+      await page.keyboard.press('Enter')
+      await confirmDevices(page)
+      await readAnswer(friend, device)
+    }
+  })
+  await run(({ page }) => untilMarker(page, 'MAM_CATCHUP_DONE')) // all of that is behind her
+  for (let first = 1; first <= EACH; first += BURST)
+    for (const { friend, device } of talks) {
+      for (let n = first; n < first + BURST; n++)
+        await write(friend, device, `Новость ${n}. ${'И ещё немного. '.repeat(n % 4)}`)
+      await friend.raw.iq('get', '<ping xmlns="urn:xmpp:ping"/>') // the server has them
+    }
+}
+
+/** Reads the week as a bare client does: page after page, without looking inside. */
+async function readBare(space: Space): Promise<number> {
+  const raw = await connectRaw(space, anna)
+  const ask = (paging: string) => {
+    raw.received.length = 0
+    const set = `<set xmlns="http://jabber.org/protocol/rsm">${paging}</set>`
+    return raw.iq('set', `<query xmlns="urn:xmpp:mam:2" queryid="q">${set}</query>`)
   }
-  raw.received.length = 0
-  return performance.now() - started
+  const lastOf = (answer: string) => /<last>([^<]+)/.exec(answer)![1]!
+  const all = Number(/<count>(\d+)/.exec(await ask('<max>0</max>'))![1])
+  let last = lastOf(await ask(`<max>${all - MESSAGES}</max>`))
+  const started = performance.now()
+  for (let page = 0; page < MESSAGES / PAGE_SIZE; page++)
+    last = lastOf(await ask(`<max>${PAGE_SIZE}</max><after>${last}</after>`))
+  const time = performance.now() - started
+  raw.close()
+  return time
+}
+
+async function comeBack({ space, files, run }: Sitting) {
+  const bare = await readBare(space)
+  const figures = await run(async ({ page }) => {
+    const started = await untilMarker(page, 'MAM_CATCHUP_START')
+    const allAreCounted = (all: number) =>
+      [...document.querySelectorAll('.chat-unread-badge')]
+        .map(({ ariaLabel }) => Number(ariaLabel!.replaceAll(/\D/g, '')))
+        .reduce((sum, unread) => sum + unread, 0) === all
+    await page.waitForFunction(allAreCounted, MESSAGES, { polling: 50, timeout: 120_000 })
+    const shown = await page.evaluate(() => probes.painted())
+    await page.waitForTimeout(1500) // storing them is part of it
+    return { time: shown - started, longestTask: await longestTaskSince(page, started) }
+  })
+  const { chats } = files.historyGetAll(annasAddress) as { chats: Record<string, ChatMessage[]> }
+  const opened = Object.values(chats)
+    .flat()
+    .filter(({ encrypted, body }) => encrypted && body.startsWith('Новость'))
+  if (opened.length !== MESSAGES) throw new Error(`${opened.length} of ${MESSAGES} texts were opened and stored`)
+  return { bare, ...figures }
 }
 
 /** Comes back after a week of other people's texts. */
 export async function weekAway(desk: Desk): Promise<Row[]> {
-  const people = Array.from({ length: FRIENDS }, (_, n) => ({ name: `writer${n}`, password: 'secret' }))
-  await desk.space.addPeople([...people, desk.anna])
-  const folder = desk.folderWith({})
-  for (const person of people) {
-    const friend = await makeFriend(desk.space, person, 1)
-    await writeTo(friend, annasAddress, MESSAGES / FRIENDS)
-    friend.raw.close()
-  }
-  const times: number[] = []
-  const bare: number[] = []
-  let longest = 0
-  for (let run = 0; run < RUNS; run++) {
-    bare.push(await readBare(desk.raw))
-    const { page, close } = await desk.open(folder)
-    await page.evaluate(() => {
-      const tasks: number[] = []
-      Object.assign(window, { tasks })
-      new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({
-        entryTypes: ['longtask'],
-      })
-    })
-    const marker = (text: string) =>
-      page.waitForEvent('console', { predicate: (line) => line.text().includes(text), timeout: 300_000 })
-    const done = marker('MAM_CATCHUP_DONE')
-    await marker('MAM_CATCHUP_START')
-    const started = performance.now()
-    await done
-    times.push(performance.now() - started)
-    longest = Math.max(longest, ...(await page.evaluate(() => (window as unknown as { tasks: number[] }).tasks)))
-    await close()
-  }
-  const [time, bareTime] = [median(times), median(bare)]
-  const rate = (ms: number) => `${Math.round((MESSAGES / ms) * 1000)}`
+  const away = await desk.prepare(goAway)
+  const runs = []
+  for (let run = 0; run < RUNS; run++) runs.push(await away.measure(comeBack))
+  const [time, bare] = [median(runs.map((run) => run.time)), median(runs.map((run) => run.bare))]
+  const rate = (ms: number) => Math.round((MESSAGES / ms) * 1000)
   return [
     {
-      what: `comes back after a week: ${MESSAGES} archived encrypted messages`,
+      what: 'comes back after a week: 3,000 encrypted messages are fetched, opened and shown',
       beside: 'a bare client that reads the same pages',
-      measured: `${(bareTime / time).toFixed(2)} of its rate (${rate(time)} / ${rate(bareTime)} a second)`,
+      measured: `${(bare / time).toFixed(2)} of its rate (${rate(time)} / ${rate(bare)} a second)`,
       goal: 'at least 0.5',
-      reached: bareTime / time >= 0.5,
+      reached: bare / time >= 0.5,
     },
-    limitRow('longest task of the page meanwhile', longest, 'ms', 100),
+    longestTaskRow(
+      'the longest task of the page meanwhile',
+      runs.map((run) => run.longestTask),
+      100,
+    ),
   ]
 }

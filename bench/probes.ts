@@ -1,0 +1,83 @@
+import type { CDPSession, Page } from '@playwright/test'
+
+/** What the bench sees from inside the page. Times are the page's own, in milliseconds since it began to load. */
+interface Probes {
+  /** When each milestone of the log came first. */
+  markers: Record<string, number>
+  /** The browser reports tasks from 50 ms on. */
+  longTasks: PerformanceEntry[]
+  /** When the next frame is painted. */
+  painted: () => Promise<number>
+  /** When the first frame is painted in which the test holds. */
+  paintedWith: (test: () => boolean) => Promise<number>
+}
+
+declare global {
+  var probes: Probes
+}
+
+/** Runs in the page, before its own script. */
+export function installProbes(): void {
+  const afterThisTask = () =>
+    new Promise<number>((resolve) => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => resolve(performance.now())
+      port2.postMessage(null)
+    })
+  const paintedWith = async (test: () => boolean) => {
+    const giveUp = performance.now() + 40_000
+    do {
+      if ((await new Promise(requestAnimationFrame)) > giveUp) throw new Error(`Never came true: ${String(test)}`)
+    } while (!test())
+    return afterThisTask()
+  }
+  globalThis.probes = { markers: {}, longTasks: [], painted: () => paintedWith(() => true), paintedWith }
+  new PerformanceObserver((list) => probes.longTasks.push(...list.getEntries())).observe({ type: 'longtask' })
+  // Nobody works with the developer tools attached, which copy and keep whatever is logged.
+  console.debug = console.info = (line: unknown) => {
+    const marker = /MARKER\|(\w+)/.exec(String(line))?.[1]
+    if (marker) probes.markers[marker] ??= performance.now()
+  }
+}
+
+/**
+ * Playwright has every frame of every socket copied to itself, megabytes with each saved key, and offers no switch for
+ * that. It would count as the page's own work.
+ */
+export async function stopWatchingNetwork(page: Page): Promise<void> {
+  interface Inside {
+    _connection: { toImpl(page: Page): { delegate: { _mainFrameSession: { _client: CDPSession } } } }
+  }
+  await (page as unknown as Inside)._connection.toImpl(page).delegate._mainFrameSession._client.send('Network.disable')
+}
+
+export async function untilMarker(page: Page, name: string): Promise<number> {
+  const time = await page.waitForFunction((marker) => probes.markers[marker], name, { polling: 100 })
+  return (await time.jsonValue())!
+}
+
+export async function untilUncovered(page: Page): Promise<void> {
+  await page.locator('.chat-row').first().waitFor()
+  await page.locator('.boot-cover').waitFor({ state: 'detached' })
+}
+
+/** 0 when none took over 50 ms. */
+export const longestTaskSince = (page: Page, since: number): Promise<number> =>
+  page.evaluate(async (from) => {
+    await probes.painted() // tasks are reported a little later
+    const tasks = probes.longTasks.filter(({ startTime, duration }) => startTime + duration > from)
+    return Math.max(0, ...tasks.map(({ duration }) => duration))
+  }, since)
+
+/** Tells how many milliseconds the page's main thread has worked so far. */
+export async function mainThreadClock(page: Page): Promise<() => Promise<number>> {
+  const tools = await page.context().newCDPSession(page)
+  await tools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  return async () => {
+    const { metrics } = await tools.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+  }
+}
+
+export const chatRow = (page: Page, name: string) =>
+  page.locator('.chat-row', { has: page.getByText(name, { exact: true }) })
