@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
@@ -35,6 +36,7 @@ const encryptedFor = (id: string, device: number) =>
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-05-01T13:00:00Z'), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   localStorage.clear()
+  useChatPrefs.setState(useChatPrefs.getInitialState())
   archive = fakeArchive()
   setXmpp(archive.client)
   useSession.getState().reset()
@@ -71,6 +73,15 @@ test('a page changes the store once, and a receipt finds the text above it in th
   stop()
   expect(shown).toEqual([59, 71])
   expect(messagesWith(boris).find(({ mine }) => mine)?.receipt).toBe('displayed')
+})
+
+test('all that came is unread, also where one run ends and the next begins within a second', async () => {
+  archive.messages = [text('known')]
+  await catchUpArchive()
+  const [first, later] = [archive.stampOf(0), archive.stampOf(60)]
+  archive.stampOf = (place) => (place === 0 ? first : later)
+  archive.messages.push(...Array.from({ length: 1499 }, receipt), text('last of a run'), text('first of the next'))
+  expect(await catchUpArchive()).toMatchObject({ added: 2, unread: 2 })
 })
 
 test('what the shell has not stored yet is read again after a crash', async () => {

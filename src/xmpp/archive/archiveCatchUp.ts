@@ -111,7 +111,7 @@ const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
 interface Run {
   account: string
   owner: ArchiveOwner
-  /** What was known before this run; without one nothing counts as unread. */
+  /** What was known before the catch-up; without one nothing counts as unread. */
   known: ArchiveSyncPoint | undefined
   preserveSessions: boolean
   clock: ArchiveClock
@@ -238,7 +238,7 @@ async function runArchiveCatchUp(
   client: XmppClient,
   account: string,
   owner: ArchiveOwner,
-  countsUnread: boolean,
+  before: ArchiveSyncPoint | undefined,
 ): Promise<CatchUpResult & { capped: boolean }> {
   const opening = liveStanzaBufferOf(client)
   if (opening && !(await opening)) return { ...NOTHING, capped: false }
@@ -250,7 +250,7 @@ async function runArchiveCatchUp(
   const run: Run = {
     account,
     owner,
-    known: countsUnread ? known : undefined,
+    known: before,
     preserveSessions: restarting,
     clock: createArchiveClock(),
     progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
@@ -319,10 +319,11 @@ let lastStart: { owner: ArchiveOwner; at: number } | undefined
 
 async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveOwner): Promise<CatchUpResult> {
   const total = { ...NOTHING }
-  const { lastId, lastTs } = loadArchiveSyncPoint(account)
-  const isFirst = !lastId && !lastTs // the past of a new device is no news, however many runs it takes
+  // News is what came after this point, however many runs it takes; the past of a new device is none.
+  const point = loadArchiveSyncPoint(account)
+  const before = point.lastId || point.lastTs ? point : undefined
   for (;;) {
-    const { capped, pages, added, unread } = await runArchiveCatchUp(client, account, owner, !isFirst)
+    const { capped, pages, added, unread } = await runArchiveCatchUp(client, account, owner, before)
     total.pages += pages
     total.added += added
     total.unread += unread
