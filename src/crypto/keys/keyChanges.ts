@@ -1,7 +1,6 @@
 import { bareJid } from '@/core/jid'
-import type { Gives, WorkerOp, WorkerRequest } from '@/crypto/worker/protocol'
 import { commitWorkerDump, ensureWorkerAccount } from './accountKeys'
-import { currentGeneration, runWorkerOperation, workerRequest } from './workerClient'
+import { currentGeneration, keysRevision, runWorkerOperation } from './workerClient'
 
 /** Runs an operation with the account's keys in the worker. */
 export function withAccountKeys<T>(account: string, operation: (account: string) => Promise<T>): Promise<T> {
@@ -20,15 +19,6 @@ interface Gathering {
 }
 
 const gatherings = new Map<string, Gathering>()
-/** Whether the running operation changed anything. */
-let unsaved = false
-
-/** A request that changes the account's keys. To be made from inside `changeKeys`, which saves them. */
-export async function changingRequest<Op extends WorkerOp>(request: WorkerRequest<Op>): Promise<Gives<Op>> {
-  const result = await workerRequest(request)
-  unsaved = true
-  return result
-}
 
 /**
  * Runs a change of the account's keys and answers once it is saved. Saving takes far longer than most changes, so those
@@ -51,10 +41,10 @@ function gather(owner: string): Gathering {
   }
   const outcomes = withAccountKeys(owner, async () => {
     close()
-    unsaved = false
+    const revision = keysRevision()
     const settled: PromiseSettledResult<unknown>[] = []
     for (const change of changes) settled.push(...(await Promise.allSettled([change()])))
-    if (unsaved) await commitWorkerDump(owner)
+    if (keysRevision() !== revision) await commitWorkerDump(owner)
     return settled
   })
   outcomes.catch(close) // it never ran

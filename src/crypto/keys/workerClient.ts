@@ -20,6 +20,7 @@ let workerGeneration = 0
 /** The generation under which the running operation started. */
 let operationGeneration = 0
 let lastRequestId = 0
+let changingReplies = 0
 const pendingRequests = new Map<number, PendingRequest>()
 let operationQueue: Promise<unknown> = Promise.resolve()
 
@@ -30,6 +31,9 @@ export const isWorkerDead = (): boolean => dead
 
 /** The worker's generation: it changes when the worker and everything in its memory is gone. */
 export const currentGeneration = (): number => workerGeneration
+
+/** Grows with every request that changed the worker's keys. */
+export const keysRevision = (): number => changingReplies
 
 /** Whether the worker is still the one with which the running operation started. */
 export const isOperationCurrent = (): boolean => operationGeneration === workerGeneration
@@ -68,6 +72,7 @@ function startCryptoWorker(): Worker {
     if (!pending) return
     clearTimeout(pending.timer)
     pendingRequests.delete(reply.id)
+    if (reply.ok && reply.changed) changingReplies += 1
     if (reply.ok) pending.resolve(reply.result)
     else pending.reject(new Error(reply.error || 'worker error'))
   }

@@ -25,6 +25,31 @@ test('keys survive a reload and are sealed at rest; a second tab gets none', asy
   expect(await (await browser.openPage()).workerGetFingerprint(ACCOUNT)).toEqual(keys)
 })
 
+test('publishing the keys again saves them only when a one-time key had to be made', async () => {
+  const page = await testBrowser().openPage()
+  const { deviceId, identityKeyB64, preKeys, ...keys } = await page.workerGetPublicBundle(ACCOUNT)
+  const save = vi.spyOn(localStorage, 'setItem')
+  await page.workerGetPublicBundle(ACCOUNT)
+  expect(save).not.toHaveBeenCalled()
+
+  const boris = await testDevice('boris@example.test')
+  const bundle = {
+    identityKey: identityKeyB64,
+    signedPreKey: {
+      keyId: keys.signedPreKeyId,
+      publicKey: keys.signedPreKeyPubB64,
+      signature: keys.signedPreKeySigB64,
+    },
+    preKey: { keyId: preKeys[0]!.id, publicKey: preKeys[0]!.pubB64 },
+  }
+  await boris.ask({ op: 'processPreKey', jid: ACCOUNT, deviceId, bundle, refresh: false })
+  const { body } = await boris.ask({ op: 'encryptKey', jid: ACCOUNT, deviceId, keyB64: btoa('key') })
+  await page.workerDecryptKey(ACCOUNT, boris.jid, boris.deviceId, body, true)
+  save.mockClear()
+  await page.workerGetPublicBundle(ACCOUNT)
+  expect(save).toHaveBeenCalledOnce()
+})
+
 test('one batch wraps a key for many devices and saves once, also when one of them fails', async () => {
   const browser = testBrowser()
   const page = await browser.openPage()

@@ -8,7 +8,7 @@ import type {
   ReceivedPayload,
   WrappedKey,
 } from '@/crypto/worker/protocol'
-import { changeKeys, changingRequest, withAccountKeys } from './keyChanges'
+import { changeKeys, withAccountKeys } from './keyChanges'
 import { runWorkerOperation, workerRequest } from './workerClient'
 
 /*
@@ -33,14 +33,14 @@ export const workerLoadAccount = (account: string): Promise<void> => withAccount
 
 /** Creates the account's keys on first use and tops the one-time prekeys up. */
 export async function workerEnsureIdentity(account: string): Promise<{ deviceId: number; registrationId: number }> {
-  const ids = await changeKeys(account, () => changingRequest({ op: 'ensureIdentity' }))
+  const ids = await changeKeys(account, () => workerRequest({ op: 'ensureIdentity' }))
   log.info('omemo', 'identity ensure done', { account, ...ids })
   return ids
 }
 
 /** This device's public keys with 20 unused one-time prekeys, ready to be published. */
 export const workerGetPublicBundle = (account: string): Promise<PublicBundle> =>
-  changeKeys(account, () => changingRequest({ op: 'getPublicBundle' }))
+  changeKeys(account, () => workerRequest({ op: 'getPublicBundle' }))
 
 /** Starts a session with a device from its bundle. An open session stays unless `refresh` is set. */
 export const workerProcessPreKey = (
@@ -49,7 +49,7 @@ export const workerProcessPreKey = (
   deviceId: number,
   bundle: PeerBundle,
   refresh = false,
-): Promise<void> => changeKeys(account, () => changingRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh }))
+): Promise<void> => changeKeys(account, () => workerRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh }))
 
 /** Whether a message can be encrypted for the device at once. */
 export const workerHasSession = (account: string, jid: string, deviceId: number): Promise<boolean> =>
@@ -62,7 +62,7 @@ export const workerDecryptKey = (
   deviceId: number,
   bodyB64: string,
   prekey: boolean,
-): Promise<string> => changeKeys(account, () => changingRequest({ op: 'decryptKey', jid, deviceId, bodyB64, prekey }))
+): Promise<string> => changeKeys(account, () => workerRequest({ op: 'decryptKey', jid, deviceId, bodyB64, prekey }))
 
 /** Unwraps a key-exchange message on a new session; the device's older sessions go only when that succeeds. */
 export const workerDecryptPreKeyFresh = (
@@ -70,11 +70,11 @@ export const workerDecryptPreKeyFresh = (
   jid: string,
   deviceId: number,
   bodyB64: string,
-): Promise<string> => changeKeys(account, () => changingRequest({ op: 'decryptPreKeyFresh', jid, deviceId, bodyB64 }))
+): Promise<string> => changeKeys(account, () => workerRequest({ op: 'decryptPreKeyFresh', jid, deviceId, bodyB64 }))
 
 /** Forgets all sessions with a device; its pinned identity key stays. */
 export const workerRemoveSession = (account: string, jid: string, deviceId: number): Promise<void> =>
-  changeKeys(account, () => changingRequest({ op: 'removeSession', jid, deviceId }))
+  changeKeys(account, () => workerRequest({ op: 'removeSession', jid, deviceId }))
 
 /** The key of a message that was opened or sent before. */
 export const workerGetCachedPayloadKey = (account: string, hash: string): Promise<string | null> =>
@@ -99,7 +99,7 @@ export const workerGetFingerprint = (account: string): Promise<{ deviceId: numbe
 const keyRequests = {
   /** Wraps a payload key for one device. */
   encryptKey: (jid: string, deviceId: number, keyB64: string): Promise<WrappedKey> =>
-    changingRequest({ op: 'encryptKey', jid, deviceId, keyB64 }),
+    workerRequest({ op: 'encryptKey', jid, deviceId, keyB64 }),
 
   /** Opens a message and keeps its key in the payload-key cache under `payload.hash`; a failure uses no key up. */
   decryptPayload: (
@@ -110,12 +110,11 @@ const keyRequests = {
     payload: ReceivedPayload,
     /** As `workerDecryptPreKeyFresh` does. */
     fresh = false,
-  ): Promise<OpenedPayload> =>
-    changingRequest({ op: 'decryptPayload', jid, deviceId, bodyB64, prekey, payload, fresh }),
+  ): Promise<OpenedPayload> => workerRequest({ op: 'decryptPayload', jid, deviceId, bodyB64, prekey, payload, fresh }),
 
   /** Keeps the key of an own message, so that this device can read it again. */
   cachePayloadKey: (hash: string, keyB64: string): Promise<void> =>
-    changingRequest({ op: 'putCachedPayloadKey', hash, keyB64 }),
+    workerRequest({ op: 'putCachedPayloadKey', hash, keyB64 }),
 
   /** As `workerGetCachedPayloadKey`. */
   getCachedPayloadKey: (hash: string): Promise<string | null> => workerRequest({ op: 'getCachedPayloadKey', hash }),

@@ -45,7 +45,7 @@ export async function ensureIdentity(
     store.storePreKey(keyId, keyPair)
     kept.push(keyId)
   }
-  store.put('preKeyIds', kept)
+  if (String(kept) !== String(listed)) store.put('preKeyIds', kept)
   store.put('nextPreKeyId', nextId)
   return { deviceId, registrationId, identity }
 }

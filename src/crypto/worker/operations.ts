@@ -79,7 +79,8 @@ export async function handleWorkerRequest<Op extends WorkerOp>(
   try {
     if (!Object.hasOwn(operations, op)) return { id, ok: false, error: 'unknown op' }
     const operation: Operation<Op> = operations[op]
-    return { id, ok: true, result: await store.rollbackOnFailure(() => operation(store, request)) }
+    const result = await store.rollbackOnFailure(() => operation(store, request))
+    return { id, ok: true, result, ...(store.changed && { changed: true }) }
   } catch (error) {
     return { id, ok: false, error: error instanceof Error ? `${error.name}: ${error.message}` : String(error) }
   }

@@ -92,5 +92,10 @@ export type Gives<Op extends WorkerOp> = WorkerOperations[Op]['gives']
 
 export type WorkerRequest<Op extends WorkerOp = WorkerOp> = { op: Op } & Takes<Op>
 
-/** Exactly one for each request. `error` is the error's name, ": " and its message; callers match parts of it. */
-export type WorkerReply = { id: number; ok: true; result?: unknown } | { id: number; ok: false; error: string }
+/**
+ * Exactly one for each request. `changed`: the keys are others now. `error` is the error's name, ": " and its message;
+ * callers match parts of it.
+ */
+export type WorkerReply =
+  | { id: number; ok: true; result?: unknown; changed?: true }
+  | { id: number; ok: false; error: string }

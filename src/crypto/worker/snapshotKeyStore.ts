@@ -45,6 +45,11 @@ export class SnapshotKeyStore implements RatchetKeyStore {
     }
   }
 
+  /** Whether the last operation changed anything. */
+  get changed(): boolean {
+    return this.undoSteps.length > 0
+  }
+
   /** For whoever changes a stored value in place. */
   onRollback(undo: () => void): void {
     this.undoSteps.push(undo)
@@ -57,6 +62,7 @@ export class SnapshotKeyStore implements RatchetKeyStore {
   put(key: string, value: unknown): void {
     const { snapshot } = this
     const before = snapshot[key]
+    if (before === value) return
     this.onRollback(() => (before === undefined ? delete snapshot[key] : (snapshot[key] = before)))
     snapshot[key] = value
   }
