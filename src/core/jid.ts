@@ -1,6 +1,8 @@
 /** The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. */
 export function bareJid(jid: string | null | undefined): string {
-  return (jid ?? '').split('/', 1)[0]!.toLowerCase()
+  if (!jid) return ''
+  const slash = jid.indexOf('/')
+  return (slash < 0 ? jid : jid.slice(0, slash)).toLowerCase()
 }
 
 export function sameBareJid(a: string | null | undefined, b: string | null | undefined): boolean {

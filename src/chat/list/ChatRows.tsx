@@ -1,4 +1,4 @@
-import { useCallback } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { type MenuAnchor, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { ChatRow } from '@/chat/list/ChatRow'
 import { ChatRowSkeletons } from '@/chat/list/ChatRowSkeletons'
@@ -7,8 +7,19 @@ import { useVisibleChats } from '@/chat/list/useVisibleChats'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { isLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
 
 const openRowMenu = (jid: string, at: MenuAnchor) => patchChatScreen({ rowMenu: { jid, ...at } })
+
+/** The boot cover stays at least that long. */
+const HISTORY_WAIT_MS = 3000
+
+/** Stored chats bring every row its last line and its place: drawn before, hundreds would be drawn twice. */
+function useHistoryAwaited(): boolean {
+  const [awaited, setAwaited] = useState(isLocalHistoryReady)
+  useEffect(() => void waitForLocalHistory(HISTORY_WAIT_MS).then(() => setAwaited(true)), [])
+  return awaited
+}
 
 /** The chats that the chosen view and the search leave. */
 export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat: (jid: string) => void }) {
@@ -19,6 +30,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   const chats = useVisibleChats(account)
   const today = useToday()
   const open = useCallback((jid: string) => onOpenChat(jid), [onOpenChat])
+  if (!useHistoryAwaited()) return <ChatRowSkeletons />
   const loading = !query.trim() && chats.length <= 1 && connecting
   return (
     <>

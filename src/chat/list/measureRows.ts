@@ -1,32 +1,42 @@
 import { CHAT_LIST_MIN_WIDTH } from '@/chat/list/listWidth'
 
-/** What each row needs, for as long as its content stays the same. */
-export type RowWidths = WeakMap<Element, number>
+/** How wide a row must be for one of its two lines, by what stands in that line. Many rows show the same time. */
+export type LineWidths = Map<string, number>
 
-/** The width at which a row shows its whole title. The preview may be cut to nothing. */
-function rowWidth(row: HTMLElement): number {
-  const name = row.querySelector('.chat-row-name')
-  const title = row.querySelector('.chat-row-title')
-  const preview = row.querySelector('.chat-row-preview')
-  if (!name?.lastElementChild || !title || !preview) return 0
-  const line = name.getBoundingClientRect()
-  const hidden = title.scrollWidth - title.clientWidth
-  const nameNeeds = name.lastElementChild.getBoundingClientRect().right - line.left + hidden
-  const previewLineNeeds = line.right - preview.getBoundingClientRect().right
-  return row.offsetWidth - line.width + Math.max(nameNeeds, previewLineNeeds)
+/** The preview may be cut to nothing, so its text doesn't count. */
+function contentOf(line: Element, row: Element): string {
+  const parts = [...line.children].map((part) =>
+    part.matches('.chat-row-preview') ? '' : `${part.getAttribute('class')}:${part.textContent}`,
+  )
+  return [row.className, ...parts].join('\n')
 }
 
-/** The narrowest list that cuts no title. Reads the layout only of rows that `known` lacks. */
-export function minimalChatListWidth(list: HTMLElement, known: RowWidths): number {
-  const rows = [...list.querySelectorAll<HTMLElement>('.chat-row:not(.skeleton)')]
-  const changed = rows.filter((row) => !known.has(row))
-  // Rows out of sight have no layout. Asked for one by one, each would cost a layout of its own.
-  for (const row of changed) row.style.contentVisibility = 'visible'
-  for (const row of changed) known.set(row, rowWidth(row))
-  for (const row of changed) row.style.contentVisibility = ''
+/** The width of the row at which the line shows its whole title, or all that follows its preview. */
+function neededWidth(line: Element, row: HTMLElement): number {
+  const { left, right, width } = line.getBoundingClientRect()
+  const around = row.offsetWidth - width
+  const title = line.querySelector('.chat-row-title')
+  if (!title) return around + right - line.firstElementChild!.getBoundingClientRect().right
+  const hidden = title.scrollWidth - title.clientWidth
+  return around + line.lastElementChild!.getBoundingClientRect().right - left + hidden
+}
 
-  const widest = rows.reduce((most, row) => Math.max(most, known.get(row)!), 0)
+/** The narrowest list that cuts no title. Reads the layout only of lines that `known` lacks, and keeps it up to date. */
+export function minimalChatListWidth(list: HTMLElement, known: LineWidths): number {
+  const rows = [...list.querySelectorAll<HTMLElement>('.chat-row:not(.skeleton)')]
+  const lines = new Map<string, { line: Element; row: HTMLElement }>()
+  for (const row of rows)
+    for (const line of row.querySelectorAll('.chat-row-name, .chat-row-line'))
+      lines.set(contentOf(line, row), { line, row })
+  for (const content of known.keys()) if (!lines.has(content)) known.delete(content)
+
+  const unknown = [...lines].filter(([content]) => !known.has(content))
+  // Rows out of sight have no layout. Asked for one by one, each would cost a layout of its own.
+  for (const [, { row }] of unknown) row.style.contentVisibility = 'visible'
+  for (const [content, { line, row }] of unknown) known.set(content, neededWidth(line, row))
+  for (const [, { row }] of unknown) row.style.contentVisibility = ''
+
   // Paddings, borders and the scroll bar around the rows.
   const around = rows[0] ? list.offsetWidth - rows[0].offsetWidth : 0
-  return Math.max(CHAT_LIST_MIN_WIDTH, Math.ceil(widest + around) + 1)
+  return Math.max(CHAT_LIST_MIN_WIDTH, Math.ceil(Math.max(0, ...known.values()) + around) + 1)
 }

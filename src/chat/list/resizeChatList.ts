@@ -9,7 +9,7 @@ import {
   saveChatListWidth,
   type WidthBounds,
 } from '@/chat/list/listWidth'
-import { minimalChatListWidth, type RowWidths } from '@/chat/list/measureRows'
+import { type LineWidths, minimalChatListWidth } from '@/chat/list/measureRows'
 import { useSettings } from '@/core/settings/settingsStore'
 
 const WIDTH = '--chat-list-w'
@@ -50,18 +50,9 @@ function roomForList(list: HTMLElement, shell: HTMLElement): number {
   return Math.floor(shell.clientWidth - Math.max(0, before) - after - CHAT_PANE_MIN_WIDTH)
 }
 
-/** Whether a change of the page can change what a row needs; forgets the rows for which it does. */
-function touchesWidths(changes: MutationRecord[], known: RowWidths): boolean {
-  let touched = false
-  for (const { target } of changes) {
-    const element = target instanceof Element ? target : target.parentElement
-    if (element?.closest('.chat-row-preview')) continue
-    const row = element?.closest('.chat-row')
-    if (row) known.delete(row)
-    touched = true
-  }
-  return touched
-}
+/** Previews change with every message, and need no room. */
+const touchesWidths = ({ target }: MutationRecord): boolean =>
+  !(target instanceof Element ? target : target.parentElement)?.closest('.chat-row-preview')
 
 /** Lets the user drag or key the list wider and narrower, but never so narrow that it cuts a title. */
 export function resizeChatList({ account, list, separator, shell }: ResizableList): () => void {
@@ -72,7 +63,7 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
   let preferred = loadChatListWidth(key)
   let width = preferred
   let bounds: WidthBounds = { min: CHAT_LIST_MIN_WIDTH, max: CHAT_LIST_MIN_WIDTH }
-  let known: RowWidths = new WeakMap()
+  const known: LineWidths = new Map()
   let usable = false
   let drag: { pointerId: number; startX: number; startWidth: number } | undefined
   let dragged = width
@@ -109,7 +100,7 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
   const measuring = oncePerFrame(measure)
   const dragging = oncePerFrame(() => apply(dragged))
   const measureAnew = () => {
-    known = new WeakMap()
+    known.clear()
     measuring.ask()
   }
 
@@ -188,7 +179,7 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
   const sizes = new ResizeObserver(() => measuring.ask())
   sizes.observe(shell)
   const content = new MutationObserver((changes) => {
-    if (touchesWidths(changes, known)) measuring.ask()
+    if (changes.some(touchesWidths)) measuring.ask()
   })
   content.observe(list, { childList: true, characterData: true, subtree: true })
   const styles = new MutationObserver(measureAnew)

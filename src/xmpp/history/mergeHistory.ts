@@ -39,9 +39,13 @@ function heals(failed: ChatMessage, copy: ChatMessage): boolean {
 /** One list out of two of the same conversation; `current` itself when the other adds nothing. */
 export function mergeChatLists(current: ChatMessage[], other: readonly ChatMessage[]): ChatMessage[] {
   const shown = withoutHiddenMessages(current)
+  const added = withoutHiddenMessages(other)
+  // So it is at every start, with all that is stored.
+  const nothingToMerge = shown.length === 0 && new Set(added.map(({ id }) => id)).size === added.length
+  if (nothingToMerge && added.length > 0) return added.toSorted(compareMessages)
   const merged = new Map(shown.map((message) => [messageIdentity(message), message]))
   let changed = false
-  for (const message of withoutHiddenMessages(other)) {
+  for (const message of added) {
     const identity = messageIdentity(message)
     const known = merged.get(identity)
     const next = !known

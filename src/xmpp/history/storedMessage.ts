@@ -60,16 +60,22 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
   callEvent: isOneOf('missed', 'no-answer'),
 }
 
+const NEEDED_CHECKS = Object.entries(NEEDED)
+const OPTIONAL_CHECKS = new Map<string, Check>(Object.entries(OPTIONAL))
+
 /** The message in a stored record, without what is damaged in it; none when it isn't one any more. */
-function readMessage(value: unknown): ChatMessage[] {
-  if (!isRecord(value) || !Object.entries(NEEDED).every(([field, check]) => check(value[field]))) return []
-  const damaged = Object.entries(OPTIONAL).flatMap(([field, check]) =>
-    value[field] === undefined || check(value[field]) ? [] : [field],
-  )
-  if (damaged.length === 0) return [value as unknown as ChatMessage]
-  const others = Object.entries(value).filter(([field]) => !damaged.includes(field))
-  return [Object.fromEntries(others) as unknown as ChatMessage]
+function readMessage(value: unknown): ChatMessage | undefined {
+  if (!isRecord(value) || !NEEDED_CHECKS.every(([field, check]) => check(value[field]))) return undefined
+  let message = value
+  // Tens of thousands pass here at every start: a sound one is neither copied nor asked for fields that it lacks.
+  for (const field in value) {
+    if (value[field] === undefined || OPTIONAL_CHECKS.get(field)?.(value[field]) !== false) continue
+    const { [field]: _damaged, ...others } = message
+    message = others
+  }
+  return message as unknown as ChatMessage
 }
 
 /** The readable messages of a stored chat: one damaged record must not cost the others. */
-export const readMessages = (list: unknown): ChatMessage[] => (Array.isArray(list) ? list.flatMap(readMessage) : [])
+export const readMessages = (list: unknown): ChatMessage[] =>
+  Array.isArray(list) ? list.map(readMessage).filter((message) => message !== undefined) : []
