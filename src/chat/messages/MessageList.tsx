@@ -1,14 +1,12 @@
-import { Fragment, memo, useEffect, useMemo, useState } from 'react'
+import { memo, useEffect, useMemo, useState } from 'react'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
-import { dayLabel } from '@/chat/list/timeLabels'
 import { useToday } from '@/chat/list/useToday'
 import { ArchiveHeader } from '@/chat/messages/ArchiveHeader'
 import { ListOverlays, type ListOverlay } from '@/chat/messages/ListOverlays'
-import { isFollowUp, startsNewDay } from '@/chat/messages/listModel'
-import { MessageRow } from '@/chat/messages/MessageRow'
+import { MessageRows } from '@/chat/messages/MessageRows'
 import type { MessageHelp, RowActions, RowChat } from '@/chat/messages/rowContract'
 import { SelectionBar } from '@/chat/messages/SelectionBar'
 import { useSteadyFunctions, useSteadyRecord } from '@/chat/messages/steadyProps'
@@ -155,26 +153,19 @@ function Conversation({
         <div ref={scroll.content} className="msgs-content">
           {isRoom && inlineRoomApproval && <RoomEncryptionReview room={peer} />}
           <ArchiveHeader peer={peer} empty={visible.length === 0} onLoad={() => void scroll.loadOlder()} />
-          {visible.slice(scroll.first, scroll.end).map((message, index) => {
-            const previous = visible[scroll.first + index - 1]
-            const key = messageIdentity(message)
-            return (
-              <Fragment key={key}>
-                {startsNewDay(message, previous) && <div className="msgs-day">{dayLabel(message.ts, today)}</div>}
-                {key === scroll.unreadKey && <div className="msgs-unread">Непрочитанные</div>}
-                <MessageRow
-                  chat={chat}
-                  message={message}
-                  followUp={isFollowUp(message, previous)}
-                  found={key === searchTarget?.messageKey}
-                  selected={selection.keys.has(key)}
-                  reacting={inRow.is('reactions', key)}
-                  readersOpen={inRow.is('readers', key)}
-                  repair={message.omemoError ? repair : undefined}
-                />
-              </Fragment>
-            )
-          })}
+          <MessageRows
+            messages={visible}
+            first={scroll.first}
+            end={scroll.end}
+            chat={chat}
+            today={today}
+            repair={repair}
+            selectedKeys={selection.keys}
+            unreadKey={scroll.unreadKey}
+            foundKey={searchTarget?.messageKey}
+            reactingKey={inRow.keyOf('reactions')}
+            readersKey={inRow.keyOf('readers')}
+          />
         </div>
       </div>
       {scroll.away && (

@@ -88,7 +88,7 @@ function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
 
 /** One message, with everything that explains it or acts on it. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { chat, message, followUp, found, selected, reacting, readersOpen, repair } = props
+  const { chat, message, followUp, followed, found, selected, reacting, readersOpen, repair } = props
   const { id, mine, retracted } = message
   const { isRoom, actions } = chat
   const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined))
@@ -105,6 +105,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     mine && 'msg-own',
     isRoom && 'msg-in-room',
     followUp && 'msg-follow',
+    followed && 'msg-followed',
     chat.search && messageMatchesQuery(message, chat.search) && 'msg-match',
     found && 'msg-found',
     selected && 'msg-selected',

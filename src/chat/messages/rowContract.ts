@@ -66,6 +66,8 @@ export interface MessageRowProps {
   message: ChatMessage
   /** Joins the bubble above. */
   followUp: boolean
+  /** The next row joins this one. */
+  followed: boolean
   /** The search hit that was jumped to. */
   found: boolean
   selected: boolean

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { compareMessages } from '@/core/session/messageOrder'
-import { sortedPlace } from '@/core/sortedPlace'
+import { placeOfMessage } from '@/core/session/messageOrder'
 
 const FIRST_ROWS = 60
-const MORE_ROWS = 40
+/** Few enough for one frame; the next frame draws more. */
+const MORE_ROWS = 12
 /** Rows above and below a message that is jumped to. */
 const ROWS_AROUND = 40
 /** A jump over more rows than that leaves those between undrawn. */
@@ -16,10 +16,6 @@ interface DrawnPart {
   newest?: ChatMessage
 }
 
-/** Where the message stands, or would stand if it hadn't been deleted. */
-const placeOf = (messages: readonly ChatMessage[], message: ChatMessage) =>
-  sortedPlace(messages, message, (a, b) => compareMessages(a, b) || 1)
-
 /**
  * A long chat is drawn in part: at first its newest messages, then more as the view comes near the last drawn one.
  * The ends are remembered as messages and not as places, which move with every page from the archive.
@@ -30,8 +26,8 @@ export function useDrawnRows(messages: readonly ChatMessage[]) {
   const part = stored.oldest ? stored : newestPart()
   if (part !== stored && part.oldest) setPart(part) // the first messages came
 
-  const first = part.oldest ? placeOf(messages, part.oldest) : 0
-  const end = part.newest ? placeOf(messages, part.newest) + 1 : messages.length
+  const first = part.oldest ? placeOfMessage(messages, part.oldest) : 0
+  const end = part.newest ? placeOfMessage(messages, part.newest) + 1 : messages.length
   const draw = (from: number, to: number) =>
     setPart({
       oldest: messages[Math.max(0, from)],

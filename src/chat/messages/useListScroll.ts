@@ -117,7 +117,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   /** Whether the end was in view before the newest message came, though the view doesn't stick to it. */
   const sawEnd = () => {
-    const newestRow = content.current?.lastElementChild
+    const newestRow = content.current?.lastElementChild?.lastElementChild
     return (
       end === messages.length &&
       distanceToEnd(area.current!) - (newestRow?.getBoundingClientRect().height ?? 0) < STICKY_PX

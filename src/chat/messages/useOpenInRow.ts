@@ -26,7 +26,7 @@ export function useOpenInRow() {
 
   return {
     anything: open !== undefined,
-    is: (part: Part, key: string) => open?.part === part && open.key === key,
+    keyOf: (part: Part) => (open?.part === part ? open.key : undefined),
     toggle: (part: Part, message: ChatMessage) => {
       const key = messageIdentity(message)
       setOpen(open?.part === part && open.key === key ? undefined : { part, key })

@@ -1,9 +1,8 @@
 /** A row that only peeps in is no anchor: the message that was jumped to stands right below such a one. */
 const PEEP_PX = 12
 
-/** The first message row that reaches below a height of the window. */
-function rowAt(content: Element, y: number): Element | undefined {
-  const { children } = content
+/** The first child that reaches below a height of the window; the last one when none does. */
+function childAt({ children }: Element, y: number): Element | undefined {
   let low = 0
   let high = children.length - 1
   while (low < high) {
@@ -11,10 +10,19 @@ function rowAt(content: Element, y: number): Element | undefined {
     if (children[middle]!.getBoundingClientRect().bottom <= y) low = middle + 1
     else high = middle
   }
-  // The lines between rows come and go with their neighbours.
-  let row = children[low]
-  while (row && !row.hasAttribute('data-msg-key')) row = row.nextElementSibling ?? undefined
-  return row
+  return children[low]
+}
+
+/** The element itself, or the next one beside it that is of this kind. */
+function firstFrom(element: Element | null | undefined, kind: string): Element | undefined {
+  while (element && !element.matches(kind)) element = element.nextElementSibling
+  return element ?? undefined
+}
+
+/** The first message row that reaches below a height of the window. The lines between rows come and go. */
+function rowAt(content: Element, y: number): Element | undefined {
+  const block = firstFrom(childAt(content, y), '.msgs-block')
+  return block && firstFrom(childAt(block, y), '[data-msg-key]')
 }
 
 /**

@@ -2,11 +2,9 @@ import type { KeyboardEvent } from 'react'
 
 const ROW = '[data-msg-key]'
 
-/** The row that a step leads to, past the lines between rows. */
-function neighbour(row: Element, up: boolean): Element | null {
-  let next = up ? row.previousElementSibling : row.nextElementSibling
-  while (next && !next.matches(ROW)) next = up ? next.previousElementSibling : next.nextElementSibling
-  return next
+function neighbour(area: Element, row: Element, up: boolean): Element | undefined {
+  const rows = [...area.querySelectorAll(ROW)]
+  return rows[rows.indexOf(row) + (up ? -1 : 1)]
 }
 
 function lastInView(area: Element): Element | undefined {
@@ -20,7 +18,7 @@ export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
   if (!(target instanceof HTMLElement) || (target !== area && !target.matches(ROW))) return
   const row = target === area ? undefined : target
   if (key === 'ArrowUp' || key === 'ArrowDown') {
-    const next = row ? neighbour(row, key === 'ArrowUp') : lastInView(area)
+    const next = row ? neighbour(area, row, key === 'ArrowUp') : lastInView(area)
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()

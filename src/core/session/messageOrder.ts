@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { sortedPlace } from '@/core/sortedPlace'
 
 /** One message per identity in a conversation: the same id from two people stays two messages. */
 export const messageIdentity = (message: ChatMessage): string =>
@@ -15,6 +16,10 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const right = messageIdentity(b)
   return left < right ? -1 : left > right ? 1 : 0
 }
+
+/** Where the message stands in an ordered list, or would stand if it hadn't been deleted. */
+export const placeOfMessage = (messages: readonly ChatMessage[], message: ChatMessage): number =>
+  sortedPlace(messages, message, (a, b) => compareMessages(a, b) || 1)
 
 /** Two records of one message, such as the live and the archived copy. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>

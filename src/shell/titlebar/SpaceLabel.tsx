@@ -16,7 +16,7 @@ export function SpaceLabel() {
       onClick={() => announce('tremzor-open-rooms')}
     >
       {Array.from(label, (letter, index) => (
-        <span key={index} style={{ animationDelay: `${index * 70}ms` }}>
+        <span key={index} className="space-letter" style={{ animationDelay: `${index * 70}ms` }}>
           {letter}
         </span>
       ))}
