@@ -8,24 +8,26 @@ const SPAN_MS = 700
 const SKY = '.workspace-backdrop'
 
 declare global {
-  /** How often the large canvas was cleared, and how often anybody asked for a frame or cleared any canvas. */
-  var drawn: { sky: number; any: number }
+  var framesSoFar: number
 }
 
-/** Runs in the page. */
-function countFrames(sky: string): void {
-  globalThis.drawn = { sky: 0, any: 0 }
-  const canvas = document.querySelector(sky)
-  const clearRect = Reflect.get(CanvasRenderingContext2D.prototype, 'clearRect')
-  CanvasRenderingContext2D.prototype.clearRect = function (...area) {
-    if (this.canvas === canvas) drawn.sky++
-    drawn.any++
-    clearRect.apply(this, area)
-  }
+/** Runs in the page: whoever moves anything asks for frames. */
+function countAskedFrames(): void {
+  globalThis.framesSoFar = 0
   const ask = requestAnimationFrame
   globalThis.requestAnimationFrame = (step) => {
-    drawn.any++
+    framesSoFar++
     return ask(step)
+  }
+}
+
+/** Runs in the worker that draws the sky. */
+function countDrawnFrames(): void {
+  globalThis.framesSoFar = 0
+  const clearRect = Reflect.get(OffscreenCanvasRenderingContext2D.prototype, 'clearRect')
+  OffscreenCanvasRenderingContext2D.prototype.clearRect = function (...area) {
+    framesSoFar++
+    clearRect.apply(this, area)
   }
 }
 
@@ -53,29 +55,33 @@ async function workOf(page: Page): Promise<(span: () => Promise<void>) => Promis
 /** In turns: the program idles, and then it is hidden while a bare canvas is cleared as often. */
 async function watchSky({ page, shell }: Program) {
   await untilUncovered(page)
-  await page.getByRole('button', { name: /паспорт$/ }).click() // the chats have no sky
+  await page.getByRole('button', { name: 'Шаттл' }).click() // the chats have no sky, and the passport has a planet too
   await page.mouse.move(0, 0)
   const other = await page.context().newPage()
   const size = await page.locator(SKY).evaluate(async (canvas: HTMLCanvasElement) => {
     await probes.painted()
-    return `width="${canvas.width}" height="${canvas.height}"`
+    return `width="${canvas.clientWidth}" height="${canvas.clientHeight}"`
   })
   await other.setContent(`<canvas ${size}></canvas>`)
-  await page.evaluate(countFrames, SKY)
+  const painter = page.workers().findLast((worker) => worker.url().includes('skyWorker'))!
+  await painter.evaluate(countDrawnFrames)
+  await page.evaluate(countAskedFrames)
   const [ourWork, bareWork] = [await workOf(page), await workOf(other)]
-  const counts = () => page.evaluate(() => drawn)
-  const figures = { ours: [] as number[], bare: [] as number[], hidden: 0 }
+  const drawn = () => painter.evaluate(() => framesSoFar)
+  const askedOrDrawn = async () => (await page.evaluate(() => framesSoFar)) + (await drawn())
+  const figures = { frames: 0, ours: [] as number[], bare: [] as number[], hidden: 0 }
   await page.waitForTimeout(SPAN_MS) // the screen has come in
   for (let run = 0; run < RUNS; run++) {
-    const before = await counts()
+    const before = await drawn()
     figures.ours.push(await ourWork(() => page.waitForTimeout(SPAN_MS)))
-    const frames = (await counts()).sky - before.sky
+    const frames = (await drawn()) - before
     if (frames === 0) throw new Error('The sky stands still')
+    figures.frames += frames
     shell.tell('windowMode', 'hidden')
-    await page.waitForTimeout(50)
-    const { any } = await counts()
+    await page.waitForTimeout(100) // the frame under way
+    const whenHidden = await askedOrDrawn()
     figures.bare.push(await bareWork(() => other.evaluate(clearCanvas, [frames, SPAN_MS] as const)))
-    figures.hidden += (await counts()).any - any
+    figures.hidden += (await askedOrDrawn()) - whenHidden
     shell.tell('windowMode', 'shown')
   }
   return figures
@@ -92,7 +98,10 @@ export async function idle(desk: Desk): Promise<Row[]> {
   const skies = []
   for (const { id } of LOOK_BACKDROPS) if (id !== 'plain') skies.push(await idleUnder(desk, id))
   const cost = ({ ours, bare }: { ours: number[]; bare: number[] }) => median(ours) / median(bare)
-  console.log(skies.map((sky) => `${sky.backdrop} ${cost(sky).toFixed(2)}`).join(', '))
+  for (const sky of skies)
+    console.log(
+      `${sky.backdrop}: ${cost(sky).toFixed(2)} at ${Math.round(sky.frames / RUNS / (SPAN_MS / 1000))} frames a second`,
+    )
   const usual = skies.find(({ backdrop }) => backdrop === defaultLook().backdrop)!
   const costliest = skies.toSorted((a, b) => cost(b) - cost(a))[0]!
   const hidden = skies.reduce((sum, sky) => sum + sky.hidden, 0)
