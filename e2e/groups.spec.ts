@@ -46,7 +46,9 @@ test('people who are never there at the same time read each other in their group
 
   await write(here, 'Кто дома?', 1)
   await expect(there.getByRole('region', { name }).getByText('Кто дома?')).toBeVisible()
+  const seenAt = Date.now()
   await leave(there, boris)
+  await expect.poll(() => Date.now() - seenAt).toBeGreaterThan(1000) // a room tells whole seconds
   await write(here, 'Ключ под ковриком', 2)
   await leave(here, anna)
 

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
-import { signIn } from './support/signIn'
+import { enterAccount, signIn } from './support/signIn'
 
 const stored = (page: Page, key: string) => page.evaluate((name) => localStorage.getItem(name), key)
 const caughtUp = (page: Page) => page.waitForEvent('console', (line) => line.text().includes('MAM_CATCHUP_DONE'))
@@ -88,4 +88,29 @@ test('a burst of texts alerts once and counts each; what nobody sealed changes n
   await expect(chat).toContainText(/раз.*два.*три.*четыре/s)
   await expect(chat).not.toContainText(/правка|отзыв|отклик|🍕/)
   await expect.poll(() => shell.calls.filter(({ member }) => member === 'notifyShow')).toHaveLength(1)
+})
+
+test('when the first host says nothing, the second one lets the user in', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await page.routeWebSocket('wss://kavinta.test/xmpp-websocket', () => {})
+  await page.reload()
+  await enterAccount(page, anna)
+  await expect(page.getByText('Сервер не ответил вовремя. Подключаемся повторно.')).toBeVisible({ timeout: 30_000 })
+  await expect(page.getByRole('button', { name: 'Это новый аппарат' })).toBeVisible({ timeout: 30_000 })
+})
+
+test('the desktop shows its stored chats when it starts without a line', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const { page, shell } = await anna.opensDesktop()
+  await signIn(page, anna)
+  say(await boris.connects(), anna, 'Перрон 4')
+  const row = page.getByRole('button', { name: boris.name })
+  await expect(row).toContainText('Перрон 4')
+  await shell.flush()
+
+  await page.routeWebSocket(/xmpp-websocket/, (socket) => socket.close())
+  await page.reload()
+  await row.click()
+  await expect(page.getByRole('region', { name: boris.name })).toContainText('Перрон 4')
 })

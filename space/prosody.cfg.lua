@@ -97,6 +97,10 @@ if tested then
 		muc_room_default_public_jids = true
 end
 
+-- The second way in, for when the first is blocked. Without a host of that name the TLS handshake is refused.
+Component ("update." .. domain) "websocket"
+	disco_hidden = true
+
 Component ("share." .. domain) "http_file_share"
 	http_host = "share." .. domain
 	http_external_url = "https://share." .. domain .. "/"

@@ -83,3 +83,8 @@ test('an own text that a server hands back is no longer under way', () => {
   expect(mergeMessageUpdate({ ...own, receipt: 'failed', sendError: 'Не отправилось' }, sent)).toEqual(sent)
   expect(mergeMessageUpdate(sent, { ...own, receipt: 'sending' })).toBeUndefined()
 })
+
+test('an own text that was stored before it left learns that it left encrypted', () => {
+  const own = { ...opened, mine: true }
+  expect(mergeMessageUpdate({ ...own, encrypted: false, receipt: 'sending' }, own)?.encrypted).toBe(true)
+})

@@ -81,5 +81,8 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   // What a server's archive holds has reached it, whatever this device missed of that.
   if (stored.mine && incoming.mine && isUnsent(stored) && !stored.returned && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
+  // A text is encrypted as it leaves, and the program may have ended before that was stored.
+  if (stored.mine && !merged.encrypted && !merged.omemoError && incoming.encrypted && incoming.body === stored.body)
+    merged = { ...merged, encrypted: true }
   return merged === stored ? undefined : merged
 }

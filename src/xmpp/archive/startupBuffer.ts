@@ -17,7 +17,6 @@ export function createLiveStanzaBuffer(
   client: XmppClient,
   isCurrent: () => boolean,
   handle: (stanza: Element, arrivedAt: number) => Promise<void>,
-  drainWhenNotReady = true,
 ): StartupBuffer {
   let state: 'opening' | 'draining' | 'ready' | 'closed' = 'opening'
   let queue: { stanza: Element; size: number; arrivedAt: number }[] = []
@@ -43,7 +42,7 @@ export function createLiveStanzaBuffer(
     async finish(ready) {
       if (state !== 'opening') return { overflowed }
       state = 'draining'
-      while ((ready || drainWhenNotReady) && isCurrent()) {
+      while (isCurrent()) {
         const next = queue.shift()
         if (!next) break
         bytes -= next.size

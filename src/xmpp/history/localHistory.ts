@@ -253,10 +253,11 @@ export function waitForLocalHistory(ms: number): Promise<boolean> {
   })
 }
 
-/** People who wrote without being in the roster are known to this device alone; called once it is loaded. */
+/** Lists the people whom no roster has named: those who wrote without being in it, or all while it can't be had. */
 export function listStoredChats(): void {
   const { jid, messages, touchContact } = useSession.getState()
   const account = bareJid(jid)
+  if (!account) return
   for (const [chatKey, list] of Object.entries(messages)) {
     const peer = peerOf(account, chatKey)
     const last = list.at(-1)

@@ -2,6 +2,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { wireText } from '@/core/protocol/wireText'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -66,7 +67,7 @@ export async function setMucSubject(room: string, subject: string): Promise<void
 
 /** Makes a room of that name, or joins it when it exists. */
 export async function createMucRoom(typedName: string, kind: 'group' | 'channel' = 'group'): Promise<string> {
-  const name = typedName.trim()
+  const name = wireText(typedName).trim()
   if (!name) throw new Error('Укажите название')
   const room = `${localPartOf(name)}@${mucServiceHost()}`
   const { groups, channels } = countMyCreatedRooms()

@@ -33,7 +33,7 @@ test('a new room is open, shows who is in it, and keeps its name', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   await connectXmpp({ user: anna!.name, password: anna!.password })
   const name = `Моя семья ${anna!.name}`
-  const room = await createMucRoom(name)
+  const room = await createMucRoom(`${name}\u0007`) // a server ends the stream over such a character
   expect(room).toMatch(/^моя-семья-.*@groups\./)
   expect(await mucRoomExists(room)).toBe(true)
 

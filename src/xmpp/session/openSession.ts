@@ -28,7 +28,7 @@ import {
   setXmpp,
 } from '@/xmpp/client/sessionRuntime'
 import { type PendingCheck, withTimeout } from '@/xmpp/client/withTimeout'
-import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
+import { flushLocalHistoryNow, listStoredChats, onLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { archive, encryption, rooms, spaceHead } from '@/xmpp/ports'
 import {
   getStoreAccount,
@@ -253,6 +253,7 @@ async function failStart(
   const text = failureText(error)
   useSession.getState().setError(text)
   useSession.getState().setReconnecting()
+  onLocalHistoryReady(listStoredChats) // what is on this device can be read without a line
   reconnect.schedule()
   throw new Error(text, { cause: error })
 }
