@@ -85,6 +85,12 @@ test('a removed chat stays away until something new is said in it', () => {
   expect(session().addMessage(fromOlga({ id: 'new', ts: 3000 }))).toBe(true)
   expect(contact(olga)).toMatchObject({ name: 'Ольга', subscription: 'both' })
   expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{}')
+  const past = [
+    fromOlga({ id: 'older', ts: 500 }),
+    fromOlga({ id: 'old', ts: 1000 }),
+    fromOlga({ id: 'live', ts: 2000 }),
+  ]
+  expect(session().prependMessages(olga, past)).toBe(0)
 })
 
 test('a chat removed while offline ignores archived messages of the next minute', () => {

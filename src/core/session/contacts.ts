@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
 import { isRoom, type Contact } from '@/core/session/contact'
 import { changeContact, findContact, mergeContactList, patchContact, placeContact } from '@/core/session/contactList'
+import { rememberCleared } from '@/core/session/deletedHere'
 import {
   buildHiddenChatMarker,
   hiddenChatMarker,
@@ -185,6 +186,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const key = account ? conversationKey(account, peer) : ''
       if (account && contact && isHideableChat(account, peer, contact)) {
         rememberRemovedContact(account, contact)
+        rememberCleared(account, peer, get().messages[key] ?? [], contact.lastTs) // it comes back without its past
         const useCurrentTime = isArchiveCatchUpActive() || conn !== 'online'
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], Date.now(), useCurrentTime))
       }

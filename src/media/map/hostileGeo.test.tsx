@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { tries } from '@/core/testing/tries'
 import { mount } from '@/look/testMount'
 import { resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { changeGeoSession, findGeoPin, MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
@@ -108,9 +109,9 @@ test('whatever a contact sends, both maps are drawn and the user stays where she
         unmount()
       }
     }),
-    { numRuns: 8 },
+    tries(8),
   )
-}, 120_000)
+})
 
 test('nobody else gets the user’s place, opens a map, or moves a contact', () => {
   const sender = fc.constantFrom(
@@ -133,6 +134,6 @@ test('nobody else gets the user’s place, opens a map, or moves a contact', () 
         expect(useDomvaraPositions.getState().filter(({ jid, mine }) => jid === boris || mine)).toEqual([his])
       }
     }),
-    { numRuns: 150 },
+    tries(150),
   )
-}, 120_000)
+})

@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
+import { tries } from '@/core/testing/tries'
 import { receiveFileChunks } from '@/media/transfer/receiveChunks'
 import { wholeFileSink } from '@/media/transfer/saveSink'
 import { shownTransfer, TestChannel, testTransfer } from '@/media/transfer/testTransfer'
@@ -12,7 +13,7 @@ import { encodeBase64Utf8, P2P_FILE_NS, parseP2pFileElement } from '@/media/tran
 import { isTransferFinished, type P2pTransfer, useTransferStore } from '@/media/transfer/transferStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
-const RUNS = { numRuns: 150 }
+const RUNS = tries(150)
 const id = 'p2p_test_1'
 const boris = 'boris@space.test'
 const phone = `${boris}/phone`
@@ -122,7 +123,7 @@ test('who is no party to a transfer changes nothing in it', async () => {
     }),
     RUNS,
   )
-}, 120_000)
+})
 
 test('whatever the other device signals, no file is taken unasked and none counts as delivered', async () => {
   await fc.assert(
@@ -145,7 +146,7 @@ test('whatever the other device signals, no file is taken unasked and none count
     }),
     RUNS,
   )
-}, 120_000)
+})
 
 const frames = fc.array(
   fc.oneof(
@@ -197,7 +198,7 @@ test('whatever comes down the channel, a file is either whole or gone', async ()
     }),
     RUNS,
   )
-}, 120_000)
+})
 
 test('whatever a receiver says, a file that never left is not delivered', async () => {
   await fc.assert(
@@ -209,4 +210,4 @@ test('whatever a receiver says, a file that never left is not delivered', async 
     }),
     RUNS,
   )
-}, 120_000)
+})
