@@ -31,7 +31,7 @@ export default defineConfig(({ command, mode }) => {
           extends: true,
           test: {
             name: 'node',
-            include: ['src/**/*.test.ts'],
+            include: ['{src,soak}/**/*.test.ts'],
             exclude: ['src/**/*.space.test.ts'],
             environment: 'node',
           },

@@ -7,18 +7,18 @@ import { limitRow, median, type Row, RUNS } from './row'
 async function visit(world: World, name: string): Promise<{ form: number; list: number }> {
   const person = { name, password: 'secret' }
   await world.space.addPeople([person, { name: 'friend', password: 'secret' }])
-  const profile = await world.newProfile()
+  const { context: profile, address } = await world.newProfile('web')
   const page = await profile.newPage()
   await page.emulateMedia({ reducedMotion: 'no-preference' })
   const asked = new Set<string>()
   profile.on('request', (request) => asked.add(request.url()))
   const loaded = async () => {
     await page.evaluate(() => document.fonts.ready.then(() => {}))
-    const files = [...asked].filter((url) => url.startsWith(world.address) && !url.endsWith('.mp3'))
+    const files = [...asked].filter((url) => url.startsWith(address) && !url.endsWith('.mp3'))
     const sizes = await Promise.all(files.map(async (url) => gzipSync(await (await fetch(url)).arrayBuffer()).length))
     return sizes.reduce((sum, size) => sum + size, 0) / 1000
   }
-  await page.goto(world.address, { waitUntil: 'commit' })
+  await page.goto(address, { waitUntil: 'commit' })
   await page.waitForFunction(() => document.querySelector('input[type="password"]'))
   const form = await loaded()
   await signIn(page, person)
@@ -31,7 +31,7 @@ async function visit(world: World, name: string): Promise<{ form: number; list: 
 
 /** What a new visitor of the web page must load, compressed and without sounds. */
 export async function firstVisit(): Promise<Row[]> {
-  const world = await createWorld()
+  const world = await createWorld('bench-first-visit')
   try {
     const runs = []
     for (let run = 0; run < RUNS; run++) runs.push(await visit(world, `nova${run}`))

@@ -25,11 +25,13 @@ export interface DevShellOptions {
   folder: string
   ports: Iterable<number>
   network: ShellNetwork
+  /** The folder of the built page; `dist` without it. */
+  build?: string
 }
 
 const PATIENCE_MS = 5_000
 
-export async function startDevShell({ folder, ports, network }: DevShellOptions): Promise<DevShell> {
+export async function startDevShell({ folder, ports, network, build = 'dist' }: DevShellOptions): Promise<DevShell> {
   const token = randomBytes(16).toString('hex')
   const pages = new Set<WebSocket>()
   const calls: DevShell['calls'] = []
@@ -39,7 +41,7 @@ export async function startDevShell({ folder, ports, network }: DevShellOptions)
   let flushed = () => {}
   const members = new Map<string, (...args: never[]) => unknown>(Object.entries(shellMembers(folder, network, tell)))
 
-  const site = await listen(pageWithBridge(resolve('dist'), token, [...members.keys()]), ports)
+  const site = await listen(pageWithBridge(resolve(build), token, [...members.keys()]), ports)
   const host = `localhost:${site.port}`
   members.set('flushed', () => flushed()) // the page's answer to "appFlush"
 

@@ -1,104 +1,114 @@
-import type { Page } from '@playwright/test'
 import { connectRaw } from '../e2e/support/rawClient'
 import { signIn } from '../e2e/support/signIn'
 import { domain } from '../space/server'
 import { type Device, openDevice } from './device'
-import type { Written } from './ledger'
+import { type OtherProgram, startOtherProgram } from './otherProgram'
 import { vouchForContact, vouchForOwnDevices } from './trust'
-import type { World } from './world'
+import { until } from './waiting'
+import type { Shell, World } from './world'
 
-/** The one room. */
-const ROOM = 'клуб'
+export const ROOM = 'club'
 const roomAddress = `${ROOM}@groups.${domain}`
-const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
-const peerOf = ({ person }: Device) => people.find(({ name }) => name !== person)!.name
+const account = (name: string) => ({ name, password: 'secret' })
 
-/** Who writes, and what was written so far, in order. */
+/** Anna and Boris write to each other, and share a room with Carol. */
+export const peerOf = ({ person }: Device): string => (person === 'anna' ? 'boris' : 'anna')
+
 export interface Cast {
+  /** Those that take part; a new one joins them once the others have confirmed it. */
   devices: Device[]
-  written: Written[]
-  /** The names under which a device shows its chats: the other person, and the room if there is one. */
-  chatsOf(device: Device): string[]
-  write(device: Device, chat: string, text: string): Promise<void>
-  /** Signs a person in on a further device. It takes part once the others have confirmed it. */
-  addDevice(person: string): Promise<Device>
-}
-
-async function openRoom(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
-  await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
-  await page.getByPlaceholder('Название группы').fill(ROOM)
-  await page.getByRole('button', { name: 'Создать', exact: true }).click()
-  await page.getByRole('region', { name: ROOM }).waitFor()
+  carol: OtherProgram
+  /** Signs the person in on a further device. */
+  signInAnew(person: string): Promise<Device>
+  /** All compare fingerprints with it, and from then on it must hold every text. */
+  admit(device: Device): Promise<void>
 }
 
 const field = (name: string, value: string) => `<field var="${name}"><value>${value}</value></field>`
 
-/** From now on the room is for these people only. */
-async function closeRoom(world: World, owner: string, members: readonly string[]): Promise<void> {
-  const raw = await connectRaw(world.space, { name: owner, password: 'secret' })
+/** A room for these people only, which their programs enter by themselves. */
+async function makeRoom(world: World, owner: string, members: readonly string[]): Promise<void> {
+  const raw = await connectRaw(world.space, account(owner))
+  raw.send(
+    `<presence xmlns="jabber:client" to="${roomAddress}/${owner}"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
   const form = [
     field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig'),
     field('muc#roomconfig_membersonly', '1'),
     field('muc#roomconfig_whois', 'anyone'),
   ].join('')
-  const items = members.map((name) => `<item jid="${name}@${domain}" affiliation="member"/>`).join('')
   await raw.iq(
     'set',
     `<query xmlns="http://jabber.org/protocol/muc#owner"><x xmlns="jabber:x:data" type="submit">${form}</x></query>`,
     roomAddress,
   )
-  await raw.iq('set', `<query xmlns="http://jabber.org/protocol/muc#admin">${items}</query>`, roomAddress)
+  for (const name of members) {
+    const item = `<item jid="${name}@${domain}" affiliation="member"/>`
+    await raw.iq('set', `<query xmlns="http://jabber.org/protocol/muc#admin">${item}</query>`, roomAddress)
+  }
   raw.close()
 }
 
-/** Two people who know each other's devices, and share a room when asked to. */
-export async function gather(world: World, { withRoom }: { withRoom: boolean }): Promise<Cast> {
-  await world.space.addPeople(people)
-  const signInOn = async (name: string) => {
-    const device = await openDevice(name, await world.newProfile(), world.address)
-    const ready = device.page().waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-    await signIn(
-      device.page(),
-      people.find((person) => person.name === device.person)!,
-    )
-    await ready
+async function bookmarkRoom(world: World, name: string): Promise<void> {
+  const raw = await connectRaw(world.space, account(name))
+  const conference = `<conference xmlns="urn:xmpp:bookmarks:1" name="${ROOM}" autojoin="true"><nick>${name}</nick></conference>`
+  await raw.iq(
+    'set',
+    `<pubsub xmlns="http://jabber.org/protocol/pubsub"><publish node="urn:xmpp:bookmarks:1"><item id="${roomAddress}">${conference}</item></publish></pubsub>`,
+  )
+  raw.close()
+}
+
+/** Each of them gives its word on the devices that it hasn't met. */
+const compareFingerprints = (all: readonly Device[], fresh: readonly Device[]) =>
+  Promise.all(
+    all.map(async (device) => {
+      const unmet = (fresh.includes(device) ? all : fresh).filter((other) => other !== device)
+      const own = unmet.filter(({ person }) => person === device.person)
+      const others = unmet.filter(({ person }) => person !== device.person)
+      await device.inChat(peerOf(device), async (page) => {
+        if (others.length > 0) await vouchForContact(page, others)
+        if (own.length > 0) await vouchForOwnDevices(page, own)
+      })
+    }),
+  )
+
+/** @param shells what the devices are, one after the other and over again */
+export async function gather(world: World, shells: readonly Shell[]): Promise<Cast> {
+  await world.space.addPeople(['anna', 'boris', 'carol'].map(account))
+  await makeRoom(world, 'anna', ['boris', 'carol'])
+  for (const name of ['anna', 'boris']) await bookmarkRoom(world, name)
+
+  const people: string[] = []
+  const signInAnew = async (person: string) => {
+    const shell = shells[people.length % shells.length]!
+    people.push(person)
+    const count = people.filter((each) => each === person).length
+    const device = await openDevice(world, count > 1 ? `${person}${count}` : person, shell)
+    await device.use((page) => signIn(page, account(person)))
+    await until(`${device.name} had keys`, () => device.id() !== undefined)
     return device
   }
-  const devices = await Promise.all(people.map(({ name }) => signInOn(name)))
-  const knowEachOther = (all: readonly Device[]) =>
-    Promise.all(
-      all.map(async (device) => {
-        const siblings = all.some((other) => other !== device && other.person === device.person)
-        await device.inChat(peerOf(device), async (page) => {
-          await vouchForContact(page)
-          if (siblings) await vouchForOwnDevices(page)
-        })
-      }),
-    )
-  await knowEachOther(devices)
-  if (withRoom) {
-    const [anna, boris] = devices as [Device, Device]
-    await openRoom(anna.page())
-    await closeRoom(world, anna.person, [boris.person])
-    await openRoom(boris.page())
-  }
-  const written: Written[] = []
+
+  const [anna, boris, carol] = await Promise.all([
+    signInAnew('anna'),
+    signInAnew('boris'),
+    startOtherProgram(world, account('carol'), roomAddress),
+  ])
+  const devices = [anna, boris, await signInAnew('anna')]
+  await compareFingerprints(devices, devices)
+  await carol.enter()
+  await carol.learn(devices)
+
   return {
     devices,
-    written,
-    chatsOf: (device) => (withRoom ? [peerOf(device), ROOM] : [peerOf(device)]),
-    async write(device, chat, text) {
-      await device.write(chat, text)
-      written.push({ writer: device.name, text, at: Date.now(), inRoom: chat === ROOM })
-    },
-    async addDevice(person) {
-      const count = devices.filter((device) => device.person === person).length
-      const device = await signInOn(`${person}${count + 1}`)
-      await knowEachOther([...devices, device])
+    carol,
+    signInAnew,
+    async admit(device) {
+      const all = [...devices, device]
+      await Promise.all([compareFingerprints(all, [device]), carol.learn(all)])
       device.since = Date.now()
       devices.push(device)
-      return device
     },
   }
 }

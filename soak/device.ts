@@ -1,6 +1,10 @@
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { BrowserContext, Page } from '@playwright/test'
-import { type Row, readRows } from './readRows'
+import type { Page } from '@playwright/test'
+import { drawnRows, readRows, type Row } from './readRows'
+import { oneAtATime } from './waiting'
+import type { Shell, World } from './world'
 
 /** One browser profile with the program open in it, used as a person does: one thing at a time. */
 export interface Device {
@@ -9,104 +13,150 @@ export interface Device {
   person: string
   /** From when on it must hold every text, in milliseconds. */
   since: number
-  page(): Page
-  /** Resolves when the program has taken the text. */
-  write(chat: string, text: string): Promise<void>
+  /** Under which number the others know its keys, once it has some. */
+  id(): string | undefined
+  /** Does something that no fault of this device may interrupt. */
+  use<T>(work: (page: Page) => Promise<T>): Promise<T>
+  /** The same in an open chat. */
+  inChat<T>(chat: string, work: (page: Page) => Promise<T>): Promise<T>
+  /** Answers when the program took the text, and what the chat showed just before. */
+  write(chat: string, text: string): Promise<{ at: number; rows: Row[] }>
+  /** Writes, and after that time ends the page's process and opens the program again. */
+  writeAndDie(chat: string, text: string, afterMs: number): Promise<{ at: number; rows: Row[] }>
+  /** Presses the mark of a text that failed. */
+  sendAgain(chat: string, row: Row): Promise<void>
+  cut(): Promise<unknown>
   reload(): Promise<void>
-  /** Ends the page's process at once, and opens the program again. */
-  kill(): Promise<void>
-  /** The device does nothing for a while, and its connections are dead when it wakes up. */
-  sleep(ms: number, loseConnections: () => Promise<unknown>): Promise<void>
+  /** The device does nothing for a while, and its connection is dead when it wakes up. */
+  sleep(ms: number): Promise<void>
   /** Every message of the chat, from its beginning on. */
   read(chat: string): Promise<Row[]>
-  /** Does something in an open chat that no fault may interrupt. */
-  inChat(chat: string, work: (page: Page) => Promise<unknown>): Promise<void>
-  /** The program's log over all its runs. */
-  log: string[]
 }
 
-/** @param name the person's, with a number for a further device */
-export async function openDevice(name: string, context: BrowserContext, address: string): Promise<Device> {
-  const log: string[] = []
+const ROWS_IN_SIGHT = 40
+
+/**
+ * What is done for every text finds its elements by selectors: a search by role weighs each of thousands of rows.
+ * @param name the person's, with a number for a further device
+ */
+export async function openDevice(world: World, name: string, shell: Shell): Promise<Device> {
+  const { context, address } = await world.newProfile(shell)
+  const note = (line: string) => appendFileSync(join(world.logs, `${name}.log`), `${line}\n`)
+  const noteDeed = (deed: string) => note(`${new Date().toISOString()} --- ${deed}`)
+  let id: string | undefined
+  let fullJid = ''
+
+  // A line holds all that its further arguments do, and they are costly to fetch.
+  await context.addInitScript(() => {
+    for (const level of ['debug', 'info', 'warn', 'error'] as const) {
+      const write = console[level]
+      console[level] = (line: unknown) => write(line)
+    }
+  })
   const openPage = async () => {
     const opened = await context.newPage()
-    opened.setDefaultTimeout(120_000) // after a reload, a hanging server keeps everything waiting
-    opened.on('console', (line) => log.push(`${new Date().toISOString().slice(11, 23)} ${line.text()}`))
+    opened.setDefaultTimeout(180_000) // after a reload, a hanging server keeps everything waiting
+    opened.on('pageerror', (error) => noteDeed(`uncaught ${error.stack}`))
+    opened.on('console', (message) => {
+      const line = message.text()
+      note(line)
+      id = /MARKER\|OMEMO_READY.*"deviceId":(\d+)/.exec(line)?.[1] ?? id
+      fullJid = /online.*"jid":"([^"]+\/[^"]+)"/.exec(line)?.[1] ?? fullJid
+    })
+    const dialog = opened.locator('[role="dialog"]')
     // Whenever a room shows somebody new, its members must be approved again.
-    const approve = opened.getByRole('button', { name: 'Разрешить всем' })
-    await opened.addLocatorHandler(approve, (button) => button.click())
+    const approve = dialog.getByRole('button', { name: 'Разрешить всем' })
     // A text waits for a new device's confirmation, or for a server that hangs. It goes out by itself later.
-    const held = opened.getByRole('dialog', { name: /^(Подтвердите устройства собеседника|Не удалось зашифровать)/ })
-    await opened.addLocatorHandler(held, (dialog) => dialog.getByRole('button', { name: 'Готово' }).click())
+    const held = dialog
+      .filter({ hasText: /Подтвердите устройства собеседника|Не удалось зашифровать/ })
+      .getByRole('button', { name: 'Готово' })
+    const press = approve.or(held).last()
+    await opened.addLocatorHandler(press, () => press.click({ timeout: 5000 }).catch(() => {}), { noWaitAfter: true })
     await opened.goto(address)
     return opened
   }
   let page = await openPage()
 
-  let busy: Promise<unknown> = Promise.resolve()
-  const undisturbed = <T>(work: () => Promise<T>): Promise<T> => {
-    const done = busy.then(work)
-    busy = done.catch(() => {})
-    return done
-  }
+  const inTurn = oneAtATime()
+  const use: Device['use'] = (work) =>
+    inTurn(() =>
+      work(page).catch(async (error: unknown) => {
+        await page.screenshot({ path: join(world.logs, `${name}.png`), timeout: 5000 }).catch(() => {})
+        throw error
+      }),
+    )
+  const inChat: Device['inChat'] = (chat, work) =>
+    use(async () => {
+      const region = page.locator(`section[aria-label="${chat}"]`)
+      if (!(await region.isVisible())) {
+        await page.locator('.chat-row-title', { hasText: chat }).click()
+        await region.waitFor()
+      }
+      return work(page)
+    })
 
-  const openChat = async (chat: string) => {
-    const region = page.getByRole('region', { name: chat })
-    const row = page.getByRole('button', { name: new RegExp(`^(Группа )?${chat} `) })
-    if (!(await region.isVisible())) await row.click()
-    await region.waitFor()
+  const type = async (text: string) => {
+    const field = page.locator('[aria-label="Сообщение"]')
+    const rows = await drawnRows(page, ROWS_IN_SIGHT)
+    // A dialog that opens by itself takes the key: the text is then still in the field.
+    do {
+      await field.fill(text)
+      await field.press('Enter')
+    } while ((await field.inputValue()) !== '')
+    noteDeed(`wrote ${text}`)
+    return { at: Date.now(), rows }
   }
+  const cut = () => world.space.control('cut', fullJid)
 
   return {
     name,
     person: name.replace(/\d+$/, ''),
-    log,
     since: 0,
-    page: () => page,
-    inChat: (chat, work) =>
-      undisturbed(async () => {
-        await openChat(chat)
-        await work(page)
-      }),
-    write: (chat, text) =>
-      undisturbed(async () => {
-        await openChat(chat)
-        const field = page.getByRole('textbox', { name: 'Сообщение' })
-        await field.fill(text)
-        await field.press('Enter')
-      }),
-    reload: () =>
-      undisturbed(async () => {
-        log.push('--- reload')
-        await page.reload()
-      }),
-    kill: () =>
-      undisturbed(async () => {
-        log.push('--- kill')
-        const killed = page
+    id: () => id,
+    use,
+    inChat,
+    write: (chat, text) => inChat(chat, () => type(text)),
+    writeAndDie: (chat, text, afterMs) =>
+      inChat(chat, async (killed) => {
         const crash = killed.waitForEvent('crash')
         const tools = await context.newCDPSession(killed)
+        const taken = await type(text)
+        await pause(afterMs)
         tools.send('Page.crash').catch(() => {}) // nobody is left to answer
         await crash
+        noteDeed('killed')
         page = await openPage()
         await killed.close()
+        return taken
       }),
-    sleep: (ms, loseConnections) =>
-      undisturbed(async () => {
-        log.push('--- sleep')
+    sendAgain: (chat, row) =>
+      inChat(chat, async () => {
+        noteDeed(`sends again ${row.text}`)
+        const mark = page.locator(`[data-msg-id="${row.id}"]`).getByRole('button', { name: 'Отправить снова' })
+        await mark.click({ timeout: 5000 }).catch(() => {}) // a receipt may have come meanwhile
+      }),
+    cut() {
+      noteDeed('cut')
+      return cut()
+    },
+    reload: () =>
+      use(async () => {
+        noteDeed('reload')
+        await page.reload()
+      }),
+    sleep: (ms) =>
+      use(async () => {
+        noteDeed('falls asleep')
         const tools = await context.newCDPSession(page)
         await tools.send('Debugger.enable')
         await tools.send('Debugger.pause')
-        await loseConnections()
-        await pause(ms)
+        await pause(ms / 2) // so long the server writes into a line that nobody reads
+        await cut().catch(() => {}) // a server that is away has cut it already
+        await pause(ms / 2)
         await tools.send('Debugger.disable') // this lets it go on
         await tools.detach()
-        log.push('--- wakes up')
+        noteDeed('wakes up')
       }),
-    read: (chat) =>
-      undisturbed(async () => {
-        await openChat(chat)
-        return readRows(page)
-      }),
+    read: (chat) => inChat(chat, readRows),
   }
 }

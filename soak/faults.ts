@@ -1,74 +1,111 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { domain } from '../space/server'
-import type { Device } from './device'
+import type { Cast } from './cast'
 import { type Random, seededRandom } from './random'
+import { oneAtATime } from './waiting'
 import type { World } from './world'
+import type { Writing } from './writing'
 
-type Deed<Target> = (target: Target, random: Random) => Promise<unknown>
+/** What life does, and how often among a hundred times. */
+const SHARES = { cut: 34, reload: 26, kill: 27, restart: 5, freeze: 3, sleep: 3, 'new device': 2 }
 
-const cut = (world: World, { person }: Device) => world.space.control('cut', `${person}@${domain}`)
+export type Fault = keyof typeof SHARES
+export const ALL_FAULTS = Object.keys(SHARES) as Fault[]
 
-/** What life does to devices and their lines. */
-const deviceFaults = (world: World) =>
-  ({
-    cut: (device) => cut(world, device),
-    reload: (device) => device.reload(),
-    kill: (device) => device.kill(),
-    sleep: (device, random) => device.sleep(random.between(1000, 90_000), () => cut(world, device)),
-  }) satisfies Record<string, Deed<Device>>
+/** Each is one more page that takes every text: a long run must not end as a crowd. */
+const MOST_NEW_DEVICES = 2
+/** They take minutes, and come early enough for texts to be written after them. */
+const SLOW: readonly Fault[] = ['sleep', 'new device']
 
-/** What it does to servers. */
-const serverFaults = {
-  async freeze(world, random) {
-    world.space.freeze()
-    await pause(random.between(1000, 50_000)) // a frozen server is noticed after up to 40 s
-    world.space.thaw()
-  },
-  restart: (world) => world.restartSpace(),
-} satisfies Record<string, Deed<World>>
-
-export type Fault = keyof ReturnType<typeof deviceFaults> | keyof typeof serverFaults
+/** That many faults in their order, or as many as it takes to have every kind among them. */
+export function planFaults(kinds: readonly Fault[], count: number, random: Random): Fault[] {
+  const whole = kinds.reduce((sum, kind) => sum + SHARES[kind], 0)
+  const deck = kinds.flatMap((kind) => {
+    const times = Math.max(1, Math.round((count * SHARES[kind]) / whole))
+    return Array<Fault>(kind === 'new device' ? Math.min(times, MOST_NEW_DEVICES) : times).fill(kind)
+  })
+  const quick = random.shuffled(deck.filter((kind) => !SLOW.includes(kind)))
+  const late = quick.splice(Math.floor(quick.length * 0.7))
+  return [...random.shuffled([...quick, ...deck.filter((kind) => SLOW.includes(kind))]), ...late]
+}
 
 interface Disturbance {
   world: World
-  devices: readonly Device[]
+  cast: Cast
+  writing: Writing
+  plan: readonly Fault[]
   seed: number
-  /** What may happen; everything without it. */
-  faults?: readonly Fault[]
   tell: (line: string) => void
 }
 
-/** One random hand for each device and one for the server, as long as the work goes on. Answers how often they struck. */
-export async function disturb(options: Disturbance, work: () => Promise<unknown>): Promise<number> {
-  const { world, devices, seed, faults, tell } = options
-  let working = true
-  let count = 0
-  const hand = async <Target>(
-    place: number,
-    name: string,
-    target: Target,
-    all: Record<string, Deed<Target>>,
-    longestRest: number,
-  ) => {
-    const choice = Object.entries(all).filter(([fault]) => !faults || (faults as readonly string[]).includes(fault))
-    const random = seededRandom(seed * 100 + place)
-    while (working && choice.length > 0) {
-      const [fault, deed] = random.pick(choice)
-      const rest = random.between(longestRest / 10, longestRest)
-      for (const until = Date.now() + rest; working && Date.now() < until;) await pause(100)
-      if (!working) break
-      tell(`${fault} ${name}`)
-      // A server that is away can't cut a line.
-      await deed(target, random).then(
-        () => count++,
-        (error: Error) => tell(`${fault} ${name}: ${error.message.split('\n')[0]}`),
-      )
-    }
+/** Spreads the faults over the texts. One doesn't wait for the other to be over. */
+export async function disturb({ world, cast, writing, plan, seed, tell }: Disturbance): Promise<void> {
+  /** Profanity's line must come back within the time in which the server resumes it. */
+  const withServer = oneAtATime()
+  const admitting = oneAtATime()
+  const asleep = new Set<string>()
+
+  const awake = (random: Random) => {
+    const choice = cast.devices.filter(({ name }) => !asleep.has(name))
+    return random.pick(choice.length > 0 ? choice : cast.devices)
   }
-  await Promise.all([
-    work().finally(() => (working = false)),
-    hand(0, 'server', world, serverFaults, 30_000),
-    ...devices.map((device, place) => hand(place + 1, device.name, device, deviceFaults(world), 10_000)),
-  ])
-  return count
+  const seconds = (ms: number) => `${Math.round(ms / 1000)} s`
+
+  const deeds: Record<Fault, (random: Random) => Promise<unknown>> = {
+    cut(random) {
+      const target = random.next() < 0.2 ? cast.carol : awake(random)
+      return withServer(() => {
+        tell(`cut ${target.name}`)
+        return target.cut()
+      })
+    },
+    reload(random) {
+      const device = awake(random)
+      tell(`reload ${device.name}`)
+      return device.reload()
+    },
+    kill(random) {
+      const device = awake(random)
+      tell(`kill ${device.name}`)
+      return writing.dieWriting(device, random)
+    },
+    async sleep(random) {
+      const [device, ms] = [awake(random), random.between(120_000, 150_000)]
+      tell(`sleep ${device.name} for ${seconds(ms)}`)
+      asleep.add(device.name)
+      await device.sleep(ms)
+      asleep.delete(device.name)
+    },
+    freeze: (random) =>
+      withServer(async () => {
+        const ms = random.between(5000, 50_000) // a frozen server is noticed after up to 40 s
+        tell(`freeze the server for ${seconds(ms)}`)
+        world.space.freeze()
+        await pause(ms)
+        world.space.thaw()
+      }),
+    restart: (random) =>
+      withServer(() =>
+        cast.carol.outlive(() => {
+          const ms = random.between(0, 10_000)
+          tell(`restart the server after ${seconds(ms)}`)
+          return world.restartSpace(ms)
+        }),
+      ),
+    'new device': (random) =>
+      admitting(async () => {
+        const device = await withServer(() => cast.signInAnew(random.pick(['anna', 'boris'])))
+        tell(`new device ${device.name}`)
+        await cast.admit(device)
+        tell(`${device.name} is confirmed`)
+        writing.begin(device)
+      }),
+  }
+
+  const going: Promise<unknown>[] = []
+  for (const [place, fault] of plan.entries()) {
+    await writing.reaches((place + 1) / (plan.length + 2))
+    const random = seededRandom(seed * 10_000 + place)
+    going.push(pause(random.between(0, 1000)).then(() => deeds[fault](random).catch(writing.abandon)))
+  }
+  await Promise.all(going)
 }

@@ -1,4 +1,5 @@
 import type { Row } from './readRows'
+import type { Witness } from './witness'
 
 /** A text that somebody wrote, and the program took. */
 export interface Written {
@@ -11,12 +12,14 @@ export interface Written {
   inRoom: boolean
   /** Failed, and sent again by hand: it may stand anywhere. */
   again?: boolean
+  /** Known from the start only for profanity's texts. */
+  id?: string
 }
 
-type Kind = 'lost' | 'twice' | 'unreadable' | 'out of order' | 'wrong claim'
+export const KINDS = ['out of order', 'wrong claims', 'lost', 'twice', 'unreadable'] as const
 
 export interface Finding {
-  kind: Kind
+  kind: (typeof KINDS)[number]
   reader: string
   text: string
   /** The message's id, to find it in the logs. */
@@ -24,61 +27,62 @@ export interface Finding {
 }
 
 /** Texts of one writer that came closer than this may stand in any order: the archive knows whole seconds only. */
-const FREE_ORDER_MS = 1100
-const ARRIVED = /^(Прочитано|На сервере)/
+const FREE_ORDER_MS = 1000
+const ON_SERVER = 'На сервере'
+const READ = 'Прочитано'
 
-/** What a device shows of a chat, and from when on it must have everything. */
-interface Reading {
+/** What somebody shows of a chat. */
+export interface Reading {
   reader: string
-  since: number
   rows: readonly Row[]
+  /** Whether it has to hold this text. Any other it may hold, readable or not, but not twice. */
+  owes: (text: Written) => boolean
 }
 
-/**
- * Holds what devices show of one chat against what was written there. A text that one of them can't read is known by
- * its id from the others: a new device never gets the keys of what was written before.
- */
-export function compare(written: readonly Written[], readings: readonly Reading[]): Finding[] {
-  const texts = new Set(written.map(({ text }) => text))
-  const byId = new Map(
-    readings.flatMap(({ rows }) => rows.flatMap(({ id, text }) => (texts.has(text) ? [[id, text]] : []))) as [
-      string,
-      string,
-    ][],
-  )
-  const writtenAt = new Map(written.map(({ text, at }) => [text, at]))
-  return readings.flatMap(({ reader, since, rows }) => {
-    const isOld = ({ id, text }: Row) => (writtenAt.get(texts.has(text) ? text : (byId.get(id) ?? '')) ?? since) < since
-    return check(
-      reader,
-      written.filter(({ at }) => at >= since),
-      rows.filter((row) => !isOld(row)),
-    )
-  })
+/** The texts with their ids, as far as anybody shows them. */
+export function withIds(written: readonly Written[], rows: readonly Row[]): Written[] {
+  const ids = new Map(rows.map(({ text, id }) => [text, id]))
+  return written.map((each) => ({ ...each, id: each.id ?? ids.get(each.text) }))
 }
 
-function check(reader: string, written: readonly Written[], rows: readonly Row[]): Finding[] {
+/** Own bubbles that say more than the server knows. */
+export const overclaims = (reader: string, rows: readonly Row[], server: Pick<Witness, 'has' | 'wasRead'>): Finding[] =>
+  rows
+    .filter(({ id, state }) => (state === ON_SERVER && !server.has(id)) || (state === READ && !server.wasRead(id)))
+    .map(({ id, text, state }) => ({ kind: 'wrong claims', reader, text: `${text}: ${state}`, id }))
+
+/** Holds what somebody shows of one chat in the end against what was written there. */
+export function compare(written: readonly Written[], { reader, rows, owes }: Reading): Finding[] {
   const findings: Finding[] = []
-  const find = (kind: Kind, text: string, id?: string) => findings.push({ kind, reader, text, id })
-  const places = new Map<string, number>()
-  const known = new Set(written.map(({ text }) => text))
+  const find = (kind: Finding['kind'], text: string, id?: string) => findings.push({ kind, reader, text, id })
+  const byText = new Map(written.map((each) => [each.text, each]))
+  const byId = new Map(written.map((each) => [each.id, each]))
+  const places = new Map<Written, number>()
+  const shown = new Set<Written>()
+
   for (const [place, row] of rows.entries()) {
-    if (!known.has(row.text)) find('unreadable', row.text, row.id)
-    else if (places.has(row.text)) find('twice', row.text, row.id)
-    else places.set(row.text, place)
-    if (row.mine && !ARRIVED.test(row.state)) find('wrong claim', `${row.text}: ${row.state}`, row.id)
+    const readable = byText.get(row.text)
+    const meant = readable ?? byId.get(row.id)
+    if (meant && shown.has(meant)) find('twice', meant.text, row.id)
+    else if (readable) places.set(readable, place)
+    else if (!meant || owes(meant)) find('unreadable', `${meant?.text ?? '?'} as "${row.text}"`, row.id)
+    if (meant) shown.add(meant)
+    // By now every text is out: a bubble that still waits is as wrong as one that says too much.
+    if (readable && row.mine && row.state !== ON_SERVER && row.state !== READ)
+      find('wrong claims', `${row.text}: ${row.state}`, row.id)
   }
-  for (const { text } of written) if (!places.has(text)) find('lost', text)
+  for (const each of written) if (owes(each) && !shown.has(each)) find('lost', each.text, each.id)
 
   for (const writer of new Set(written.map((each) => each.writer))) {
-    const inOrder = written.filter((each) => each.writer === writer && !each.again && places.has(each.text))
+    const inOrder = written
+      .filter((each) => each.writer === writer && !each.again && places.has(each))
+      .toSorted((a, b) => a.at - b.at)
     let earlier = 0
     let lowest = -1
-    for (const { text, at } of inOrder) {
-      for (; inOrder[earlier]!.at < at - FREE_ORDER_MS; earlier++)
-        lowest = Math.max(lowest, places.get(inOrder[earlier]!.text)!)
-      const place = places.get(text)!
-      if (place < lowest) find('out of order', text, rows[place]!.id)
+    for (const each of inOrder) {
+      for (; inOrder[earlier]!.at <= each.at - FREE_ORDER_MS; earlier++)
+        lowest = Math.max(lowest, places.get(inOrder[earlier]!)!)
+      if (places.get(each)! < lowest) find('out of order', `${each.text} before ${rows[lowest]!.text}`, each.id)
     }
   }
   return findings

@@ -1,8 +1,6 @@
-import buildPages from '../e2e/support/buildPages'
 import { soak, type SoakOptions } from './soak'
 
 export async function run(options: Omit<SoakOptions, 'say'>): Promise<void> {
-  await buildPages()
   console.log(`seed ${options.seed}`)
   const { findings, summary } = await soak({ ...options, say: console.log })
   console.log(summary)

@@ -4,6 +4,7 @@ export interface Random {
   next(): number
   between(from: number, to: number): number
   pick<T>(list: readonly T[]): T
+  shuffled<T>(list: readonly T[]): T[]
 }
 
 /** The generator "mulberry32": short, and even enough for choosing faults. */
@@ -19,5 +20,10 @@ export function seededRandom(seed: number): Random {
     next,
     between: (from, to) => from + next() * (to - from),
     pick: (list) => list[Math.floor(next() * list.length)]!,
+    shuffled: (list) =>
+      list
+        .map((item) => ({ item, place: next() }))
+        .toSorted((a, b) => a.place - b.place)
+        .map(({ item }) => item),
   }
 }

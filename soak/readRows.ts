@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 
 /** One message as the open chat shows it. */
 export interface Row {
@@ -9,24 +9,38 @@ export interface Row {
   state: string
 }
 
-/** Scrolls the open chat up to its beginning and reads all of it. */
-export async function readRows(page: Page): Promise<Row[]> {
-  return page.getByRole('log', { name: 'Сообщения' }).evaluate(async (area) => {
-    const rows = () => [...area.querySelectorAll<HTMLElement>('[data-msg-key]')]
-    const isWhole = () => area.querySelector('.msgs-archive')?.textContent === 'Начало переписки'
-    // The view draws rows as it moves; once nothing more comes for some frames, all are there.
-    for (let count = -1, calm = 0; calm < 20;) {
-      area.scrollTop = 0
+const messagesOf = (page: Page): Locator => page.getByRole('log', { name: 'Сообщения' })
+
+/** The last rows that the open chat has drawn just now. */
+export const drawnRows = (page: Page, most = Infinity): Promise<Row[]> =>
+  page.evaluate(
+    (count) =>
+      [...document.querySelectorAll('[data-msg-key]')].slice(-count).map((row) => ({
+        id: row.getAttribute('data-msg-id') ?? '',
+        text: row.querySelector('.msg-text')?.textContent ?? '',
+        mine: row.classList.contains('msg-own'),
+        state: row.querySelector('.delivery')?.getAttribute('aria-label') ?? '',
+      })),
+    most,
+  )
+
+/** Scrolls to one end of the chat. The view draws rows as it moves; once nothing changes for a while, it is there. */
+const scrollTo = (page: Page, end: 'beginning' | 'end') =>
+  messagesOf(page).evaluate(async (area, upwards) => {
+    const look = () => `${area.scrollHeight} ${area.querySelector('[data-msg-key]')?.id}`
+    const mayStop = () => !upwards || area.querySelector('.msgs-archive')?.textContent === 'Начало переписки'
+    for (let last = '', calm = 0; calm < (mayStop() ? 15 : 1000); last = look()) {
+      area.scrollTop = upwards ? 0 : area.scrollHeight
       area.dispatchEvent(new Event('scroll'))
       await new Promise((resolve) => setTimeout(resolve, 30))
-      calm = isWhole() && rows().length === count ? calm + 1 : 0
-      count = rows().length
+      calm = look() === last ? calm + 1 : 0
     }
-    return rows().map((row) => ({
-      id: row.dataset.msgId ?? '',
-      text: row.querySelector('.msg-text')?.textContent ?? '',
-      mine: row.classList.contains('msg-own'),
-      state: row.querySelector('.delivery')?.getAttribute('aria-label') ?? '',
-    }))
-  })
+  }, end === 'beginning')
+
+/** Scrolls the open chat up to its beginning and reads all of it. */
+export async function readRows(page: Page): Promise<Row[]> {
+  await scrollTo(page, 'beginning')
+  const rows = await drawnRows(page)
+  await scrollTo(page, 'end')
+  return rows
 }

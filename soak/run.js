@@ -8,7 +8,6 @@ const { values } = parseArgs({
     texts: { type: 'string' },
     seed: { type: 'string' },
     faults: { type: 'string' },
-    'new-devices': { type: 'boolean' },
   },
 })
 
@@ -17,8 +16,6 @@ process.chdir(join(import.meta.dirname, '..'))
 const { runnerImport } = await import('vite')
 const { module } = await runnerImport('./soak/program.ts')
 await module.run({
-  withRoom: true,
-  newDevices: values['new-devices'],
   texts: Number(values.texts ?? 200),
   seed: Number(values.seed ?? Date.now() % 100_000),
   faults: values.faults?.split(','),

@@ -1,13 +1,13 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { type Cast, gather } from './cast'
-import type { Device } from './device'
-import { disturb, type Fault } from './faults'
-import { compare, type Finding } from './ledger'
-import type { Row } from './readRows'
-import { type Random, seededRandom } from './random'
+import { type Cast, gather, peerOf, ROOM } from './cast'
+import { ALL_FAULTS, disturb, type Fault, planFaults } from './faults'
+import { compare, type Finding, KINDS, type Reading, withIds, type Written } from './ledger'
+import { seededRandom } from './random'
+import type { Witness } from './witness'
 import { createWorld } from './world'
+import { startWriting, type Writing } from './writing'
 
 export interface SoakOptions {
   /** Repeats the order of the faults, though not their timing. */
@@ -16,10 +16,6 @@ export interface SoakOptions {
   texts: number
   /** What may happen; everything without it. */
   faults?: readonly Fault[]
-  /** Whether they share a room too. */
-  withRoom?: boolean
-  /** Whether each of them signs in on a further device along the way. */
-  newDevices?: boolean
   say: (line: string) => void
 }
 
@@ -29,95 +25,87 @@ export interface SoakResult {
   summary: string
 }
 
-/** Everything is there within that time once all have written, or it is lost. */
+const TEXTS_FOR_A_FAULT = 20
+const FEWEST_FAULTS = 9
+/** So many a plain page reads back from the archive. */
+const MOST_TEXTS_OF_A_PAGE = 8000
+/** Everything is there within that time once all have written, or it is lost. A reconnect may take a minute. */
 const SETTLING_MS = 90_000
+const FINDINGS_TOLD = 30
 
-/** People write to each other while random hands disturb them. In the end, everybody must hold every text. */
-export async function soak(options: SoakOptions): Promise<SoakResult> {
-  const { seed, texts, faults, withRoom = false, newDevices = false, say } = options
-  const world = await createWorld()
-  const folder = join('test-results', `soak-${seed}`)
-  let devices: readonly Device[] = []
+/** People write to each other while a random hand disturbs them. In the end, everybody must hold every text. */
+export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOptions): Promise<SoakResult> {
+  const plan = planFaults(faults, Math.max(FEWEST_FAULTS, texts / TEXTS_FOR_A_FAULT), seededRandom(seed))
   const started = Date.now()
   const tell = (line: string) => say(`${((Date.now() - started) / 1000).toFixed(1).padStart(6)} s  ${line}`)
+
+  const world = await createWorld(`soak-${seed}`)
   try {
-    const cast = await gather(world, { withRoom })
-    devices = cast.devices
+    const cast = await gather(world, texts > MOST_TEXTS_OF_A_PAGE ? ['desktop'] : ['desktop', 'web', 'web'])
     tell('everybody knows everybody')
-    const struck = await disturb({ world, devices: cast.devices, seed, faults, tell }, async () => {
-      const begin = (device: Device, place: number) => writeOn(cast, device, texts, seededRandom(seed + place))
-      const writing = cast.devices.map(begin)
-      if (newDevices) writing.push(...newDevicesDuring(cast, texts, begin, tell))
-      await Promise.allSettled(writing) // whoever fails must not leave the others writing
-      await Promise.all(writing)
-    })
+    const writing = startWriting(cast, world.witness, texts, seed)
+    await disturb({ world, cast, writing, plan, seed, tell })
+    await writing.ended()
     tell('everything is written')
 
-    let findings = await readAll(cast)
-    for (const until = Date.now() + SETTLING_MS; findings.length > 0 && Date.now() < until;) {
+    const settled = Date.now() + SETTLING_MS
+    let result: Awaited<ReturnType<typeof readAll>>
+    let isLastLook: boolean
+    do {
       await pause(1000)
-      findings = await readAll(cast)
-    }
-    if (findings.length > 0) explain(findings, devices, say)
-    const count = (kind: Finding['kind']) => `${kind} ${findings.filter((finding) => finding.kind === kind).length}`
-    const counts = (['out of order', 'wrong claim', 'lost', 'twice', 'unreadable'] as const).map(count)
-    return { findings, summary: [`texts ${cast.written.length}`, `faults ${struck}`, ...counts].join(', ') }
+      isLastLook = Date.now() > settled
+      result = await readAll(cast, writing, world.witness)
+    } while (result.findings.length > 0 && !isLastLook)
+    const findings = [...result.findings, ...writing.wrongClaims()]
+    writeFileSync(join(world.logs, 'ledger.json'), JSON.stringify({ ...result, findings }, null, 1))
+
+    for (const { kind, reader, text, id } of findings.slice(0, FINDINGS_TOLD))
+      say(`${kind} at ${reader}: ${text} (${id})`)
+    tell(`everything is read; the logs are in ${world.logs}`)
+    say(faults.map((kind) => `${kind} ${plan.filter((fault) => fault === kind).length}`).join(', '))
+    const counts = KINDS.map((kind) => `${kind} ${findings.filter((finding) => finding.kind === kind).length}`)
+    return { findings, summary: [`texts ${result.written.length}`, `faults ${plan.length}`, ...counts].join(', ') }
   } finally {
-    mkdirSync(folder, { recursive: true })
-    for (const { name, log } of devices) writeFileSync(join(folder, `${name}.log`), log.join('\n'))
     await world.end()
   }
 }
 
-/** Mostly people write now and then, sometimes several lines at once. */
-const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
-
-/** One person after a quarter of the texts, the other after half of them. */
-const newDevicesDuring = (
-  cast: Cast,
-  texts: number,
-  begin: (device: Device, place: number) => Promise<void>,
-  tell: (line: string) => void,
-): Promise<void>[] =>
-  cast.devices.map(async ({ person }, place) => {
-    while (cast.written.length < (texts * (place + 1)) / 4) await pause(200)
-    const device = await cast.addDevice(person)
-    tell(`${device.name} is new`)
-    await begin(device, cast.devices.length)
-  })
-
-/** Writes now into one chat and now into another, until all have written enough together. */
-async function writeOn(cast: Cast, device: Device, texts: number, random: Random): Promise<void> {
-  for (let n = 1; cast.written.length < texts; n++) {
-    await cast.write(device, random.pick(cast.chatsOf(device)), `${device.name} ${n}`)
-    await pause(betweenTexts(random))
+/** Profanity merges no repeats, so each text counts once, by its id. */
+function readingOfCarol({ carol }: Cast, written: readonly Written[], witness: Witness): Reading {
+  const { texts, received } = carol.read()
+  const owed = witness.roomTextsFor(carol.name)
+  const byText = new Map(written.map((each) => [each.text, each]))
+  const readable = new Set(texts.flatMap((text) => byText.get(text) ?? []))
+  const locked = written.filter((each) => !readable.has(each) && received.has(each.id ?? ''))
+  const row = (id: string | undefined, text: string) => ({ id: id ?? '', text, mine: false, state: '' })
+  return {
+    reader: carol.name,
+    rows: [...[...readable].map(({ id, text }) => row(id, text)), ...locked.map(({ id }) => row(id, ''))],
+    owes: ({ id }) => owed.has(id ?? ''),
   }
 }
 
-/** Compares what all devices show, chat by chat. */
-async function readAll(cast: Cast): Promise<Finding[]> {
-  const readings = await Promise.all(
-    cast.devices.map(async (device) => {
-      const chats: { inRoom: boolean; reader: string; since: number; rows: Row[] }[] = []
-      for (const [place, chat] of cast.chatsOf(device).entries())
-        chats.push({ inRoom: place > 0, reader: device.name, since: device.since, rows: await device.read(chat) })
-      return chats
-    }),
+/** Compares what everybody shows, chat by chat. */
+async function readAll(cast: Cast, writing: Writing, witness: Witness) {
+  const readChat = async (inRoom: boolean): Promise<Reading[]> =>
+    Promise.all(
+      cast.devices.map(async (device) => {
+        const chat = inRoom ? ROOM : peerOf(device)
+        const rows = await device.read(chat)
+        await writing.lookAt(device, chat, rows)
+        return { reader: device.name, rows, owes: ({ at }) => at >= device.since }
+      }),
+    )
+  const [direct, room] = [await readChat(false), await readChat(true)]
+  const written = withIds(
+    writing.written.filter(({ id }) => id === undefined || witness.has(id)),
+    [...direct, ...room].flatMap(({ rows }) => rows),
   )
-  return [false, true].flatMap((inRoom) =>
-    compare(
-      cast.written.filter((text) => text.inRoom === inRoom),
-      readings.flat().filter((reading) => reading.inRoom === inRoom),
-    ),
-  )
-}
-
-/** Shows what the programs themselves said about the texts in question. The whole logs lie in `test-results`. */
-function explain(findings: readonly Finding[], devices: readonly Device[], say: (line: string) => void) {
-  for (const { kind, reader, text, id } of findings.slice(0, 20)) {
-    say(`${kind} at ${reader}: ${text}`)
-    if (!id) continue
-    for (const device of devices)
-      for (const line of device.log.filter((each) => each.includes(id)).slice(0, 10)) say(`    ${device.name} ${line}`)
-  }
+  const [inRoom, inDirect] = [written.filter((each) => each.inRoom), written.filter((each) => !each.inRoom)]
+  room.push(readingOfCarol(cast, inRoom, witness))
+  const findings = [
+    ...direct.flatMap((reading) => compare(inDirect, reading)),
+    ...room.flatMap((reading) => compare(inRoom, reading)),
+  ]
+  return { findings, written, direct, room }
 }

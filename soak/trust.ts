@@ -1,31 +1,49 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
+import type { Device } from './device'
 
-/** In the open chat: the user's word on every device of that person. */
-export async function vouchForContact(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Ещё', exact: true }).last().click()
-  await page.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click()
-  const dialog = page.getByRole('dialog', { name: 'Устройства OMEMO' })
-  await dialog.getByText('🛡').first().waitFor()
-  const confirm = dialog.getByRole('button', { name: 'Подтвердить отпечаток' })
-  for (let left = await confirm.count(); left > 0; left--) {
-    await confirm.first().click()
-    await page.getByRole('button', { name: 'Доверять устройству' }).click()
-    await page.getByRole('button', { name: 'Доверять устройству' }).waitFor({ state: 'detached' })
-    while ((await confirm.count()) >= left) await page.waitForTimeout(50)
+/** A step that takes longer has met a fault; the person then closes what is open and begins again. */
+const step = { timeout: 10_000 }
+const TRIES = 20
+
+const rowOf = (dialog: Locator, device: Device) => dialog.getByRole('listitem').filter({ hasText: `ID ${device.id()}` })
+
+async function persist(page: Page, work: () => Promise<void>): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await work()
+    } catch (error) {
+      if (tries === TRIES) throw error
+      while (await page.getByRole('dialog').or(page.getByRole('alertdialog')).or(page.getByRole('menu')).count())
+        await page.keyboard.press('Escape')
+    }
   }
-  await dialog.getByRole('button', { name: 'Готово' }).click()
 }
 
-/** The same for the other devices of one's own account. */
-export async function vouchForOwnDevices(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Настройки шифрования' }).click()
-  const dialog = page.getByRole('dialog', { name: 'Настройки' })
-  const check = dialog.getByRole('button', { name: 'Проверить', exact: true })
-  await dialog.getByTitle('Доверять / проверить').first().waitFor() // a new device trusts those that were there
-  for (let left = await check.count(); left > 0; left--) {
-    await check.first().click()
-    await page.getByRole('button', { name: 'Отпечатки совпадают' }).click()
-    while ((await check.count()) >= left) await page.waitForTimeout(50)
-  }
-  await dialog.getByRole('button', { name: 'Закрыть' }).click()
-}
+/** In the open chat: the user's word on these devices of that person. */
+export const vouchForContact = (page: Page, devices: readonly Device[]): Promise<void> =>
+  persist(page, async () => {
+    await page.getByRole('button', { name: 'Ещё', exact: true }).last().click(step)
+    await page.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click(step)
+    const dialog = page.getByRole('dialog', { name: 'Устройства OMEMO' })
+    for (const row of devices.map((device) => rowOf(dialog, device))) {
+      if ((await row.innerText(step)).includes('Проверено')) continue
+      await row.getByRole('button', { name: 'Подтвердить отпечаток' }).click(step)
+      await page.getByRole('button', { name: 'Доверять устройству' }).click(step)
+      await row.getByText('Проверено').waitFor(step)
+    }
+    await dialog.getByRole('button', { name: 'Готово' }).click(step)
+  })
+
+/** The same for other devices of one's own account. A new device trusts those that were there. */
+export const vouchForOwnDevices = (page: Page, devices: readonly Device[]): Promise<void> =>
+  persist(page, async () => {
+    await page.getByRole('button', { name: 'Настройки шифрования' }).click(step)
+    const dialog = page.getByRole('dialog', { name: 'Настройки' })
+    for (const row of devices.map((device) => rowOf(dialog, device))) {
+      if (!(await row.innerText(step)).includes('Проверить')) continue
+      await row.getByRole('button', { name: 'Проверить', exact: true }).click(step)
+      await page.getByRole('button', { name: 'Отпечатки совпадают' }).click(step)
+      await row.getByText('Проверено').waitFor(step)
+    }
+    await dialog.getByRole('button', { name: 'Закрыть' }).click(step)
+  })

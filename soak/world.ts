@@ -1,47 +1,102 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { type BrowserContext, chromium } from '@playwright/test'
+import { build } from 'vite'
 import { listen, pageFiles } from '../devshell/pageServer'
+import { startDevShell } from '../devshell/server'
 import { launchOptions } from '../e2e/support/browser'
 import { portBlocks } from '../space/portBlocks'
-import { namesForBrowser, type Space, startSpace } from '../space/server'
+import { type Profanity, startProfanity } from '../space/profanity'
+import { namesForBrowser, type Person, type Space, startSpace } from '../space/server'
+import { openWitness, type Witness } from './witness'
 
-/** A service of its own, and browsers that reach it. */
+/** The desktop shell keeps a history; a plain page reads everything back from the archive. */
+export type Shell = 'desktop' | 'web'
+
+export interface Profile {
+  context: BrowserContext
+  /** Where its page is served. */
+  address: string
+}
+
+/** A service and a build of its own, and programs that reach it. Runs side by side share nothing. */
 export interface World {
   space: Space
-  /** Where the page is served. */
-  address: string
-  newProfile(): Promise<BrowserContext>
-  /** Stops the server and starts it again with all that it stored. */
-  restartSpace(): Promise<void>
+  witness: Witness
+  /** The folder for what is worth reading after a run. */
+  logs: string
+  newProfile(shell: Shell): Promise<Profile>
+  startProfanity(person: Person): Promise<Profanity>
+  /** Stops the server, and starts it after that time with all that it stored. */
+  restartSpace(awayMs: number): Promise<void>
   end(): Promise<void>
 }
 
-export async function createWorld(): Promise<World> {
+export async function createWorld(title: string): Promise<World> {
+  const logs = join('.data', title)
+  rmSync(logs, { recursive: true, force: true })
+  mkdirSync(logs, { recursive: true })
   const folder = mkdtempSync(join(tmpdir(), 'soak-'))
-  const site = await listen(pageFiles(resolve('dist-web')), portBlocks())
-  const start = () => startSpace({ folder, port: site.port + 1, forTests: true })
+  const within = (name: string) => join(folder, name)
+  for (const mode of ['web', 'production'])
+    await build({ mode, logLevel: 'error', build: { outDir: within(mode), sourcemap: false } })
+
+  const site = await listen(pageFiles(within('web')), portBlocks())
+  const start = () => startSpace({ folder: within('space'), port: site.port + 1, forTests: true })
   let space = await start()
   const { args, ...options } = launchOptions()
   const browser = await chromium.launch({
     ...options,
-    args: [...args, ...namesForBrowser(space.port, { outside: 'cut off' })],
+    // Without a graphics card, its imitation costs more than the program does.
+    args: [...args, '--disable-gpu', ...namesForBrowser(space.port, { outside: 'cut off' })],
   })
+  const started: { stop(): Promise<void> }[] = []
+  const keep = (path: string, name: string) => existsSync(path) && cpSync(path, join(logs, name))
+  let profanity: Profanity | undefined
+
+  async function startShell(): Promise<string> {
+    const shell = await startDevShell({
+      folder: mkdtempSync(within('shell-')),
+      build: within('production'),
+      ports: portBlocks(),
+      network: { spacePort: space.port, outside: 'cut off' },
+    })
+    started.push(shell)
+    return shell.address
+  }
+
   return {
     get space() {
       return space
     },
-    address: `http://localhost:${site.port}/`,
-    newProfile: () => browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce' }),
-    async restartSpace() {
+    witness: openWitness(within('space')),
+    logs,
+    newProfile: async (shell) => ({
+      address: shell === 'desktop' ? await startShell() : `http://localhost:${site.port}/`,
+      context: await browser.newContext({
+        locale: 'ru-RU',
+        reducedMotion: 'reduce',
+        viewport: { width: 1000, height: 600 },
+      }),
+    }),
+    async startProfanity(person) {
+      profanity = await startProfanity(person, space.port, within('profanity'))
+      started.push(profanity)
+      return profanity
+    },
+    async restartSpace(awayMs) {
       await space.stop()
+      await pause(awayMs)
       space = await start()
     },
     async end() {
       await browser.close()
-      await space.stop()
-      await site.stop()
+      for (const each of [...started, space, site]) await each.stop()
+      keep(within('space/prosody.log'), 'server.log')
+      keep(within('space/data/witnessed.jsonl'), 'witnessed.jsonl')
+      if (profanity) keep(profanity.logFile, 'profanity.log')
       rmSync(folder, { recursive: true, force: true })
     },
   }

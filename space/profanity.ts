@@ -1,7 +1,7 @@
 // Debian's profanity, a terminal client by other people: whatever it can read, real clients can.
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
@@ -15,6 +15,10 @@ export interface Profanity {
   types(line: string): void
   /** Resolves with the match, once its chat logs hold one. */
   reads(pattern: RegExp): Promise<string>
+  /** What it wrote down of its rooms: a line for each message. */
+  roomLog(): string
+  /** Its own log file, with every stanza. */
+  logFile: string
   stop(): Promise<void>
 }
 
@@ -42,6 +46,11 @@ beep=false
 flash=false
 [logging]
 chlog=true
+grlog=true
+rotate=false
+[connection]
+reconnect=2
+autoping=0
 [omemo]
 policy=always
 trustmode=blind
@@ -94,12 +103,15 @@ presence.login=online
       .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
       .join('\n')
 
+  const rooms = join(data, 'chatlogs', address.replace('@', '_at_'), 'rooms')
   const profanity: Profanity = {
     types: (line) => void client.stdin.write(`${line}\r`),
     async reads(pattern) {
       await until(() => pattern.test(logged(data)), `read ${pattern}`)
       return pattern.exec(logged(data))![0]
     },
+    roomLog: () => (existsSync(rooms) ? logged(rooms) : ''),
+    logFile: join(data, 'logs/profanity.log'),
     async stop() {
       client.kill()
       await ended

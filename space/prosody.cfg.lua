@@ -75,11 +75,11 @@ turn_external_tcp    = true
 VirtualHost (domain)
 	http_host = domain
 	people = ENV_SPACE_PEOPLE          -- "anna:secret boris:secret"
-	modules_enabled = tested and { "test_control"; "old_clients" } or {}
+	modules_enabled = tested and { "test_control"; "old_clients"; "witness" } or {}
 
 Component ("groups." .. domain) "muc"
 	name = "Groups"
-	modules_enabled = { "muc_mam"; "message_moderation" }
+	modules_enabled = { "muc_mam"; "message_moderation"; tested and "witness" or nil }
 	muc_room_locking = false                -- a new room is open at once
 	muc_room_default_public = true
 	muc_room_default_persistent = true

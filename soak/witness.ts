@@ -1,0 +1,56 @@
+import { join } from 'node:path'
+import { newLinesOf } from './growingFile'
+
+/** A line of space/modules/mod_witness.lua: a text with its id, or a read mark. */
+interface Witnessed {
+  id?: string
+  displayed?: string
+  from: string
+  inRoom: boolean
+  signedIn: string
+}
+
+/** What the server itself saw, whatever the programs say. Every answer is that of this very moment. */
+export interface Witness {
+  has(id: string): boolean
+  /** Whether the other person has marked this text, or one that came after it, as read. */
+  wasRead(id: string): boolean
+  /** The ids of the room's texts that reached the server while this person had a session there. */
+  roomTextsFor(person: string): Set<string>
+}
+
+export function openWitness(spaceFolder: string): Witness {
+  const newLines = newLinesOf(join(spaceFolder, 'data/witnessed.jsonl'))
+  /** By id, as each first came. */
+  const texts = new Map<string, { from: string; place: number }>()
+  const roomTexts: Witnessed[] = []
+  /** By writer, the place of the latest text that the other has read. */
+  const readUpTo = new Map<string, number>()
+
+  const catchUp = () => {
+    for (const line of newLines()) {
+      const seen = JSON.parse(line) as Witnessed
+      if (seen.id && !texts.has(seen.id)) texts.set(seen.id, { from: seen.from, place: texts.size })
+      if (seen.id && seen.inRoom) roomTexts.push(seen)
+      const marked = seen.inRoom ? undefined : texts.get(seen.displayed ?? '')
+      if (marked && marked.from !== seen.from)
+        readUpTo.set(marked.from, Math.max(marked.place, readUpTo.get(marked.from) ?? -1))
+    }
+  }
+
+  return {
+    has(id) {
+      catchUp()
+      return texts.has(id)
+    },
+    wasRead(id) {
+      catchUp()
+      const text = texts.get(id)
+      return text !== undefined && text.place <= (readUpTo.get(text.from) ?? -1)
+    },
+    roomTextsFor(person) {
+      catchUp()
+      return new Set(roomTexts.filter(({ signedIn }) => signedIn.split(' ').includes(person)).map(({ id }) => id!))
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { type Cast, peerOf, ROOM } from './cast'
+import type { Device } from './device'
+import { type Finding, overclaims, type Written } from './ledger'
+import { type Random, seededRandom } from './random'
+import type { Row } from './readRows'
+import type { Witness } from './witness'
+
+/** Everybody writes numbered texts until there are enough. */
+export interface Writing {
+  written: Written[]
+  /** Bubbles that claimed too much along the way. */
+  wrongClaims(): Finding[]
+  begin(device: Device): void
+  /** The device writes one more text, and its page is killed while that is on its way. */
+  dieWriting(device: Device, random: Random): Promise<void>
+  /** What a person does who sees these rows: sends again what has failed. */
+  lookAt(device: Device, chat: string, rows: readonly Row[]): Promise<void>
+  /** Resolves when that share of the texts is written. */
+  reaches(share: number): Promise<void>
+  /** Something went wrong with the run itself: nobody goes on. */
+  abandon: (error: unknown) => void
+  /** Resolves when all have stopped; throws what the run was abandoned for. */
+  ended(): Promise<void>
+}
+
+/** Mostly people write now and then, sometimes several lines at once. */
+const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
+
+export function startWriting(cast: Cast, witness: Witness, texts: number, seed: number): Writing {
+  const written: Written[] = []
+  const claims = new Map<string, Finding>()
+  const writers: Promise<void>[] = []
+  const counts = new Map<string, number>()
+  const problems: unknown[] = []
+  /** Written, or just being typed. */
+  let begun = 0
+
+  const abandon = (error: unknown) => void problems.push(error)
+  const nextText = (writer: string) => {
+    begun++
+    counts.set(writer, (counts.get(writer) ?? 0) + 1)
+    return `${writer} ${counts.get(writer)}`
+  }
+
+  const lookAt: Writing['lookAt'] = async (device, chat, rows) => {
+    for (const finding of overclaims(device.name, rows, witness)) claims.set(`${device.name} ${finding.id}`, finding)
+    for (const row of rows.filter(({ state }) => state.startsWith('Не отправилось'))) {
+      const failed = written.find(({ text }) => text === row.text)
+      if (failed) failed.again = true
+      await device.sendAgain(chat, row)
+    }
+  }
+
+  async function write(device: Device, chat: string, how: (text: string) => ReturnType<Device['write']>) {
+    const text = nextText(device.name)
+    const { at, rows } = await how(text)
+    written.push({ writer: device.name, text, at, inRoom: chat === ROOM })
+    await lookAt(device, chat, rows)
+  }
+
+  /** Its texts count once they have reached the server. */
+  async function writeAsCarol(): Promise<void> {
+    const { name } = cast.carol
+    const text = nextText(name)
+    const id = await cast.carol.write(text)
+    if (id) written.push({ writer: name, text, at: Date.now(), inRoom: true, id })
+    else begun--
+  }
+
+  function keepWriting(writeOne: (random: Random) => Promise<void>): void {
+    const random = seededRandom(seed * 100 + writers.length)
+    const loop = async () => {
+      for (; begun < texts && problems.length === 0; await pause(betweenTexts(random))) await writeOne(random)
+    }
+    writers.push(loop().catch(abandon))
+  }
+
+  function begin(device: Device): void {
+    let chat = ROOM
+    keepWriting((random) => {
+      if (random.next() < 0.3) chat = chat === ROOM ? peerOf(device) : ROOM
+      return write(device, chat, (text) => device.write(chat, text))
+    })
+  }
+
+  cast.devices.forEach(begin)
+  keepWriting(async (random) => {
+    await writeAsCarol()
+    await pause(random.between(0, 2000))
+  })
+
+  return {
+    written,
+    wrongClaims: () => [...claims.values()],
+    begin,
+    lookAt,
+    abandon,
+    dieWriting(device, random) {
+      const chat = random.pick([ROOM, peerOf(device)])
+      return write(device, chat, (text) => device.writeAndDie(chat, text, random.between(0, 12) ** 2))
+    },
+    async reaches(share) {
+      while (begun < texts * share && problems.length === 0) await pause(50)
+    },
+    async ended() {
+      await Promise.all(writers)
+      if (problems.length > 0) throw problems[0]
+    },
+  }
+}
