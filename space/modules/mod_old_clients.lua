@@ -1,8 +1,11 @@
--- Lets Debian's profanity, the other program in our tests, publish its encryption keys here. Without this
+-- Lets Debian's profanity, the other program in our tests, exchange encryption keys here. Without this
 -- 1. it looks for publish-options on the domain instead of the account;
 -- 2. it knows "no such node" only by the numeric code that errors once had;
--- 3. its first keys are published without options, so that only contacts could read them.
+-- 3. its first keys are published without options, so that only contacts could read them;
+-- 4. it asks whoever enters a room for his devices at his full address, takes the refusal for "none", and then
+--    writes without keys for him.
 local filters = require "util.filters";
+local jid = require "util.jid";
 local st = require "util.stanza";
 local xmlns_pubsub = "http://jabber.org/protocol/pubsub";
 local keys = "eu.siacs.conversations.axolotl";
@@ -18,6 +21,15 @@ module:hook("iq/bare/" .. xmlns_pubsub .. ":pubsub", function (event)
 			:tag("field", { var = "FORM_TYPE", type = "hidden" }):text_tag("value", xmlns_pubsub .. "#publish-options"):up()
 			:tag("field", { var = "pubsub#access_model" }):text_tag("value", "open"):reset());
 end, 10); -- before the module that stores them
+
+module:hook("pre-iq/full", function (event)
+	local stanza = event.stanza;
+	local items = stanza.attr.type == "get" and stanza:find("{" .. xmlns_pubsub .. "}pubsub/items");
+	if not items or items.attr.node ~= keys .. ".devicelist" then return; end
+	stanza.attr.to = jid.bare(stanza.attr.to);
+	module:send(stanza, event.origin);
+	return true;
+end, 10);
 
 local codes = {
 	["bad-request"] = "400"; ["forbidden"] = "403"; ["item-not-found"] = "404"; ["not-allowed"] = "405";
