@@ -10,8 +10,10 @@ export interface RatchetKeyStore {
   isTrustedIdentity(address: string, key: Bytes): boolean
   /** Pins the key; throws when another one is pinned. */
   saveIdentity(address: string, key: Bytes): void
-  loadPreKey(id: number): KeyPair | undefined
-  removePreKey(id: number): void
+  /** The one-time prekey for the session that begins with this base key. */
+  preKeyFor(id: number, baseKey: Bytes): KeyPair | undefined
+  /** That session has begun: the prekey is offered no more, and never begins it again. */
+  spendPreKey(id: number, baseKey: Bytes): void
   loadSignedPreKey(id: number): KeyPair | undefined
   loadSession(address: string): string | undefined
   storeSession(address: string, record: string): void

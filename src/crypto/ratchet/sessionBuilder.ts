@@ -109,7 +109,7 @@ export class SessionBuilder {
       throw new Error('Missing Signed PreKey for PreKeyWhisperMessage')
     }
     record.archiveCurrentState()
-    const preKey = message.preKeyId ? this.store.loadPreKey(message.preKeyId) : undefined
+    const preKey = message.preKeyId ? this.store.preKeyFor(message.preKeyId, message.baseKey) : undefined
     if (message.preKeyId && !preKey) console.debug('Invalid prekey id')
 
     const identity = this.identity()

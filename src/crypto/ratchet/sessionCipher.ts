@@ -112,7 +112,7 @@ export class SessionCipher {
       if (!session) throw new Error(`No session found to decrypt message from ${this.address}`)
       const plaintext = await this.decryptWith(session, message.message)
       this.save(record, session)
-      if (usedPreKey !== undefined) this.store.removePreKey(usedPreKey)
+      if (usedPreKey !== undefined) this.store.spendPreKey(usedPreKey, message.baseKey)
       return plaintext
     })
   }

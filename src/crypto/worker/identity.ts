@@ -37,6 +37,7 @@ export async function ensureIdentity(
     store.put('signedPreKeyId', keyId)
   }
 
+  store.forgetOldSpentPreKeys()
   const listed = preKeyIds(store)
   let nextId = storedId(store, 'nextPreKeyId') || Math.max(0, ...listed) + 1
   const kept = listed.filter((id) => store.loadPreKey(id))

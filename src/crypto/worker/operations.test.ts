@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import type { WorkerRequest } from './protocol'
 import { testDevice } from './testDevice'
@@ -24,14 +24,28 @@ test('a new device gets an identity and 20 one-time prekeys; a used one is repla
   expect(preKeys.map(({ id }) => id)).toEqual([1, 2, ...ids(4, 21)])
 })
 
-test('two senders that chose the same one-time prekey: the second is refused and changes nothing', async () => {
+test('senders that chose the same one-time prekey are all read, for two weeks, and none of them twice', async () => {
   const anna = await testDevice('anna@example.test')
-  const senders = [await testDevice('boris@example.test'), await testDevice('clara@example.test')] as const
-  for (const sender of senders) await sender.greet(anna, 0)
-  await anna.read(senders[0], await senders[0].write(anna, 'first'))
+  const [boris, clara, late] = [
+    await testDevice('boris@example.test'),
+    await testDevice('clara@example.test'),
+    await testDevice('dora@example.test'),
+  ]
+  for (const sender of [boris, clara, late]) await sender.greet(anna, 0)
+  const first = await boris.write(anna, 'first')
+  await anna.read(boris, first)
+  await anna.ask({ op: 'getPublicBundle' })
+  expect(await anna.read(clara, await clara.write(anna, 'second'))).toBe('second')
+
   const before = await snapshotOf(anna)
-  await expect(anna.read(senders[1], await senders[1].write(anna, 'second'))).rejects.toThrow('Bad MAC')
+  const again = anna.ask({ op: 'decryptPreKeyFresh', jid: boris.jid, deviceId: boris.deviceId, bodyB64: first.body })
+  await expect(again).rejects.toThrow('Bad MAC')
+  vi.setSystemTime(Date.now() + 15 * 24 * 60 * 60 * 1000)
+  onTestFinished(() => void vi.useRealTimers())
+  await expect(anna.read(late, await late.write(anna, 'third'))).rejects.toThrow('Bad MAC')
   expect(await snapshotOf(anna)).toEqual(before)
+  await anna.ask({ op: 'getPublicBundle' })
+  expect(await snapshotOf(anna)).not.toHaveProperty('spentPreKey:1')
 })
 
 test('prekey ids continue after the largest known one, and stored prekeys stay', async () => {

@@ -18,6 +18,22 @@ function readKeyPair(record: unknown): KeyPair | undefined {
   return { pubKey: fromBase64(pubKey ?? ''), privKey: fromBase64(privKey ?? '') }
 }
 
+/**
+ * Senders choose among the published prekeys without knowing of each other, and nobody sends a group text again. So a
+ * used one still opens other senders' first messages for as long as the catch-up reaches back.
+ */
+const SPENT_PREKEY_MS = 14 * 24 * 60 * 60 * 1000
+const SPENT_PREKEY = 'spentPreKey:'
+
+interface SpentPreKey {
+  pubKey: string
+  privKey: string
+  /** When it was first used. */
+  at: number
+  /** Of the sessions that it began: a first message played again must not set its session back. */
+  baseKeys: string[]
+}
+
 /** The only owner of the account's key state inside the worker. */
 export class SnapshotKeyStore implements RatchetKeyStore {
   private snapshot: OmemoSnapshot = {}
@@ -99,7 +115,28 @@ export class SnapshotKeyStore implements RatchetKeyStore {
 
   loadPreKey = (id: number): KeyPair | undefined => readKeyPair(this.get(`prekey:${id}`))
   storePreKey = (id: number, keyPair: KeyPair): void => this.put(`prekey:${id}`, keyPairRecord(keyPair))
-  removePreKey = (id: number): void => this.remove(`prekey:${id}`)
+
+  preKeyFor(id: number, baseKey: Bytes): KeyPair | undefined {
+    const spent = this.spentPreKey(id)
+    return spent && !spent.baseKeys.includes(toBase64(baseKey)) ? readKeyPair(spent) : this.loadPreKey(id)
+  }
+
+  spendPreKey(id: number, baseKey: Bytes): void {
+    const unused = this.loadPreKey(id)
+    const spent = unused ? { ...keyPairRecord(unused), at: Date.now(), baseKeys: [] } : this.spentPreKey(id)
+    if (spent) this.put(SPENT_PREKEY + id, { ...spent, baseKeys: [...spent.baseKeys, toBase64(baseKey)] })
+    this.remove(`prekey:${id}`)
+  }
+
+  forgetOldSpentPreKeys(): void {
+    for (const key of this.keys())
+      if (key.startsWith(SPENT_PREKEY) && !this.spentPreKey(Number(key.slice(SPENT_PREKEY.length)))) this.remove(key)
+  }
+
+  private spentPreKey(id: number): SpentPreKey | undefined {
+    const spent = this.get(SPENT_PREKEY + id) as SpentPreKey | undefined
+    return spent && Array.isArray(spent.baseKeys) && Date.now() - spent.at < SPENT_PREKEY_MS ? spent : undefined
+  }
 
   loadSignedPreKey = (id: number): KeyPair | undefined => readKeyPair(this.get(`signedPreKey:${id}`))
   storeSignedPreKey = (id: number, keyPair: KeyPair): void => this.put(`signedPreKey:${id}`, keyPairRecord(keyPair))
