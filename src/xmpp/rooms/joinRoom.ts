@@ -18,7 +18,8 @@ import { markMucSendReady } from '@/xmpp/rooms/roomState'
 const HISTORY_WITHOUT_TIME = 40
 const CONFIRM_MS = 8000
 
-const runningJoins = new Map<string, Promise<void>>()
+/** A join that still waits for a dead connection's answers must not stand for that of the next one. */
+const runningJoins = new Map<string, { client: XmppClient | null; join: Promise<void> }>()
 
 /** Time of the newest message that the room is known to have; 0 when there is none. */
 export const lastRoomMessageTime = (room: string): number =>
@@ -112,10 +113,13 @@ async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
 /** Enters a room. Callers at the same time share one join. */
 export function joinMuc(jid: string, options: JoinOptions = {}): Promise<void> {
   const room = bareJid(jid)
+  const client = getXmpp()
   const running = runningJoins.get(room)
-  if (running) return running
-  const join = joinMucNow(room, options).finally(() => runningJoins.delete(room))
-  runningJoins.set(room, join)
+  if (running?.client === client) return running.join
+  const join = joinMucNow(room, options).finally(() => {
+    if (runningJoins.get(room)?.join === join) runningJoins.delete(room)
+  })
+  runningJoins.set(room, { client, join })
   return join
 }
 

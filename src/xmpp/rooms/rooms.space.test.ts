@@ -8,9 +8,10 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { rooms } from '@/xmpp/ports'
 import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
-import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, serviceUrl } from '@/xmpp/testing/people'
@@ -61,6 +62,20 @@ test('a name that belongs to a closed room of other people is refused, and leave
   await connectXmpp({ user: anna!.name, password: anna!.password })
   await expect(createMucRoom(`Клуб ${boris!.name}`)).rejects.toThrow('она закрыта')
   expect(contact(room)).toBeUndefined()
+})
+
+test('a join that its connection left unanswered does not keep the next connection out of the room', async () => {
+  const [anna] = await makePeople('anna')
+  const login = { user: anna!.name, password: anna!.password }
+  const room = `дом-${anna!.name}@${mucServiceHost('kavinta.test')}`
+  await connectXmpp(login)
+  vi.spyOn(getXmpp()!.iqCaller, 'request').mockReturnValue(new Promise(() => {}))
+  void joinMuc(room)
+  await vi.waitUntil(() => contact(room)?.mucJoined)
+
+  await connectXmpp(login)
+  await joinMuc(room)
+  expect(isMucSendReady(room)).toBe(true)
 })
 
 test('writing one bookmark leaves what other programs stored there', async () => {
