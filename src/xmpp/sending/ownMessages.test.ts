@@ -1,8 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
-import { ownMessageRecord, timeOfSent } from '@/xmpp/sending/ownMessages'
+import { dateByLeaving, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -18,13 +19,24 @@ const own = (id: string, ts: number, receipt: ChatMessage['receipt']): ChatMessa
 
 afterEach(() => useSession.getState().reset())
 
-test('a text that had to wait stands after the own ones that left before it', () => {
+test('texts that had to wait stand after one that the archive knows by a later time than theirs', () => {
+  const { setOnline, addMessage } = useSession.getState()
+  const now = Date.now()
+  setOnline(`${anna}/1`)
+  addMessage(own('second', now - 8000, 'sending'))
+  addMessage(own('third', now - 7000, 'sending'))
+  dateByLeaving('second', boris)
+  addMessage(own('first', now - 5000, 'delivered'))
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['first', 'second', 'third'])
+})
+
+test('so they do on a slow clock', () => {
   const { setOnline, addMessage } = useSession.getState()
   setOnline(`${anna}/1`)
-  addMessage(own('from the archive', 50, 'delivered'))
-  addMessage(own('written meanwhile', 60, 'sending'))
-  expect(timeOfSent(own('waited', 10, 'sending'))).toBe(51)
-  expect(timeOfSent(own('new', 70, 'sending'))).toBe(70)
+  addMessage(own('second', Date.now(), 'sending'))
+  addMessage(own('first', Date.now() + 60_000, 'delivered'))
+  dateByLeaving('second', boris)
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['first', 'second'])
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { bareJid, conversationKey } from '@/core/jid'
+import { inOneChange } from '@/core/observableStore'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -50,14 +51,22 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
 }
 
 /**
- * The time of a text that just left: after all own ones that left before it. One that had to wait would otherwise
- * stand above those that the archive knows by a later time.
+ * A text that had to wait takes the time at which it leaves, and those that wait behind it follow. The archive knows
+ * the ones before it by such times, and it would stand above them.
  */
-export function timeOfSent(message: ChatMessage): number {
-  const last = messagesWith(message.to).findLast(
-    (other) => other.mine && other.id !== message.id && other.receipt !== 'sending' && other.receipt !== 'failed',
-  )
-  return last && last.ts >= message.ts ? last.ts + 1 : message.ts
+export function dateByLeaving(id: string, peer: string): void {
+  const own = messagesWith(peer).filter(({ mine, receipt }) => mine && receipt !== 'failed')
+  const waiting = own.filter(({ receipt }) => receipt === 'sending')
+  const place = waiting.findIndex((message) => message.id === id)
+  const earliest = (own.findLast(({ receipt }) => receipt !== 'sending')?.ts ?? 0) + 1
+  const now = Date.now()
+  // Within its own second it may stay: the archive's times are no finer.
+  if (place < 0 || waiting[place]!.ts >= Math.max(earliest, now - (now % 1000))) return
+  let ts = Math.max(earliest, now)
+  inOneChange(() => {
+    for (const message of waiting.slice(place))
+      if (message.ts <= ts) useSession.getState().patchOwnMessage(message.id, { ts: ts++ })
+  })
 }
 
 /** Whoever writes in a chat has read it. */

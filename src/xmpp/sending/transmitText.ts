@@ -16,7 +16,7 @@ import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptOptions, roomRecipients } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendChatState } from '@/xmpp/sending/chatState'
-import { findOwnMessage, timeOfSent } from '@/xmpp/sending/ownMessages'
+import { dateByLeaving } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
@@ -107,17 +107,12 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
   if (getXmpp() !== client || markWireAttempted?.() === false) throw new ConnectionChanged()
+  dateByLeaving(id, peer)
   await sendConfirmed(client, stanza)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
   log.marker('SEND_OMEMO_OK', { id, length: wire.length, group })
-  const own = findOwnMessage(id, peer)
-  patchOwnMessage(id, {
-    encrypted: true,
-    sendError: undefined,
-    ...(group && { receipt: undefined }),
-    ...(own && { ts: timeOfSent(own) }),
-  })
+  patchOwnMessage(id, { encrypted: true, sendError: undefined, ...(group && { receipt: undefined }) })
   // Never lowers: the peer's receipt may have come before the server's word.
   if (!group) updateReceipt(id, 'sent', peer)
   progress.finishSuccess(peer, 'Сообщение отправлено на сервер', 'На сервере')
