@@ -1,6 +1,7 @@
 import { onAnnounced } from '@/core/appBus'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -8,6 +9,7 @@ import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
+import { ensureContact } from '@/xmpp/roster/roster'
 import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
@@ -39,8 +41,10 @@ function create(): TextOutbox {
     transmit: transmitEncryptedText,
     ensureBubble(item) {
       const account = session().jid
-      if (account && !findOwnMessage(item.id))
-        session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
+      if (!account || findOwnMessage(item.id)) return
+      // The bookmarks come later, and the bubble alone would make a person of its room.
+      if (isRoomJid(item.to) && !findContact(session().contacts, item.to)) ensureContact(item.to, { kind: 'group' })
+      session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
     },
     onRetryLater(item) {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
