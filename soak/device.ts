@@ -46,11 +46,15 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
   let id: string | undefined
   let fullJid = ''
 
-  // A line holds all that its further arguments do, and they are costly to fetch.
   await context.addInitScript(() => {
+    // Sound and motion would take more of the machine than the texts do.
+    const state = { motion: 'off', soundOnMessage: false, soundOnStart: false, systemSoundsEnabled: false }
+    if (location.host && !localStorage.getItem('tremzorchat-settings'))
+      localStorage.setItem('tremzorchat-settings', JSON.stringify({ state, version: 0 }))
+    // So would fetching a line for every stanza, and the further arguments, which each line repeats.
     for (const level of ['debug', 'info', 'warn', 'error'] as const) {
       const write = console[level]
-      console[level] = (line: unknown) => write(line)
+      console[level] = (line: unknown) => void (/\[(TRACE|DEBUG)] \[xmpp]/.test(String(line)) || write(line))
     }
   })
   const openPage = async () => {

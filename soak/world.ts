@@ -46,15 +46,21 @@ export async function createWorld(title: string): Promise<World> {
   const site = await listen(pageFiles(within('web')), portBlocks())
   const start = () => startSpace({ folder: within('space'), port: site.port + 1, forTests: true })
   let space = await start()
-  const { args, ...options } = launchOptions()
-  const browser = await chromium.launch({
-    ...options,
-    // Without a graphics card, its imitation costs more than the program does.
-    args: [...args, '--disable-gpu', ...namesForBrowser(space.port, { outside: 'cut off' })],
-  })
   const started: { stop(): Promise<void> }[] = []
   const keep = (path: string, name: string) => existsSync(path) && cpSync(path, join(logs, name))
   let profanity: Profanity | undefined
+
+  /** One for each device: what is done to it holds up no other. */
+  async function startBrowser(): Promise<BrowserContext> {
+    const { args, ...options } = launchOptions()
+    const browser = await chromium.launch({
+      ...options,
+      // Without a graphics card, its imitation costs more than the program does.
+      args: [...args, '--disable-gpu', ...namesForBrowser(space.port, { outside: 'cut off' })],
+    })
+    started.push({ stop: () => browser.close() })
+    return browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce', viewport: { width: 1000, height: 600 } })
+  }
 
   async function startShell(): Promise<string> {
     const shell = await startDevShell({
@@ -75,11 +81,7 @@ export async function createWorld(title: string): Promise<World> {
     logs,
     newProfile: async (shell) => ({
       address: shell === 'desktop' ? await startShell() : `http://localhost:${site.port}/`,
-      context: await browser.newContext({
-        locale: 'ru-RU',
-        reducedMotion: 'reduce',
-        viewport: { width: 1000, height: 600 },
-      }),
+      context: await startBrowser(),
     }),
     async startProfanity(person) {
       profanity = await startProfanity(person, space.port, within('profanity'))
@@ -92,8 +94,7 @@ export async function createWorld(title: string): Promise<World> {
       space = await start()
     },
     async end() {
-      await browser.close()
-      for (const each of [...started, space, site]) await each.stop()
+      for (const each of [...started.toReversed(), space, site]) await each.stop()
       keep(within('space/prosody.log'), 'server.log')
       keep(within('space/data/witnessed.jsonl'), 'witnessed.jsonl')
       if (profanity) keep(profanity.logFile, 'profanity.log')
