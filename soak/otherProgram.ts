@@ -41,7 +41,7 @@ export async function startOtherProgram(world: World, person: Person, room: stri
       if (way === 'RECV') received.add(id!)
       if (line.includes('logged in successfully')) [signIns, learnt] = [signIns + 1, nothing()]
       if (/RECV: <presence.*code="110"/.test(line)) learnt.inRoom = !line.includes('type="unavailable"')
-      const listOf = /RECV: <iq[^>]* from="(\w+)@.*axolotl\.devicelist/.exec(line)?.[1]
+      const listOf = /RECV: <(?:iq|message)[^>]* from="(\w+)@.*axolotl\.devicelist"><item/.exec(line)?.[1]
       if (listOf) learnt.lists.add(listOf)
       const keysOf = /RECV: <iq.*axolotl\.bundles:(\d+)/.exec(line)?.[1]
       if (keysOf) keys.add(keysOf)
