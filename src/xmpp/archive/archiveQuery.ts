@@ -89,8 +89,18 @@ function toNumber(text: string | null | undefined): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
-/** Asks for one page. The results arrive as messages before the answer, through `collectMamResult`. */
-export async function queryArchive(client: XmppClient, request: ArchiveRequest): Promise<ArchivePage> {
+/**
+ * Asks for one page. A server can hang for longer than a query waits and still keep the connection; nothing else would
+ * ask for that page again.
+ */
+export const queryArchive = (client: XmppClient, request: ArchiveRequest): Promise<ArchivePage> =>
+  askOnce(client, request).catch((error: unknown) => {
+    if (error instanceof Error && error.name === 'TimeoutError') return askOnce(client, request)
+    throw error
+  })
+
+/** The results arrive as messages before the answer, through `collectMamResult`. */
+async function askOnce(client: XmppClient, request: ArchiveRequest): Promise<ArchivePage> {
   const { prefix, room, filter = {}, max, before, after } = request
   const queryid = makeId(prefix)
   const items: ArchiveItem[] = []

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
@@ -6,6 +6,7 @@ import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCa
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { initLocalHistory } from '@/xmpp/history/localHistory'
 import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
@@ -34,6 +35,7 @@ async function hear(from: number, to: number, replayed = false): Promise<void> {
 const count = () => messagesWith(room).length
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   localStorage.clear()
   archive = fakeArchive()
   setXmpp(archive.client)
@@ -41,8 +43,11 @@ beforeEach(() => {
   useSession.getState().setOnline(`${anna}/1`)
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
   setLocalJid(`${anna}/1`)
+  expectRoomHistory(room)
 })
-afterEach(() => {
+afterEach(async () => {
+  await vi.runOnlyPendingTimersAsync()
+  vi.useRealTimers()
   setXmpp(null)
   setLocalJid(null)
   useSession.getState().reset()
@@ -67,6 +72,36 @@ test('a lively evening missed is read whole, also when the line breaks while it 
   await hear(151, 170, true)
   await readMissedRoomMessages(room)
   expect(count()).toBe(170)
+})
+
+test('a gap of more than a thousand entries is closed, also past a page that a hanging server left unanswered', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  say(6, 1100)
+  expectRoomHistory(room)
+  const timeout = Object.assign(new Error(), { name: 'TimeoutError' })
+  vi.spyOn(archive.client.iqCaller, 'request').mockRejectedValueOnce(timeout)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(1100)
+})
+
+test('the next start takes a text for known only once the shell has stored it', async () => {
+  plug(encryption.isReady, () => true)
+  let stores = false
+  window.tremzorchat = { platform: 'win32', historyPut: () => Promise.resolve({ ok: stores }) }
+  onTestFinished(() => void delete window.tremzorchat)
+  initLocalHistory()
+  const knownAtNextStart = () => localStorage.getItem(`tremzorchat-room-sync:${anna}:${room}`)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(knownAtNextStart()).toBeNull()
+
+  stores = true
+  await hear(6, 6)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(knownAtNextStart()).toBe('5')
 })
 
 test('the archive is left alone when the replay reaches what is known', async () => {

@@ -7,29 +7,50 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
+import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
-const MAX_PAGES = 25
+/** Of a room that this device has never read. */
+const FIRST_PAGES = 25
+/** Most of a lively room's archive is read marks, and scrolling up never finds a gap that is left in the middle. */
+const PAGES_OF_A_GAP = 500
+const SAVE_DELAY_MS = 10_000
 
 /** Where everything up to the newest message of a room is known on this device: that message's id in its archive. */
 const storageKey = (room: string) => `tremzorchat-room-sync:${bareJid(useSession.getState().jid)}:${room}`
 
+/** Those that are newer than the stored ones, by storage key. */
+const unsaved = new Map<string, string>()
+let saveTimer: ReturnType<typeof setTimeout> | undefined
+
 function newestKnown(room: string): string | null {
   try {
-    return localStorage.getItem(storageKey(room))
+    return unsaved.get(storageKey(room)) ?? localStorage.getItem(storageKey(room))
   } catch {
     return null
   }
 }
 
 function setNewestKnown(room: string, archiveId: string): void {
+  unsaved.set(storageKey(room), archiveId)
+  saveTimer ??= setTimeout(() => void saveNewestKnown(), SAVE_DELAY_MS)
+}
+
+/** What lies before them isn't read again: the shell must have it first, or a crash would leave a gap. */
+async function saveNewestKnown(): Promise<void> {
+  saveTimer = undefined
+  const saving = [...unsaved]
+  if (!(await flushLocalHistoryNow())) return
   try {
-    localStorage.setItem(storageKey(room), archiveId)
+    for (const [key, archiveId] of saving) {
+      localStorage.setItem(key, archiveId)
+      if (unsaved.get(key) === archiveId) unsaved.delete(key)
+    }
   } catch {
-    // the next join reads a little more again
+    // the next start reads a little more again
   }
 }
 
@@ -88,7 +109,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   let beforeId: string | undefined
   let newest: string | undefined
   try {
-    for (let pages = 0; pages < MAX_PAGES; pages++) {
+    for (let pages = 0; pages < (known ? PAGES_OF_A_GAP : FIRST_PAGES); pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, keepCursor: true })
       newest ??= page.lastId
       for (const message of page.added)
