@@ -52,6 +52,15 @@ test('proves the password without sending it where others could read along', asy
   await expect(onOpenLine('чужой').client.start()).rejects.toMatchObject({ condition: 'not-authorized' })
 })
 
+test('what is sent while signing in is refused, and the sign-in goes on', async () => {
+  const [anna] = await makePeople('anna')
+  const client = clientOf(anna!.name, anna!.password)
+  const typing = new Promise((resolve) =>
+    client.once('open', () => resolve(client.send(xml('message', { to: anna!.jid })))),
+  )
+  await Promise.all([client.start(), expect(typing).rejects.toThrow('Not connected')])
+})
+
 test('a start fails when the socket closes before the session is online', async () => {
   const [anna] = await makePeople('anna')
   const client = clientOf(anna!.name, anna!.password)

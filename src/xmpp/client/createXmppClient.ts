@@ -39,6 +39,7 @@ export function createXmppClient({ service, domain, username, password, resource
   const entity = new Client({ service, domain, timeout: STEP_TIMEOUT_MS })
   websocket({ entity })
   dropLateData(entity)
+  refuseEarlyStanzas(entity)
   const stanzas = middleware({ entity })
   stanzas.use(nameBareErrors)
   const features = streamFeatures({ middleware: stanzas })
@@ -77,6 +78,17 @@ const nameBareErrors: StanzaHandler = ({ stanza }, next) => {
   if (stanza.is('iq') && stanza.attrs.type === 'error' && !stanza.getChild('error')?.getChildElements().length)
     stanza.children = [xml('error', { type: 'cancel' }, xml('undefined-condition', { xmlns: NS_STANZAS }))]
   return next()
+}
+
+/** A server ends the stream of whoever speaks before he has signed in: one key press would cost the whole attempt. */
+function refuseEarlyStanzas(entity: Client): void {
+  const send = entity.send.bind(entity)
+  const isEarly = (element: Element) =>
+    entity.status !== 'online' &&
+    ['message', 'presence', 'iq'].includes(element.name) &&
+    !element.getChild('bind', NS_BIND) &&
+    !element.getChild('session', NS_SESSION)
+  entity.send = (element) => (isEarly(element) ? Promise.reject(new Error('Not connected')) : send(element))
 }
 
 function bindResource(features: StreamFeatures, caller: IqCaller, entity: Client, resource: string): void {
