@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
+import { deserializeRecord } from './sessionRecordText'
 import { withoutSendingChains } from './withoutSendingChains'
 
 const twoDevices = async (): Promise<[TestDevice, TestDevice]> => [
@@ -35,6 +36,19 @@ test('late messages open across ratchet steps, each of them once', async () => {
   expect(await boris.read(anna, early[0])).toBe('0')
   expect(await boris.read(anna, early[1])).toBe('1')
   await expect(boris.read(anna, early[1])).rejects.toThrow('MessageCounterError: Message key not found')
+})
+
+test('a missed message still opens after a lively talk, whose own chains are not kept', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  const missed = await anna.write(boris, 'missed')
+  for (let round = 0; round < 15; round++) {
+    await boris.read(anna, await anna.write(boris, 'ping'))
+    await anna.read(boris, await boris.write(anna, 'pong'))
+  }
+  const stored = (await boris.ask({ op: 'dumpSnapshot' }))[`session:${anna.jid}.${anna.deviceId}`]
+  expect(deserializeRecord(String(stored)).getOpenSession()!.oldRatchetList).toHaveLength(11)
+  expect(await boris.read(anna, missed)).toBe('missed')
 })
 
 test('two sessions that were started at the same moment lose no message', async () => {

@@ -41,6 +41,12 @@ export interface SessionState {
 
 const SESSION_LIMIT = 40
 const OLD_RATCHET_LIMIT = 10
+/**
+ * Beyond that limit a chain stays while it holds keys of messages that haven't come: a group's missed texts are read
+ * from its archive while the talk goes on, and ten exchanges can be a matter of seconds.
+ */
+const AWAITED_KEYS_LIMIT = 2000
+const AWAITED_KEYS_MS = 14 * 24 * 60 * 60 * 1000
 
 export const isOpen = (session: SessionState): boolean => session.indexInfo.closed === -1
 
@@ -64,6 +70,22 @@ export const copySession = (session: SessionState): SessionState => ({
 
 const smallest = <T>(items: T[], value: (item: T) => number): T | undefined =>
   items.reduce<T | undefined>((best, item) => (best && value(best) <= value(item) ? best : item), undefined)
+
+function pruneOldChains(session: SessionState): void {
+  const beyondLimit = session.oldRatchetList.toSorted((a, b) => a.added - b.added).slice(0, -OLD_RATCHET_LIMIT)
+  let room = AWAITED_KEYS_LIMIT
+  for (const entry of beyondLimit.toReversed()) {
+    const name = toBinaryString(entry.ephemeralKey)
+    const awaited = session.chains.get(name)?.messageKeys.size ?? 0
+    if (awaited > 0 && awaited <= room && Date.now() - entry.added < AWAITED_KEYS_MS) {
+      room -= awaited
+      continue
+    }
+    console.debug('Deleting chain closed at', entry.added)
+    session.chains.delete(name)
+    session.oldRatchetList.splice(session.oldRatchetList.indexOf(entry), 1)
+  }
+}
 
 /** All sessions with one device: the open one that sends, and closed ones that still read late messages. */
 export class SessionRecord {
@@ -99,12 +121,7 @@ export class SessionRecord {
 
   /** Stores a new or changed session and drops what exceeds the limits. The open session always stays. */
   updateSessionState(session: SessionState): void {
-    while (session.oldRatchetList.length > OLD_RATCHET_LIMIT) {
-      const oldest = smallest(session.oldRatchetList, (entry) => entry.added)!
-      console.debug('Deleting chain closed at', oldest.added)
-      session.chains.delete(toBinaryString(oldest.ephemeralKey))
-      session.oldRatchetList.splice(session.oldRatchetList.indexOf(oldest), 1)
-    }
+    pruneOldChains(session)
     this.sessions.set(toBinaryString(session.indexInfo.baseKey), session)
     while (this.sessions.size > SESSION_LIMIT) {
       const closed = [...this.sessions].filter(([, stored]) => !isOpen(stored))
