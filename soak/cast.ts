@@ -85,7 +85,7 @@ export async function gather(world: World, shells: readonly Shell[]): Promise<Ca
     people.push(person)
     const count = people.filter((each) => each === person).length
     const device = await openDevice(world, count > 1 ? `${person}${count}` : person, shell)
-    await device.use((page) => signIn(page, account(person)))
+    await device.undisturbed((page) => signIn(page, account(person)))
     await until(`${device.name} had keys`, () => device.id() !== undefined)
     return device
   }

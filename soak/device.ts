@@ -16,7 +16,7 @@ export interface Device {
   /** Under which number the others know its keys, once it has some. */
   id(): string | undefined
   /** Does something that no fault of this device may interrupt. */
-  use<T>(work: (page: Page) => Promise<T>): Promise<T>
+  undisturbed<T>(work: (page: Page) => Promise<T>): Promise<T>
   /** The same in an open chat. */
   inChat<T>(chat: string, work: (page: Page) => Promise<T>): Promise<T>
   /** Answers when the program took the text, and what the chat showed just before. */
@@ -54,7 +54,9 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
     // So would fetching a line for every stanza, and the further arguments, which each line repeats.
     for (const level of ['debug', 'info', 'warn', 'error'] as const) {
       const write = console[level]
-      console[level] = (line: unknown) => void (/\[(TRACE|DEBUG)] \[xmpp]/.test(String(line)) || write(line))
+      console[level] = (line: unknown) => {
+        if (!/\[(TRACE|DEBUG)] \[xmpp]/.test(String(line))) write(line)
+      }
     }
   })
   const openPage = async () => {
@@ -82,7 +84,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
   let page = await openPage()
 
   const inTurn = oneAtATime()
-  const use: Device['use'] = (work) =>
+  const undisturbed: Device['undisturbed'] = (work) =>
     inTurn(() =>
       work(page).catch(async (error: unknown) => {
         await page.screenshot({ path: join(world.logs, `${name}.png`), timeout: 5000 }).catch(() => {})
@@ -90,7 +92,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
       }),
     )
   const inChat: Device['inChat'] = (chat, work) =>
-    use(async () => {
+    undisturbed(async () => {
       const region = page.locator(`section[aria-label="${chat}"]`)
       if (!(await region.isVisible())) {
         await page.locator('.chat-row-title', { hasText: chat }).click()
@@ -117,7 +119,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
     person: name.replace(/\d+$/, ''),
     since: 0,
     id: () => id,
-    use,
+    undisturbed,
     inChat,
     write: (chat, text) => inChat(chat, () => type(text)),
     writeAndDie: (chat, text, afterMs) =>
@@ -144,12 +146,12 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
       return cut()
     },
     reload: () =>
-      use(async () => {
+      undisturbed(async () => {
         noteDeed('reload')
         await page.reload()
       }),
     sleep: (ms) =>
-      use(async () => {
+      undisturbed(async () => {
         noteDeed('falls asleep')
         const tools = await context.newCDPSession(page)
         await tools.send('Debugger.enable')

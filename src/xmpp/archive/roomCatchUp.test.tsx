@@ -90,7 +90,9 @@ test('the next start takes a text for known only once the shell has stored it', 
   plug(encryption.isReady, () => true)
   let stores = false
   window.tremzorchat = { platform: 'win32', historyPut: () => Promise.resolve({ ok: stores }) }
-  onTestFinished(() => void delete window.tremzorchat)
+  onTestFinished(() => {
+    delete window.tremzorchat
+  })
   initLocalHistory()
   const knownAtNextStart = () => localStorage.getItem(`tremzorchat-room-sync:${anna}:${room}`)
   say(1, 5)
