@@ -93,7 +93,7 @@ export async function gather(world: World, shells: readonly Shell[]): Promise<Ca
   const [anna, boris, carol] = await Promise.all([
     signInAnew('anna'),
     signInAnew('boris'),
-    startOtherProgram(world, account('carol'), roomAddress),
+    startOtherProgram(world, account('carol'), roomAddress, ['anna', 'boris']),
   ])
   const devices = [anna, boris, await signInAnew('anna')]
   await compareFingerprints(devices, devices)

@@ -20,7 +20,13 @@ export interface OtherProgram {
   read(): { texts: string[]; received: ReadonlySet<string> }
 }
 
-export async function startOtherProgram(world: World, person: Person, room: string): Promise<OtherProgram> {
+/** @param readers the other people of the room */
+export async function startOtherProgram(
+  world: World,
+  person: Person,
+  room: string,
+  readers: readonly string[],
+): Promise<OtherProgram> {
   const profanity = await world.startProfanity(person)
   const { name } = person
   const newLines = newLinesOf(profanity.logFile)
@@ -31,7 +37,7 @@ export async function startOtherProgram(world: World, person: Person, room: stri
   let learnt = nothing()
   let signIns = 0
   const keys = new Set<string>()
-  let known: readonly Device[] = []
+  const members = new Set<string>()
   const inTurn = oneAtATime()
 
   function readLog(): void {
@@ -41,6 +47,9 @@ export async function startOtherProgram(world: World, person: Person, room: stri
       if (way === 'RECV') received.add(id!)
       if (line.includes('logged in successfully')) [signIns, learnt] = [signIns + 1, nothing()]
       if (/RECV: <presence.*code="110"/.test(line)) learnt.inRoom = !line.includes('type="unavailable"')
+      if (/RECV: <presence.*type="unavailable".*code="110"/.test(line)) members.clear()
+      if (/RECV: <iq.*muc#admin/.test(line))
+        for (const [, member] of line.matchAll(/ jid="(\w+)@/g)) members.add(member!)
       const listOf = /RECV: <(?:iq|message)[^>]* from="(\w+)@.*axolotl\.devicelist"><item/.exec(line)?.[1]
       if (listOf) learnt.lists.add(listOf)
       const keysOf = /RECV: <iq.*axolotl\.bundles:(\d+)/.exec(line)?.[1]
@@ -51,11 +60,17 @@ export async function startOtherProgram(world: World, person: Person, room: stri
     readLog()
     return holds()
   }
-  const knowsAll = () =>
-    until(
-      'profanity knew every device',
-      logShows(() => known.every((device) => keys.has(device.id()!) && learnt.lists.has(device.person))),
+  const hasKeysOf = (devices: readonly Device[]) => devices.every((device) => keys.has(device.id()!))
+
+  /** It fetches the keys of a new device only when encryption is switched on anew. */
+  async function startEncryption(devices: readonly Device[]): Promise<void> {
+    profanity.types('/omemo end')
+    profanity.types('/omemo start')
+    await cameTrue(
+      logShows(() => hasKeysOf(devices)),
+      3000,
     )
+  }
 
   /** A server that stops may throw it out of the room; otherwise it returns by itself, and this changes nothing. */
   async function enter(): Promise<void> {
@@ -65,7 +80,10 @@ export async function startOtherProgram(world: World, person: Person, room: stri
       logShows(() => learnt.inRoom),
     )
     profanity.types('/omemo start')
-    await knowsAll()
+    await until(
+      'profanity knew whom to write for',
+      logShows(() => readers.every((reader) => members.has(reader) && learnt.lists.has(reader))),
+    )
   }
 
   async function comeBackAfter(loss: () => Promise<unknown>): Promise<void> {
@@ -83,8 +101,10 @@ export async function startOtherProgram(world: World, person: Person, room: stri
     name,
     enter,
     async learn(devices) {
-      known = devices
-      await knowsAll()
+      for (let tries = 0; !hasKeysOf(devices); tries++) {
+        if (tries === 60) throw new Error('Profanity never fetched the keys of a device')
+        await inTurn(() => startEncryption(devices))
+      }
     },
     write: (text) =>
       inTurn(async () => {

@@ -21,8 +21,9 @@ export interface Witness {
 
 export function openWitness(spaceFolder: string): Witness {
   const newLines = newLinesOf(join(spaceFolder, 'data/witnessed.jsonl'))
-  /** By id, as each first came. */
-  const texts = new Map<string, { from: string; place: number }>()
+  /** By id, with the places of the first and the latest copy: a text whose arrival is in doubt is sent again. */
+  const texts = new Map<string, { from: string; first: number; latest: number }>()
+  let place = 0
   const roomTexts: Witnessed[] = []
   /** By writer, the place of the latest text that the other has read. */
   const readUpTo = new Map<string, number>()
@@ -30,11 +31,12 @@ export function openWitness(spaceFolder: string): Witness {
   const catchUp = () => {
     for (const line of newLines()) {
       const seen = JSON.parse(line) as Witnessed
-      if (seen.id && !texts.has(seen.id)) texts.set(seen.id, { from: seen.from, place: texts.size })
+      place++
+      if (seen.id) texts.set(seen.id, { from: seen.from, first: place, ...texts.get(seen.id), latest: place })
       if (seen.id && seen.inRoom) roomTexts.push(seen)
       const marked = seen.inRoom ? undefined : texts.get(seen.displayed ?? '')
       if (marked && marked.from !== seen.from)
-        readUpTo.set(marked.from, Math.max(marked.place, readUpTo.get(marked.from) ?? -1))
+        readUpTo.set(marked.from, Math.max(marked.latest, readUpTo.get(marked.from) ?? -1))
     }
   }
 
@@ -46,7 +48,7 @@ export function openWitness(spaceFolder: string): Witness {
     wasRead(id) {
       catchUp()
       const text = texts.get(id)
-      return text !== undefined && text.place <= (readUpTo.get(text.from) ?? -1)
+      return text !== undefined && text.first <= (readUpTo.get(text.from) ?? -1)
     },
     roomTextsFor(person) {
       catchUp()
