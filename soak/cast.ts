@@ -60,13 +60,13 @@ async function bookmarkRoom(world: World, name: string): Promise<void> {
 }
 
 /** Each of them gives its word on the devices that it hasn't met. */
-const compareFingerprints = (all: readonly Device[], fresh: readonly Device[]) =>
+const introduce = (all: readonly Device[], fresh: readonly Device[]) =>
   Promise.all(
     all.map(async (device) => {
       const unmet = (fresh.includes(device) ? all : fresh).filter((other) => other !== device)
       const own = unmet.filter(({ person }) => person === device.person)
       const others = unmet.filter(({ person }) => person !== device.person)
-      await device.inChat(peerOf(device), async (page) => {
+      await device.compareFingerprints(peerOf(device), async (page) => {
         if (others.length > 0) await vouchForContact(page, others)
         if (own.length > 0) await vouchForOwnDevices(page, own)
       })
@@ -96,7 +96,7 @@ export async function gather(world: World, shells: readonly Shell[]): Promise<Ca
     startOtherProgram(world, account('carol'), roomAddress, ['anna', 'boris']),
   ])
   const devices = [anna, boris, await signInAnew('anna')]
-  await compareFingerprints(devices, devices)
+  await introduce(devices, devices)
   await carol.enter()
   await carol.learn(devices)
 
@@ -106,7 +106,7 @@ export async function gather(world: World, shells: readonly Shell[]): Promise<Ca
     signInAnew,
     async admit(device) {
       const all = [...devices, device]
-      await Promise.all([compareFingerprints(all, [device]), carol.learn(all)])
+      await Promise.all([introduce(all, [device]), carol.learn(all)])
       device.since = Date.now()
       devices.push(device)
     },

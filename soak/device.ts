@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { drawnRows, readRows, type Row } from './readRows'
 import { oneAtATime } from './waiting'
 import type { Shell, World } from './world'
@@ -17,8 +17,8 @@ export interface Device {
   id(): string | undefined
   /** Does something that no fault of this device may interrupt. */
   undisturbed<T>(work: (page: Page) => Promise<T>): Promise<T>
-  /** The same in an open chat. */
-  inChat<T>(chat: string, work: (page: Page) => Promise<T>): Promise<T>
+  /** The same in an open chat, where the list of a contact's devices then stays open. */
+  compareFingerprints(chat: string, work: (page: Page) => Promise<void>): Promise<void>
   /** Answers when the program took the text, and what the chat showed just before. */
   write(chat: string, text: string): Promise<{ at: number; rows: Row[] }>
   /** Writes, and after that time ends the page's process and opens the program again. */
@@ -45,6 +45,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
   const noteDeed = (deed: string) => note(`${new Date().toISOString()} --- ${deed}`)
   let id: string | undefined
   let fullJid = ''
+  let comparing = false
 
   await context.addInitScript(() => {
     // Sound and motion would take more of the machine than the texts do.
@@ -73,11 +74,13 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
     // Whenever a room shows somebody new, its members must be approved again.
     const approve = dialog.getByRole('button', { name: 'Разрешить всем' })
     // A text waits for a new device's confirmation, or for a server that hangs. It goes out by itself later.
-    const held = dialog
-      .filter({ hasText: /Подтвердите устройства собеседника|Не удалось зашифровать/ })
-      .getByRole('button', { name: 'Готово' })
-    const press = approve.or(held).last()
-    await opened.addLocatorHandler(press, () => press.click({ timeout: 5000 }).catch(() => {}), { noWaitAfter: true })
+    const held = dialog.filter({ hasText: 'Сверьте каждый отпечаток' }).getByRole('button', { name: 'Готово' })
+    const press = (button: Locator) => button.click({ timeout: 5000 }).catch(() => {})
+    const answer = async () => {
+      if (await approve.isVisible()) await press(approve)
+      else if (!comparing) await press(held)
+    }
+    await opened.addLocatorHandler(approve.or(held).first(), answer, { noWaitAfter: true })
     await opened.goto(address)
     return opened
   }
@@ -91,7 +94,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
         throw error
       }),
     )
-  const inChat: Device['inChat'] = (chat, work) =>
+  const inChat = <T>(chat: string, work: (page: Page) => Promise<T>): Promise<T> =>
     undisturbed(async () => {
       const region = page.locator(`section[aria-label="${chat}"]`)
       if (!(await region.isVisible())) {
@@ -120,14 +123,18 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
     since: 0,
     id: () => id,
     undisturbed,
-    inChat,
+    compareFingerprints: (chat, work) =>
+      inChat(chat, () => {
+        comparing = true
+        return work(page).finally(() => (comparing = false))
+      }),
     write: (chat, text) => inChat(chat, () => type(text)),
     writeAndDie: (chat, text, afterMs) =>
       inChat(chat, async (killed) => {
-        const crash = killed.waitForEvent('crash')
         const tools = await context.newCDPSession(killed)
         const taken = await type(text)
         await pause(afterMs)
+        const crash = killed.waitForEvent('crash')
         tools.send('Page.crash').catch(() => {}) // nobody is left to answer
         await crash
         noteDeed('killed')

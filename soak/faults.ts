@@ -103,7 +103,7 @@ export async function disturb({ world, cast, writing, plan, seed, tell }: Distur
 
   const going: Promise<unknown>[] = []
   for (const [place, fault] of plan.entries()) {
-    await writing.reaches((place + 1) / (plan.length + 2))
+    if (!(await writing.reaches((place + 1) / (plan.length + 2)))) break
     const random = seededRandom(seed * 10_000 + place)
     going.push(pause(random.between(0, 1000)).then(() => deeds[fault](random).catch(writing.abandon)))
   }

@@ -37,19 +37,22 @@ export async function startOtherProgram(
   let learnt = nothing()
   let signIns = 0
   const keys = new Set<string>()
-  const members = new Set<string>()
+  /** What the room has told it; forgotten when it is thrown out. */
+  const nothingOfRoom = () => ({ mayEncrypt: false, members: new Set<string>() })
+  let ofRoom = nothingOfRoom()
   const inTurn = oneAtATime()
 
   function readLog(): void {
     for (const line of newLines()) {
       const [, way, id] = /(SENT|RECV): <message(?=[^>]*type="groupchat")[^>]* id="([^"]+)".*<payload/.exec(line) ?? []
-      if (way === 'SENT') sent.push(id!)
+      if (way === 'SENT' && !sent.includes(id!)) sent.push(id!) // on resuming it repeats what is in doubt
       if (way === 'RECV') received.add(id!)
       if (line.includes('logged in successfully')) [signIns, learnt] = [signIns + 1, nothing()]
       if (/RECV: <presence.*code="110"/.test(line)) learnt.inRoom = !line.includes('type="unavailable"')
-      if (/RECV: <presence.*type="unavailable".*code="110"/.test(line)) members.clear()
+      if (/RECV: <presence.*type="unavailable".*code="110"/.test(line)) ofRoom = nothingOfRoom()
+      if (/RECV: <iq.*muc_nonanonymous/.test(line)) ofRoom.mayEncrypt = true
       if (/RECV: <iq.*muc#admin/.test(line))
-        for (const [, member] of line.matchAll(/ jid="(\w+)@/g)) members.add(member!)
+        for (const [, member] of line.matchAll(/ jid="(\w+)@/g)) ofRoom.members.add(member!)
       const listOf = /RECV: <(?:iq|message)[^>]* from="(\w+)@.*axolotl\.devicelist"><item/.exec(line)?.[1]
       if (listOf) learnt.lists.add(listOf)
       const keysOf = /RECV: <iq.*axolotl\.bundles:(\d+)/.exec(line)?.[1]
@@ -77,12 +80,12 @@ export async function startOtherProgram(
     profanity.types(`/join ${room}`)
     await until(
       'profanity was in the room',
-      logShows(() => learnt.inRoom),
+      logShows(() => learnt.inRoom && ofRoom.mayEncrypt),
     )
     profanity.types('/omemo start')
     await until(
       'profanity knew whom to write for',
-      logShows(() => readers.every((reader) => members.has(reader) && learnt.lists.has(reader))),
+      logShows(() => readers.every((reader) => ofRoom.members.has(reader) && learnt.lists.has(reader))),
     )
   }
 

@@ -16,8 +16,8 @@ export interface Writing {
   dieWriting(device: Device, random: Random): Promise<void>
   /** What a person does who sees these rows: sends again what has failed. */
   lookAt(device: Device, chat: string, rows: readonly Row[]): Promise<void>
-  /** Resolves when that share of the texts is written. */
-  reaches(share: number): Promise<void>
+  /** Resolves when that share of the texts is written; with false when it never will be. */
+  reaches(share: number): Promise<boolean>
   /** Something went wrong with the run itself: nobody goes on. */
   abandon: (error: unknown) => void
   /** Resolves when all have stopped; throws what the run was abandoned for. */
@@ -102,6 +102,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     },
     async reaches(share) {
       while (begun < texts * share && problems.length === 0) await pause(50)
+      return problems.length === 0
     },
     async ended() {
       await Promise.all(writers)
