@@ -2,11 +2,15 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
+import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory } from '@/xmpp/history/localHistory'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import { outboxKey } from '@/xmpp/outbox/outboxItems'
+import { ensureContact } from '@/xmpp/roster/roster'
 import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
@@ -104,6 +108,25 @@ test('the next start takes a text for known only once the shell has stored it', 
   await hear(6, 6)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(knownAtNextStart()).toBe('5')
+})
+
+test('after a reload a group with a waiting text is read as a group, and own texts in it show once', async () => {
+  plug(encryption.isReady, () => true)
+  const author = xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid: anna }))
+  archive.messages.push(
+    xml('message', { type: 'groupchat', from: `${room}/Аня`, id: 'own' }, xml('body', {}, '1'), author),
+  )
+  useSession.getState().reset()
+  localStorage.setItem(outboxKey(anna), JSON.stringify([{ id: 'waiting', to: room, body: '2', ts: Date.now() }]))
+  const outbox = getTextOutbox()
+  useSession.getState().setOnline(`${anna}/1`)
+  outbox.stop()
+  await ensureChatHistoryLoaded(room)
+  expect(messagesWith(room).map(({ id }) => id)).toEqual(['own', 'waiting'])
+
+  ensureContact(room, { mucNick: 'Аня' }) // the bookmarks come
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(2)
 })
 
 test('the archive is left alone when the replay reaches what is known', async () => {

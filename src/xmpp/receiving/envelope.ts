@@ -32,8 +32,10 @@ export const authorOf = ({ message, group, mine, me, sender }: Envelope): string
 
 function isOwnNick(message: Element, nick: string, me: string, ownNick: string | undefined): boolean {
   const real = groupAuthorOf(message)
+  // A room's archive can be read before its bookmark has told the nick.
+  if (!ownNick) return real === me
   // Rooms let "bob" and "Bob" sit side by side.
-  return nick.toLowerCase() === ownNick?.toLowerCase() && (!real || real === me)
+  return nick.toLowerCase() === ownNick.toLowerCase() && (!real || real === me)
 }
 
 /** None when the message names neither a sender nor a recipient. */
