@@ -21,7 +21,8 @@ export function IconSheet() {
       {names.map((name) => (
         <div key={name} className="book-icon">
           <div>
-            <Icon name={name} size={64} />
+            <Icon name={name} size={48} />
+            <Icon name={name} size={24} />
             <Icon name={name} />
             <Icon name={name} size={16} />
           </div>

@@ -122,7 +122,7 @@ export function OmemoContactDevicesDialog({
       {devices?.length === 0 && <p>У контакта нет опубликованных устройств OMEMO.</p>}
       {onSendWithoutOmemo && (
         <Button
-          kind="plain"
+          kind="danger"
           icon="unlock"
           busy={busy === 'plain'}
           disabled={busy !== undefined}

@@ -16,7 +16,7 @@ export function HelpPopover({ title = 'Подробнее', children }: { title?
         aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        ?
+        <span className="ui-help-mark">?</span>
       </button>
       {open && (
         <Popover anchor={button} label={title} onClose={() => setOpen(false)}>

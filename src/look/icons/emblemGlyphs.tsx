@@ -2,21 +2,22 @@
 export const EMBLEM_GLYPHS = {
   chat: (
     <>
-      <path d="M4.8 4.5h13.4v12.5h-6.4L8 20.6V17H4.8z" fill="currentColor" fillOpacity="0.14" />
-      <path d="M8.3 8.2h6.2M8.3 11.2h3.2" />
+      <path d="M4.6 5h13.8v11.4h-6.6L7.8 20v-3.6H4.6z" fill="currentColor" fillOpacity="0.14" />
+      <path d="M8.4 9h6.2M8.4 12.4h3.4" strokeWidth="1.4" />
+      {/* The orbit passes behind the box, and shows on both sides of it. */}
       <ellipse
         className="ic-acc-s"
         cx="11.5"
-        cy="12.3"
-        rx="10.4"
-        ry="2.6"
+        cy="11.4"
+        rx="11.6"
+        ry="4"
         pathLength="100"
-        strokeDasharray="56 36 8"
+        strokeDasharray="11 28 20 32 9"
         strokeLinecap="butt"
         strokeWidth="1.1"
-        transform="rotate(-24 11.5 12.3)"
+        transform="rotate(-20 11.5 11.4)"
       />
-      <circle className="ic-acc" cx="20.8" cy="5.2" r="1.5" />
+      <circle className="ic-acc" cx="21.3" cy="3.2" r="1.4" />
     </>
   ),
   room: (

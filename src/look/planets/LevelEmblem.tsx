@@ -1,5 +1,6 @@
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { PlanetAvatar } from '@/look/planets/PlanetAvatar'
 import { planetLevel } from '@/look/planets/planetLevels'
 import { planetPicture } from '@/look/planets/planetPicture'
 import { useContactLevel } from '@/look/ports'
@@ -19,9 +20,14 @@ export function LevelEmblem({ jid, level, size = 26, className = '' }: LevelEmbl
   const known = useSession((session) => contactByJid(session.contacts, jid)?.profileLevel)
   const planet = planetLevel(recorded ?? level ?? known ?? 1)
   const title = `Уровень ${planet.level}: ${planet.nameRu}`
+  const still = planetPicture(planet)
   return (
     <span className={`profile-level-emblem ${className}`.trimEnd()} style={{ width: size, height: size }} title={title}>
-      <img className="planet-avatar" src={planetPicture(planet)} width={size} height={size} alt={title} />
+      {still ? (
+        <img className="planet-avatar" src={still} width={size} height={size} alt={title} />
+      ) : (
+        <PlanetAvatar level={planet.level} size={size} title={title} />
+      )}
     </span>
   )
 }

@@ -42,7 +42,7 @@ function cloud({ planet, random }: Kit, count: number, spread: number, size: num
       opacity: 0.4 + 0.6 * random(),
     })
   }
-  return tag('g', { class: 'planet-cloud' }, dots)
+  return dots
 }
 
 /** The outline of an irregular rock, as a path. */

@@ -70,8 +70,11 @@ export const navigationGlyphs = {
   ),
   satellite: (
     <>
-      <path d="m9.3 11.6 2.3-2.3 4.1 4.1-2.3 2.3zM3.2 8.2l4.6-4.6 2.4 2.4-4.6 4.6zM14.1 19.1l4.6-4.6 2.4 2.4-4.6 4.6zM8.4 8.4l1.9 1.9M14.6 14.6l2 2M13.8 11.2l2.4-2.4" />
-      <circle className="ic-acc" cx="18.2" cy="6.8" r="1.5" />
+      <g transform="rotate(45 12 12)">
+        <path d="M2.6 8h4.2v8H2.6zM17.2 8h4.2v8h-4.2zM7.6 12h1.2M15.2 12h1.2" />
+        <circle cx="12" cy="12" r="2.4" />
+      </g>
+      <circle className="ic-acc" cx="18.2" cy="5.8" r="1.5" />
     </>
   ),
   bag: (
