@@ -121,13 +121,7 @@ export function OmemoContactDevicesDialog({
       )}
       {devices?.length === 0 && <p>У контакта нет опубликованных устройств OMEMO.</p>}
       {onSendWithoutOmemo && (
-        <Button
-          kind="danger"
-          icon="unlock"
-          busy={busy === 'plain'}
-          disabled={busy !== undefined}
-          onClick={() => void sendPlain()}
-        >
+        <Button kind="danger" busy={busy === 'plain'} disabled={busy !== undefined} onClick={() => void sendPlain()}>
           Отправить сейчас без шифрования
         </Button>
       )}
