@@ -108,7 +108,7 @@ export function LoginScreen() {
             aria-controls={helpId}
             onClick={() => setHelp(!help)}
           >
-            ?
+            <span className="ui-help-mark">?</span>
           </button>
         </header>
         {help && <LoginHelp id={helpId} profilePath={profilePath} />}
