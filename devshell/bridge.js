@@ -79,6 +79,9 @@
     windowClose: () => toTray('windowClose'),
     // A test may have set an answer; otherwise the page knows best.
     windowIsFocused: async () => (await call('windowIsFocused', [])) ?? document.hasFocus(),
+    // In a frame of its own: JSON.stringify ends the page over a text of the largest attachment's size.
+    saveFile: (/** @type {{ dataBase64: string }} */ { dataBase64, ...file }) =>
+      call('saveFile', [file, new TextEncoder().encode(dataBase64)]),
     clipboardWriteText: async (/** @type {string} */ text) => {
       await call('clipboardWriteText', [text])
       return navigator.clipboard.writeText(text).then(

@@ -152,9 +152,9 @@ function fileMembers(folder: string) {
     return stream
   }
   return {
-    saveFile: answered(({ dataBase64, fileName }: { dataBase64: string; fileName: string }) => {
+    saveFile: answered(({ fileName }: { fileName: string }, base64: Buffer) => {
       const path = freePath(fileName)
-      const content = Buffer.from(dataBase64, 'base64')
+      const content = Buffer.from(base64.toString('latin1'), 'base64')
       writeWhole(path, content)
       return { ok: true, path, bytes: content.length }
     }),
