@@ -53,11 +53,10 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
     if (location.host && !localStorage.getItem('tremzorchat-settings'))
       localStorage.setItem('tremzorchat-settings', JSON.stringify({ state, version: 0 }))
     // So would fetching a line for every stanza, and the further arguments, which each line repeats.
-    for (const level of ['debug', 'info', 'warn', 'error'] as const) {
+    console.debug = () => {}
+    for (const level of ['info', 'warn', 'error'] as const) {
       const write = console[level]
-      console[level] = (line: unknown) => {
-        if (!/\[(TRACE|DEBUG)] \[xmpp]/.test(String(line))) write(line)
-      }
+      console[level] = (line: unknown) => write(line)
     }
   })
   const openPage = async () => {

@@ -25,7 +25,7 @@ export interface SoakResult {
   summary: string
 }
 
-const TEXTS_FOR_A_FAULT = 20
+const TEXTS_FOR_A_FAULT = 40
 const FEWEST_FAULTS = 9
 /** So many a plain page reads back from the archive. */
 const MOST_TEXTS_OF_A_PAGE = 8000

@@ -79,7 +79,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
   function begin(device: Device): void {
     let chat = ROOM
     keepWriting((random) => {
-      if (random.next() < 0.3) chat = chat === ROOM ? peerOf(device) : ROOM
+      if (random.next() < 0.15) chat = chat === ROOM ? peerOf(device) : ROOM
       return write(device, chat, (text) => device.write(chat, text))
     })
   }
