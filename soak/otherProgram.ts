@@ -75,18 +75,18 @@ export async function startOtherProgram(
     )
   }
 
+  const isIn = logShows(() => learnt.inRoom && ofRoom.mayEncrypt)
+  const knowsReaders = logShows(() => readers.every((each) => ofRoom.members.has(each) && learnt.lists.has(each)))
+  const cutLine = () => world.space.control('cut', `${name}@${domain}`)
+
   /** A server that stops may throw it out of the room; otherwise it returns by itself, and this changes nothing. */
   async function enter(): Promise<void> {
     profanity.types(`/join ${room}`)
-    await until(
-      'profanity was in the room',
-      logShows(() => learnt.inRoom && ofRoom.mayEncrypt),
-    )
+    // Now and then a resumed session of its hears everything and is not heard, until it is resumed once more.
+    if (!(await cameTrue(isIn, 30_000))) await comeBackAfter(cutLine)
+    await until('profanity was in the room', isIn)
     profanity.types('/omemo start')
-    await until(
-      'profanity knew whom to write for',
-      logShows(() => readers.every((reader) => ofRoom.members.has(reader) && learnt.lists.has(reader))),
-    )
+    await until('profanity knew whom to write for', knowsReaders)
   }
 
   async function comeBackAfter(loss: () => Promise<unknown>): Promise<void> {
@@ -97,8 +97,23 @@ export async function startOtherProgram(
       'profanity came back',
       logShows(() => signIns > before),
     )
-    await enter()
   }
+
+  /** It has received all that came for it, and the room has returned its own texts. */
+  async function catchUp(): Promise<void> {
+    const owed = [...world.witness.roomTextsFor(name), ...sent]
+    await cameTrue(
+      logShows(() => owed.every((id) => received.has(id))),
+      30_000,
+    )
+  }
+
+  const interrupt = (loss: () => Promise<unknown>) =>
+    inTurn(async () => {
+      await catchUp()
+      await comeBackAfter(loss)
+      await enter()
+    })
 
   return {
     name,
@@ -120,16 +135,8 @@ export async function startOtherProgram(
         )
         return sent[before]
       }),
-    cut: () => inTurn(() => comeBackAfter(() => world.space.control('cut', `${name}@${domain}`))),
-    outlive: (restart) =>
-      inTurn(async () => {
-        const owed = [...world.witness.roomTextsFor(name)]
-        await cameTrue(
-          logShows(() => owed.every((id) => received.has(id))),
-          30_000,
-        )
-        await comeBackAfter(restart)
-      }),
+    cut: () => interrupt(cutLine),
+    outlive: interrupt,
     read() {
       readLog()
       const texts = [...profanity.roomLog().matchAll(/^\S+ - [^:]+: (.*)$/gm)].map((match) => match[1]!)
