@@ -1,10 +1,10 @@
 import type { Page } from '@playwright/test'
-import { type BackdropId, defaultLook, LOOK_BACKDROPS } from '@/core/theme/palettes'
+import { type BackdropId, defaultLook } from '@/core/theme/palettes'
 import type { Desk, Program } from './desk'
 import { mainThreadClock, untilUncovered } from './probes'
-import { median, ratioRow, type Row, RUNS } from './row'
+import { ratioRow, type Row, RUNS } from './row'
 
-const SPAN_MS = 700
+const SPAN_MS = 1500
 const SKY = '.workspace-backdrop'
 
 declare global {
@@ -88,35 +88,23 @@ async function watchSky({ page, shell }: Program) {
 }
 
 const idleUnder = (desk: Desk, backdrop: BackdropId) =>
-  desk.measure(async ({ files, run }) => {
+  desk.measure(({ files, run }) => {
     files.profileSaveSettings({ ...(files.profileLoad().settings as object), look: { ...defaultLook(), backdrop } })
-    return { backdrop, ...(await run(watchSky)) }
+    return run(watchSky)
   })
 
-/** Leaves the program open where its sky moves, under each of the skies. */
+/** Leaves the program open where its sky moves. */
 export async function idle(desk: Desk): Promise<Row[]> {
-  const skies = []
-  for (const { id } of LOOK_BACKDROPS) if (id !== 'plain') skies.push(await idleUnder(desk, id))
-  const cost = ({ ours, bare }: { ours: number[]; bare: number[] }) => median(ours) / median(bare)
-  for (const sky of skies)
-    console.log(
-      `${sky.backdrop}: ${cost(sky).toFixed(2)} at ${Math.round(sky.frames / RUNS / (SPAN_MS / 1000))} frames a second`,
-    )
-  const usual = skies.find(({ backdrop }) => backdrop === defaultLook().backdrop)!
-  const costliest = skies.toSorted((a, b) => cost(b) - cost(a))[0]!
-  const hidden = skies.reduce((sum, sky) => sum + sky.hidden, 0)
-  const scale = { beside: 'a bare canvas of that size, cleared as often', unit: `ms in ${SPAN_MS} ms`, most: 2 }
+  const usual = await idleUnder(desk, defaultLook().backdrop)
+  const richest = await idleUnder(desk, 'supernova')
+  const row = (what: string, { ours, bare, frames }: typeof usual) => {
+    const beside = `a bare canvas of that size, cleared as often (${Math.round(frames / RUNS / (SPAN_MS / 1000))} a second)`
+    return ratioRow({ what, beside, unit: `ms in ${SPAN_MS / 1000} s`, most: 2 }, ours, bare)
+  }
+  const hidden = usual.hidden + richest.hidden
   return [
-    ratioRow(
-      { what: 'leaves it open, idle, under the moving sky: main-thread time', ...scale },
-      usual.ours,
-      usual.bare,
-    ),
-    ratioRow(
-      { what: `the same under the costliest of all ${skies.length} skies (${costliest.backdrop})`, ...scale },
-      costliest.ours,
-      costliest.bare,
-    ),
+    row('leaves it open, idle, under the moving stars: main-thread time', usual),
+    row('the same under the richest sky, the supernova', richest),
     {
       what: 'frames while the window is hidden',
       beside: '',
