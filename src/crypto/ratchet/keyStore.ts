@@ -10,10 +10,13 @@ export interface RatchetKeyStore {
   isTrustedIdentity(address: string, key: Bytes): boolean
   /** Pins the key; throws when another one is pinned. */
   saveIdentity(address: string, key: Bytes): void
-  /** The one-time prekey for the session that begins with this base key. */
-  preKeyFor(id: number, baseKey: Bytes): KeyPair | undefined
+  /**
+   * The one-time prekey for the session that begins with this ratchet key. The base key wouldn't name it: no MAC covers
+   * that one, and it has other spellings that agree on the same secrets.
+   */
+  preKeyFor(id: number, ratchetKey: Bytes): KeyPair | undefined
   /** That session has begun: the prekey is offered no more, and never begins it again. */
-  spendPreKey(id: number, baseKey: Bytes): void
+  spendPreKey(id: number, ratchetKey: Bytes): void
   loadSignedPreKey(id: number): KeyPair | undefined
   loadSession(address: string): string | undefined
   storeSession(address: string, record: string): void

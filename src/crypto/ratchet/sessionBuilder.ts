@@ -109,7 +109,8 @@ export class SessionBuilder {
       throw new Error('Missing Signed PreKey for PreKeyWhisperMessage')
     }
     record.archiveCurrentState()
-    const preKey = message.preKeyId ? this.store.preKeyFor(message.preKeyId, message.baseKey) : undefined
+    const { ephemeralKey } = legacyOmemoProfile.parseMessage(message.message)
+    const preKey = message.preKeyId ? this.store.preKeyFor(message.preKeyId, ephemeralKey) : undefined
     if (message.preKeyId && !preKey) console.debug('Invalid prekey id')
 
     const identity = this.identity()

@@ -112,7 +112,8 @@ export class SessionCipher {
       if (!session) throw new Error(`No session found to decrypt message from ${this.address}`)
       const plaintext = await this.decryptWith(session, message.message)
       this.save(record, session)
-      if (usedPreKey !== undefined) this.store.spendPreKey(usedPreKey, message.baseKey)
+      if (usedPreKey !== undefined)
+        this.store.spendPreKey(usedPreKey, legacyOmemoProfile.parseMessage(message.message).ephemeralKey)
       return plaintext
     })
   }

@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { fromBase64, toBase64 } from '@/core/bytes'
 import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
+import { legacyOmemoProfile } from '@/crypto/ratchet/legacyProfile'
 import type { WorkerRequest } from './protocol'
 import { testDevice } from './testDevice'
 
@@ -40,6 +42,11 @@ test('senders that chose the same one-time prekey are all read, for two weeks, a
   const before = await snapshotOf(anna)
   const again = anna.ask({ op: 'decryptPreKeyFresh', jid: boris.jid, deviceId: boris.deviceId, bodyB64: first.body })
   await expect(again).rejects.toThrow('Bad MAC')
+  // The curve ignores a key's top bit, and no MAC covers the base key.
+  const exchange = legacyOmemoProfile.parseKeyExchange(fromBase64(first.body))
+  const baseKey = exchange.baseKey.map((byte, place) => (place === 32 ? byte ^ 0x80 : byte))
+  const disguised = toBase64(legacyOmemoProfile.encodeKeyExchange({ ...exchange, baseKey }))
+  await expect(anna.read(boris, { ...first, body: disguised })).rejects.toThrow('Bad MAC')
   vi.setSystemTime(Date.now() + 15 * 24 * 60 * 60 * 1000)
   onTestFinished(() => void vi.useRealTimers())
   await expect(anna.read(late, await late.write(anna, 'third'))).rejects.toThrow('Bad MAC')

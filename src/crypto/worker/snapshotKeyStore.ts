@@ -30,8 +30,8 @@ interface SpentPreKey {
   privKey: string
   /** When it was first used. */
   at: number
-  /** Of the sessions that it began: a first message played again must not set its session back. */
-  baseKeys: string[]
+  /** The first of each session that it began: a first message played again must not set its session back. */
+  ratchetKeys: string[]
 }
 
 /** The only owner of the account's key state inside the worker. */
@@ -116,15 +116,15 @@ export class SnapshotKeyStore implements RatchetKeyStore {
   loadPreKey = (id: number): KeyPair | undefined => readKeyPair(this.get(`prekey:${id}`))
   storePreKey = (id: number, keyPair: KeyPair): void => this.put(`prekey:${id}`, keyPairRecord(keyPair))
 
-  preKeyFor(id: number, baseKey: Bytes): KeyPair | undefined {
+  preKeyFor(id: number, ratchetKey: Bytes): KeyPair | undefined {
     const spent = this.spentPreKey(id)
-    return spent && !spent.baseKeys.includes(toBase64(baseKey)) ? readKeyPair(spent) : this.loadPreKey(id)
+    return spent && !spent.ratchetKeys.includes(toBase64(ratchetKey)) ? readKeyPair(spent) : this.loadPreKey(id)
   }
 
-  spendPreKey(id: number, baseKey: Bytes): void {
+  spendPreKey(id: number, ratchetKey: Bytes): void {
     const unused = this.loadPreKey(id)
-    const spent = unused ? { ...keyPairRecord(unused), at: Date.now(), baseKeys: [] } : this.spentPreKey(id)
-    if (spent) this.put(SPENT_PREKEY + id, { ...spent, baseKeys: [...spent.baseKeys, toBase64(baseKey)] })
+    const spent = unused ? { ...keyPairRecord(unused), at: Date.now(), ratchetKeys: [] } : this.spentPreKey(id)
+    if (spent) this.put(SPENT_PREKEY + id, { ...spent, ratchetKeys: [...spent.ratchetKeys, toBase64(ratchetKey)] })
     this.remove(`prekey:${id}`)
   }
 
@@ -135,7 +135,7 @@ export class SnapshotKeyStore implements RatchetKeyStore {
 
   private spentPreKey(id: number): SpentPreKey | undefined {
     const spent = this.get(SPENT_PREKEY + id) as SpentPreKey | undefined
-    return spent && Array.isArray(spent.baseKeys) && Date.now() - spent.at < SPENT_PREKEY_MS ? spent : undefined
+    return spent && Array.isArray(spent.ratchetKeys) && Date.now() - spent.at < SPENT_PREKEY_MS ? spent : undefined
   }
 
   loadSignedPreKey = (id: number): KeyPair | undefined => readKeyPair(this.get(`signedPreKey:${id}`))
