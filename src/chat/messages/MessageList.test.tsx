@@ -1,7 +1,8 @@
 import { act } from 'react'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { MessageList } from '@/chat/messages/MessageList'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { toastRoot } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -149,4 +150,18 @@ it('a back step closes what lies on top before it ends the selection', async () 
   expect(document.querySelector('[role="toolbar"]')).not.toBeNull()
   await act(() => handleBackNavigation())
   expect(document.querySelector('[role="toolbar"]')).toBeNull()
+})
+
+it('names a group message after who wrote it, not after who has his nick now', () => {
+  const room = 'club@groups.a.test'
+  unmount()
+  useChatPrefs.setState({ byJid: { [peer]: { nickname: 'Сестра' } } })
+  onTestFinished(() => useChatPrefs.setState({ byJid: {} }))
+  useSession.setState({
+    contacts: [{ jid: room, name: 'Клуб', kind: 'group', mamLoaded: true, mucOccupantJids: { anna: peer } }],
+  })
+  const by = (author: string, ts: number) =>
+    message(author, { from: room, to: room, mucNick: 'anna', authenticatedSender: author, ts })
+  unmount = mount(<MessageList messages={[by('eva@a.test', 1), by(peer, 1e9)]} peerJid={room} peerName="Клуб" />)
+  expect([...document.querySelectorAll('.msg-author')].map((name) => name.textContent)).toEqual(['anna', 'Сестра'])
 })

@@ -25,7 +25,7 @@ type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
 
 function Author({ chat, message }: PartProps) {
   const nick = message.mucNick ?? ''
-  const name = useNameInRoom(chat.peer, nick) || chat.peerName || localPart(message.from)
+  const name = useNameInRoom(chat.peer, message) || chat.peerName || localPart(message.from)
   return (
     <div className="msg-author">
       <Nick room={chat.peer} nick={nick || name} name={name} />

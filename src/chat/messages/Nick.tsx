@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { nickHue } from '@/xmpp/rooms/nickColor'
@@ -18,9 +19,13 @@ export function useNickColor(room: string, nick: string): string | undefined {
   return nick ? chosen || announced || nickHue(nick) : undefined
 }
 
-/** What somebody in a room is called: the name given here, else the nick there. */
-export function useNameInRoom(room: string, nick: string): string {
-  const address = useSession((session) => nick && session.resolveMucOccupantJid(room, nick))
+/** What the author of a message in a room is called: the name given here, else the nick there. */
+export function useNameInRoom(room: string, message: ChatMessage | undefined): string {
+  const nick = message?.mucNick ?? ''
+  // The nick may be somebody else's by now.
+  const address = useSession(
+    (session) => nick && (message?.authenticatedSender ?? session.resolveMucOccupantJid(room, nick)),
+  )
   return useChatPrefs((prefs) => address && prefs.get(address).nickname) || nick
 }
 

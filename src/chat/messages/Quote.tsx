@@ -12,7 +12,7 @@ export function Quote({ chat, message }: Pick<MessageRowProps, 'chat' | 'message
     findQuoted(messages[conversationKey(chat.account, chat.peer)] ?? [], replyToId, replyToFrom),
   )
   // In a room the address names no more than the room: the quoted message itself knows its author.
-  const inRoom = useNameInRoom(chat.peer, quoted?.mucNick ?? '')
+  const inRoom = useNameInRoom(chat.peer, quoted)
   const author = chat.isRoom && quoted?.mine ? 'Вы' : inRoom || replyAuthorLabel(replyToFrom, chat)
   const show = (event: MouseEvent | KeyboardEvent) => {
     event.stopPropagation()

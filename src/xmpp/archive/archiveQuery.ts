@@ -8,6 +8,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { recovery } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
+import { noteArchivedAuthor } from '@/xmpp/rooms/groupAuthor'
 
 export interface ArchiveItem {
   archiveId: string
@@ -38,8 +39,9 @@ export function collectMamResult(message: Element): boolean {
   }
   const forwarded = result.getChild('forwarded', NS.FORWARD)
   const msg = forwarded?.getChild('message')
-  if (forwarded && msg)
-    collector.items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
+  if (!forwarded || !msg) return true
+  if (collector.room) noteArchivedAuthor(msg, collector.room)
+  collector.items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
   return true
 }
 

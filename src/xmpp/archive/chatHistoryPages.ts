@@ -101,7 +101,7 @@ async function parsePage(
   for (const { msg, ts, archiveId } of items) {
     owner.check()
     if (access === 'signal-only' && !isSignalChatMessage(msg)) continue
-    if (archivePeerOf(msg, account) !== chat) {
+    if (archivePeerOf(msg, account) !== chat || (!group && msg.attrs.type === 'groupchat')) {
       log.warn('mam', 'archive result belongs to another conversation')
       continue
     }

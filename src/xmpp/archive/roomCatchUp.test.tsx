@@ -36,6 +36,7 @@ async function hear(from: number, to: number, replayed = false): Promise<void> {
     await handleChatMessage(message)
   }
 }
+const naming = (jid: string) => xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid }))
 const count = () => messagesWith(room).length
 
 beforeEach(() => {
@@ -112,9 +113,8 @@ test('the next start takes a text for known only once the shell has stored it', 
 
 test('after a reload a group with a waiting text is read as a group, and own texts in it show once', async () => {
   plug(encryption.isReady, () => true)
-  const author = xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid: anna }))
   archive.messages.push(
-    xml('message', { type: 'groupchat', from: `${room}/Аня`, id: 'own' }, xml('body', {}, '1'), author),
+    xml('message', { type: 'groupchat', from: `${room}/Аня`, id: 'own' }, xml('body', {}, '1'), naming(anna)),
   )
   useSession.getState().reset()
   localStorage.setItem(outboxKey(anna), JSON.stringify([{ id: 'waiting', to: room, body: '2', ts: Date.now() }]))
@@ -148,7 +148,6 @@ test('a replayed text of somebody who has left is read from the archive, which n
   await readMissedRoomMessages(room)
   const last = (...children: Element[]) =>
     xml('message', { type: 'groupchat', from: `${room}/boris`, id: 'last' }, ...sealed('x'), ...children)
-  const naming = (jid: string) => xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid }))
   archive.messages.push(last(naming('forged@kavinta.test'), naming('boris@kavinta.test')))
 
   expectRoomHistory(room)
@@ -156,4 +155,24 @@ test('a replayed text of somebody who has left is read from the archive, which n
   await handleChatMessage(last(xml('delay', { xmlns: NS.DELAY, stamp: archive.stampOf(2) })))
   await readMissedRoomMessages(room)
   expect(messagesWith(room).at(-1)).toMatchObject({ body: 'Ушёл', authenticatedSender: 'boris@kavinta.test' })
+})
+
+test('nobody names the author of his own live text', async () => {
+  plug(encryption.decryptMessage, (message) => Promise.resolve(groupAuthorOf(message) ? 'Подделка' : null))
+  useSession.getState().reset()
+  useSession.getState().setOnline(`${anna}/1`) // no bookmark has told the own nick yet
+  const forged = (from: string, ...children: Element[]) =>
+    handleChatMessage(xml('message', { type: 'groupchat', from, to: anna, id: 'forged' }, ...children))
+  await forged(`${room}/boris`, ...sealed('x'), naming('boris@kavinta.test'))
+  await forged(`${room}/eva`, xml('body', {}, 'Я тебе должна'), naming(anna))
+  expect(messagesWith(room)).toMatchObject([{ mucNick: 'eva', mine: false }])
+})
+
+test('an archived text stays its author’s when somebody else has taken the nick', async () => {
+  plug(encryption.decryptMessage, () => Promise.resolve('Привет'))
+  ensureContact(room, { mucOccupantJids: { boris: 'eva@kavinta.test' } })
+  const attrs = { type: 'groupchat', from: `${room}/boris`, id: 'old' }
+  archive.messages.push(xml('message', attrs, ...sealed('x'), naming('boris@kavinta.test')))
+  await ensureChatHistoryLoaded(room)
+  expect(messagesWith(room)).toMatchObject([{ authenticatedSender: 'boris@kavinta.test' }])
 })

@@ -55,3 +55,15 @@ test('a group text that came before its sender was known shows once it opens, no
   await handleChatMessage(message())
   expect(messagesWith(room)).toMatchObject([{ body: 'Привет', encrypted: true }])
 })
+
+test.each([
+  ['a text', `${boris}/Вера`, () => xml('body', {}, 'Это Вера')],
+  ['a subject', `${boris}/x`, () => xml('subject', {}, 'Вера')],
+  ['a removal', boris, () => xml('retract', { xmlns: NS.RETRACT, id: 'm1' }, xml('moderated', { xmlns: NS.MODERATE }))],
+])('%s that a person sends as if he were a room changes nothing', async (_, from, child) => {
+  useSession.getState().addMessage({ id: 'm1', from: anna, to: boris, body: 'Привет', ts: 1, mine: true })
+  const { contacts, messages } = useSession.getState()
+  await handleChatMessage(xml('message', { type: 'groupchat', from, to: anna, id: 'g1' }, child()))
+  expect(useSession.getState().contacts).toEqual(contacts)
+  expect(useSession.getState().messages).toEqual(messages)
+})

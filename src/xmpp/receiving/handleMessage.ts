@@ -23,6 +23,7 @@ import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { accountGeneration } from '@/xmpp/session/accountReset'
@@ -137,6 +138,11 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   const { type = 'normal', from } = message.attrs
   const sender = bareJid(from)
   if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return true
+  // A person who passed for a room could remove our texts, and name anybody as the author of his own.
+  if (type === 'groupchat' && !isRoomJid(sender)) {
+    log.warn('msg', 'group message from no room rejected', { from: sender })
+    return true
+  }
   const subject = message.getChild('subject')
   if (!signal && type === 'groupchat' && subject && !message.getChild('body')) {
     session().setRoomSubject(sender, elText(subject))

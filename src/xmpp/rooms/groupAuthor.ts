@@ -5,22 +5,28 @@ import { useSession } from '@/core/session/sessionStore'
 
 const authors = new WeakMap<Element, string>()
 
-/** A room's archive names the author after everything that he wrote himself. */
-const namedByArchive = (message: Element): string | undefined =>
-  message.getChildren('x', NS.MUC_USER).at(-1)?.getChild('item')?.attrs.jid
-
-/**
- * The bare address behind the nick of a group message; none until the room has told. It proves nothing: it says whose
- * keys to try. Once known it stays, since the author may leave while his text is being opened.
- */
-export function groupAuthorOf(message: Element): string | undefined {
-  const known = authors.get(message)
-  if (known) return known
-  const { from = '' } = message.attrs
-  const room = bareJid(from)
-  const present = useSession.getState().resolveMucOccupantJid(room, jidResource(from))
-  const author = bareJid((present ?? namedByArchive(message))?.trim())
-  if (!author.includes('@') || author === room) return undefined
+function keepAuthor(message: Element, jid: string | undefined): string | undefined {
+  const author = bareJid(jid?.trim())
+  if (!author.includes('@') || author === bareJid(message.attrs.from)) return undefined
   authors.set(message, author)
   return author
+}
+
+/**
+ * For a message that the room's own archive gave: it names the author after everything that he wrote himself, whoever
+ * has his nick by now. In any other message that element is the sender's own word.
+ */
+export function noteArchivedAuthor(message: Element, room: string): void {
+  if (bareJid(message.attrs.from) === room)
+    keepAuthor(message, message.getChildren('x', NS.MUC_USER).at(-1)?.getChild('item')?.attrs.jid)
+}
+
+/**
+ * The bare address behind the nick of a group message; none until the room has told. Only the room may: the first keys
+ * that are met under an address are trusted. Once known it stays, since the author may leave while his text is opened.
+ */
+export function groupAuthorOf(message: Element): string | undefined {
+  const { from = '' } = message.attrs
+  const present = () => useSession.getState().resolveMucOccupantJid(bareJid(from), jidResource(from))
+  return authors.get(message) ?? keepAuthor(message, present())
 }
