@@ -165,6 +165,17 @@ test('strangers who wrote before the start are in the chat list again; rooms com
   expect(session().contacts).toMatchObject([{ jid: olga, lastPreview: 'a', unread: 2 }])
 })
 
+test('without a line the stored groups are listed, with their unread counts', async () => {
+  const room = 'sea@groups.a.test'
+  const prefs = { state: { byJid: { [room]: { unread: 2 } } }, version: 0 }
+  localStorage.setItem('tremzorchat-chat-prefs', JSON.stringify(prefs))
+  fakeShell({ [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр' })] })
+  const { history, session } = await started()
+  await settle()
+  history.listStoredGroups()
+  expect(session().contacts).toMatchObject([{ jid: room, kind: 'group', lastPreview: 'Пётр: r', unread: 2 }])
+})
+
 test('an imported chat is merged once, without texts of the Signal mode, and written like any other', async () => {
   const shell = fakeShell({ [chat]: [message('b', 2)] })
   const { history, ids } = await started()

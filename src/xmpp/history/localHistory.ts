@@ -1,5 +1,5 @@
 import { errorText } from '@/core/errorText'
-import { bareJid } from '@/core/jid'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
@@ -265,6 +265,20 @@ export function listStoredChats(): void {
     if (!findContact(useSession.getState().contacts, peer)) touchContact(peer, messagePreviewText(last), last.ts)
   }
   for (const peer of rememberedChats(account)) ensureContact(peer)
+}
+
+/** While the bookmarks can't be had: lists the groups whose texts are here. The bookmarks bring their names later. */
+export function listStoredGroups(): void {
+  const { jid, messages, touchContact } = useSession.getState()
+  const account = bareJid(jid)
+  for (const [chatKey, list] of Object.entries(messages)) {
+    const room = peerOf(account, chatKey)
+    const last = list.at(-1)
+    if (!account || !last || !isChatOf(account, chatKey) || !isRoomJid(room) || isCabinRoom(room)) continue
+    if (findContact(useSession.getState().contacts, room)) continue
+    ensureContact(room, { kind: 'group' })
+    touchContact(room, messagePreviewText(last), last.ts)
+  }
 }
 
 // Backups and transfer

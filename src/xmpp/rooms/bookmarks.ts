@@ -85,7 +85,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   let joined = 0
   for (const { jid, name, autojoin, nick } of bookmarks.values()) {
     const { contacts, setContacts } = useSession.getState()
-    // A room that only a waiting text made known has neither its name nor a nick yet.
+    // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
     if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: 'group', mucNick: nick }])
     if (!autojoin) continue
     joined += 1

@@ -28,7 +28,12 @@ import {
   setXmpp,
 } from '@/xmpp/client/sessionRuntime'
 import { type PendingCheck, withTimeout } from '@/xmpp/client/withTimeout'
-import { flushLocalHistoryNow, listStoredChats, onLocalHistoryReady } from '@/xmpp/history/localHistory'
+import {
+  flushLocalHistoryNow,
+  listStoredChats,
+  listStoredGroups,
+  onLocalHistoryReady,
+} from '@/xmpp/history/localHistory'
 import { archive, encryption, rooms, spaceHead } from '@/xmpp/ports'
 import {
   getStoreAccount,
@@ -254,6 +259,7 @@ async function failStart(
   useSession.getState().setError(text)
   useSession.getState().setReconnecting()
   onLocalHistoryReady(listStoredChats) // what is on this device can be read without a line
+  onLocalHistoryReady(listStoredGroups)
   reconnect.schedule()
   throw new Error(text, { cause: error })
 }
