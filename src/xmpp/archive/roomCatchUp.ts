@@ -106,6 +106,8 @@ export function noteRoomMessageKept(message: Element): void {
 export async function readMissedRoomMessages(room: string): Promise<void> {
   if (!encryption.isReady() || complete.has(room)) return
   const known = newestKnown(room)
+  // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
+  const wasHere = Boolean(known ?? countedUntil.get(room))
   let beforeId: string | undefined
   let newest: string | undefined
   try {
@@ -113,7 +115,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
       const page = await fetchMamHistory(room, { group: true, beforeId, keepCursor: true })
       newest ??= page.lastId
       for (const message of page.added)
-        if (known && isMissedInRoom(room, message)) useSession.getState().incrementUnread(room)
+        if (wasHere && isMissedInRoom(room, message)) useSession.getState().incrementUnread(room)
       beforeId = page.firstId
       if (page.complete || !beforeId || (known && page.archiveIds.includes(known))) break
     }
