@@ -16,7 +16,11 @@ export function BootCover({ loadMainWindow }: { loadMainWindow: () => Promise<un
   }, [loadMainWindow])
   if (phase === 'gone') return null
   return (
-    <div className={`boot-cover ${phase}`} aria-hidden onTransitionEnd={() => setPhase('gone')}>
+    <div
+      className={`boot-cover ${phase}`}
+      aria-hidden
+      onAnimationEnd={({ target, currentTarget }) => target === currentTarget && setPhase('gone')}
+    >
       <BootSplash status="Загрузка…" />
     </div>
   )
