@@ -50,7 +50,8 @@ afterEach(() => {
 })
 
 const row = (id: string) => document.querySelector<HTMLElement>(`[data-msg-id="${id}"] .msg-text`)!
-const click = (id: string) => send(row(id), new MouseEvent('click', { bubbles: true }))
+const click = (id: string) =>
+  send(row(id), Object.defineProperty(new MouseEvent('click', { bubbles: true }), 'timeStamp', { value: Date.now() }))
 const quickPicker = () => document.querySelector('[aria-label="Быстрые реакции"]')
 const menu = () => [...document.querySelectorAll('[role="menuitem"]')].map((item) => item.textContent)
 

@@ -33,10 +33,15 @@ function glideTo(row: HTMLElement): void {
   }
   const way = isMotionOff() || reducedMotion().matches ? 0 : Math.max(-height, Math.min(height, distance()))
   const began = performance.now()
+  // Whatever the user does meanwhile, such as going back to the end, must not be undone by the next step.
+  const gliding = new AbortController()
+  for (const input of ['pointerdown', 'wheel', 'keydown'])
+    addEventListener(input, () => gliding.abort(), { capture: true, passive: true, signal: gliding.signal })
   const step = (left: number) => {
-    if (!row.isConnected) return
+    if (!row.isConnected || gliding.signal.aborted) return gliding.abort()
     area.scrollTop += distance() - way * left ** 3
     if (left > 0) requestAnimationFrame(() => step(Math.max(0, 1 - (performance.now() - began) / GLIDE_MS)))
+    else gliding.abort()
   }
   step(1)
 }

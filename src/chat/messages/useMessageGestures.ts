@@ -115,7 +115,7 @@ export function useMessageGestures(targets: GestureTargets) {
       if (isInside(event, OWN_PRESS)) return
       event.stopPropagation()
       const key = messageIdentity(message)
-      const now = Date.now()
+      const now = event.timeStamp // of the press itself: a busy page gets to it late
       if (lastTap.current?.key === key && now - lastTap.current.at < DOUBLE_TAP_MS) {
         lastTap.current = undefined
         hapticLight()
