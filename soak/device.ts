@@ -25,7 +25,8 @@ export interface Device {
   writeAndDie(chat: string, text: string, afterMs: number): Promise<{ at: number; rows: Row[] }>
   /** Presses the mark of a text that failed. */
   sendAgain(chat: string, row: Row): Promise<void>
-  cut(): Promise<unknown>
+  /** Answers whether it had a line to cut. */
+  cut(): Promise<boolean>
   reload(): Promise<void>
   /** The device does nothing for a while, and its connection is dead when it wakes up. */
   sleep(ms: number): Promise<void>
@@ -147,9 +148,10 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
         const mark = page.locator(`[data-msg-id="${row.id}"]`).getByRole('button', { name: 'Отправить снова' })
         await mark.click({ timeout: 5000 }).catch(() => {}) // a receipt may have come meanwhile
       }),
-    cut() {
-      noteDeed('cut')
-      return cut()
+    async cut() {
+      const hadLine = (await cut()) !== '0'
+      if (hadLine) noteDeed('cut')
+      return hadLine
     },
     reload: () =>
       undisturbed(async () => {

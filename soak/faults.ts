@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Cast } from './cast'
 import { type Random, seededRandom } from './random'
-import { oneAtATime } from './waiting'
+import { oneAtATime, until } from './waiting'
 import type { World } from './world'
 import type { Writing } from './writing'
 
@@ -51,12 +51,16 @@ export async function disturb({ world, cast, writing, plan, seed, tell }: Distur
   const seconds = (ms: number) => `${Math.round(ms / 1000)} s`
 
   const deeds: Record<Fault, (random: Random) => Promise<unknown>> = {
-    cut(random) {
-      const target = random.next() < 0.2 ? cast.carol : awake(random)
-      return withServer(() => {
-        tell(`cut ${target.name}`)
-        return target.cut()
-      })
+    async cut(random) {
+      if (random.next() < 0.2)
+        return withServer(() => {
+          tell(`cut ${cast.carol.name}`)
+          return cast.carol.cut()
+        })
+      const device = awake(random)
+      // A cut that meets no line is no fault: it hits the next one, as soon as that is there.
+      await until(`${device.name} had a line to cut`, () => withServer(() => device.cut()))
+      tell(`cut ${device.name}`)
     },
     reload(random) {
       const device = awake(random)

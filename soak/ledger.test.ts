@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { planFaults, ALL_FAULTS } from './faults'
-import { compare, overclaims, type Written } from './ledger'
+import { compare, overclaims, repeats, type Written } from './ledger'
 import { seededRandom } from './random'
 import type { Row } from './readRows'
 
@@ -56,6 +56,11 @@ test('a bubble may say what the server knows, and no more', () => {
     'unsent: На сервере',
     'unsent: Прочитано',
   ])
+})
+
+test('a text that stands twice along the way is found; locked ones only look alike', () => {
+  const shown = [locked('x'), ...rows('a b'), locked('y'), row('a', { id: 'other' })]
+  expect(repeats('anna', shown, (each) => each !== '🔒').map(({ id }) => id)).toEqual(['other'])
 })
 
 test('a seed repeats the faults, and even a short run has every kind', () => {

@@ -51,6 +51,12 @@ export const overclaims = (reader: string, rows: readonly Row[], server: Pick<Wi
     .filter(({ id, state }) => (state === ON_SERVER && !server.has(id)) || (state === READ && !server.wasRead(id)))
     .map(({ id, text, state }) => ({ kind: 'wrong claims', reader, text: `${text}: ${state}`, id }))
 
+/** Texts that stand twice in these rows. A reload may heal that before the end, but the person has seen it. */
+export const repeats = (reader: string, rows: readonly Row[], isText: (text: string) => boolean): Finding[] =>
+  rows
+    .filter(({ text }, place) => isText(text) && rows.findIndex((row) => row.text === text) < place)
+    .map(({ id, text }) => ({ kind: 'twice', reader, text: `${text}, along the way`, id }))
+
 /** Holds what somebody shows of one chat in the end against what was written there. */
 export function compare(written: readonly Written[], { reader, rows, owes }: Reading): Finding[] {
   const findings: Finding[] = []

@@ -56,12 +56,13 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
       isLastLook = Date.now() > settled
       result = await readAll(cast, writing, world.witness)
     } while (result.findings.length > 0 && !isLastLook)
-    const findings = [...result.findings, ...writing.wrongClaims()]
+    const findings = [...result.findings, ...writing.noticed()]
     writeFileSync(join(world.logs, 'ledger.json'), JSON.stringify({ ...result, findings }, null, 1))
 
     for (const { kind, reader, text, id } of findings.slice(0, FINDINGS_TOLD))
       say(`${kind} at ${reader}: ${text} (${id})`)
     tell(`everything is read; the logs are in ${world.logs}`)
+    say(`had to hold: ${result.owed.join(', ')}`)
     say(faults.map((kind) => `${kind} ${plan.filter((fault) => fault === kind).length}`).join(', '))
     const counts = KINDS.map((kind) => `${kind} ${findings.filter((finding) => finding.kind === kind).length}`)
     return { findings, summary: [`texts ${result.written.length}`, `faults ${plan.length}`, ...counts].join(', ') }
@@ -107,5 +108,6 @@ async function readAll(cast: Cast, writing: Writing, witness: Witness) {
     ...direct.flatMap((reading) => compare(inDirect, reading)),
     ...room.flatMap((reading) => compare(inRoom, reading)),
   ]
-  return { findings, written, direct, room }
+  const owed = room.map(({ reader, owes }) => `${reader} ${written.filter(owes).length}`)
+  return { findings, owed, written, direct, room }
 }

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, peerOf, ROOM } from './cast'
 import type { Device } from './device'
-import { type Finding, overclaims, type Written } from './ledger'
+import { type Finding, overclaims, repeats, type Written } from './ledger'
 import { type Random, seededRandom } from './random'
 import type { Row } from './readRows'
 import type { Witness } from './witness'
@@ -9,8 +9,8 @@ import type { Witness } from './witness'
 /** Everybody writes numbered texts until there are enough. */
 export interface Writing {
   written: Written[]
-  /** Bubbles that claimed too much along the way. */
-  wrongClaims(): Finding[]
+  /** Bubbles that claimed too much, or stood there twice, along the way. */
+  noticed(): Finding[]
   begin(device: Device): void
   /** The device writes one more text, and its page is killed while that is on its way. */
   dieWriting(device: Device, random: Random): Promise<void>
@@ -24,12 +24,14 @@ export interface Writing {
   ended(): Promise<void>
 }
 
+const NUMBERED = /^\w+ \d+$/
+
 /** Mostly people write now and then, sometimes several lines at once. */
 const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
 
 export function startWriting(cast: Cast, witness: Witness, texts: number, seed: number): Writing {
   const written: Written[] = []
-  const claims = new Map<string, Finding>()
+  const noticed = new Map<string, Finding>()
   const writers: Promise<void>[] = []
   const counts = new Map<string, number>()
   const problems: unknown[] = []
@@ -37,6 +39,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
   let begun = 0
 
   const abandon = (error: unknown) => void problems.push(error)
+  const notice = (finding: Finding) => noticed.set(`${finding.kind} ${finding.reader} ${finding.id}`, finding)
   const nextText = (writer: string) => {
     begun++
     counts.set(writer, (counts.get(writer) ?? 0) + 1)
@@ -44,7 +47,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
   }
 
   const lookAt: Writing['lookAt'] = async (device, chat, rows) => {
-    for (const finding of overclaims(device.name, rows, witness)) claims.set(`${device.name} ${finding.id}`, finding)
+    overclaims(device.name, rows, witness).forEach(notice)
     for (const row of rows.filter(({ state }) => state.startsWith('Не отправилось'))) {
       const failed = written.find(({ text }) => text === row.text)
       if (failed) failed.again = true
@@ -56,6 +59,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     const text = nextText(device.name)
     const { at, rows } = await how(text)
     written.push({ writer: device.name, text, at, inRoom: chat === ROOM })
+    repeats(device.name, rows, (shown) => NUMBERED.test(shown)).forEach(notice)
     await lookAt(device, chat, rows)
   }
 
@@ -92,7 +96,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
 
   return {
     written,
-    wrongClaims: () => [...claims.values()],
+    noticed: () => [...noticed.values()],
     begin,
     lookAt,
     abandon,

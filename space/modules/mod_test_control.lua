@@ -1,7 +1,7 @@
 -- For tests only: does what no client may. Each call is POST /control/NAME with a text as its body.
 --   people  "anna:secret boris:secret": makes these accounts, mutual contacts
 --   inject  one stanza, delivered as if its "from" had sent it
---   cut     a bare or full JID: its sockets drop without a word, and the stream can be resumed
+--   cut     a bare or full JID: its sockets drop without a word, and the stream can be resumed; answers how many
 --   kick    a bare or full JID: its sessions end with a stream error
 local jid = require "util.jid";
 local parse = require "util.xml".parse;
@@ -35,9 +35,13 @@ module:provides("http", {
 			return "sent";
 		end;
 		["POST /cut"] = function (event)
-			return each_session(event.request.body, function (session)
-				if session.conn then session.conn:close(); end
+			local sockets = 0;
+			each_session(event.request.body, function (session)
+				if not session.conn then return; end
+				sockets = sockets + 1;
+				session.conn:close();
 			end);
+			return tostring(sockets);
 		end;
 		["POST /kick"] = function (event)
 			return each_session(event.request.body, function (session)
