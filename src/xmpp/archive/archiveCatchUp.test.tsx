@@ -84,6 +84,25 @@ test('all that came is unread, also where one run ends and the next begins withi
   expect(await catchUpArchive()).toMatchObject({ added: 2, unread: 2 })
 })
 
+test('a slow catch-up gets further with every connection, though none of them lasts to its end', async () => {
+  archive.messages = Array.from({ length: 300 }, (_, n) => text(`m${n}`))
+  let pagesOfThisLine = 0
+  const stop = useSession.subscribe((now, before) => {
+    if (now.messages === before.messages) return
+    vi.setSystemTime(Date.now() + 6000)
+    if (++pagesOfThisLine === 2) setXmpp(null)
+  })
+  await catchUpArchive().catch(() => {})
+  stop()
+  expect(bodies()).toHaveLength(120)
+
+  setXmpp(archive.client)
+  archive.pages = 0
+  await catchUpArchive()
+  expect(archive.pages).toBe(4)
+  expect(bodies()).toHaveLength(300)
+})
+
 test('what the shell has not stored yet is read again after a crash', async () => {
   let disk = { ok: false }
   window.tremzorchat = {

@@ -54,6 +54,8 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** The archive's times are no finer. */
 const SECOND_MS = 1000
 const FRESH_MS = 30_000
+/** A slow run keeps its place this often: on a line that breaks again and again it would never get further. */
+const KEEP_PLACE_MS = 5000
 
 export interface CatchUpResult {
   pages: number
@@ -267,6 +269,18 @@ async function runArchiveCatchUp(
     page.catch(() => {}) // met below, when its turn comes
     return page
   }
+  /** Answers whether the sync point stands there now. */
+  const keepPlace = async (lastId: string | undefined): Promise<boolean> => {
+    const newest = { lastId, lastTs: run.progress.newestTs }
+    const merged = mergeArchiveSyncPoints(restarting ? {} : loadArchiveSyncPoint(account), newest)
+    // In an archive that is empty so far, whatever comes next is news.
+    const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
+    // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
+    const stored = point !== null && (await flushLocalHistoryNow()) && owner.current
+    if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true })
+    return stored
+  }
+  let keptAt = Date.now()
   let capped = false
   let next = ask(cursor)
   while (run.result.pages < CATCHUP_MAX_PAGES) {
@@ -293,22 +307,15 @@ async function runArchiveCatchUp(
     // The server looks for the next page while this one is opened.
     if (!last && !capped) next = ask(cursor)
     await takePage(run, page.items)
-    if (last) break
+    if (last || capped) break
+    if (Date.now() - keptAt < KEEP_PLACE_MS) continue
+    await keepPlace(run.progress.newestId)
+    keptAt = Date.now()
   }
 
   owner.check()
-  const { progress } = run
   // A full run must not read the same pages for ever, whatever didn't open in them.
-  const newest = capped ? { lastId: cursor, lastTs: progress.newestTs } : undefined
-  const merged = mergeArchiveSyncPoints(
-    restarting ? {} : loadArchiveSyncPoint(account),
-    newest ?? { lastId: progress.newestId, lastTs: progress.newestTs },
-  )
-  // In an archive that is empty so far, whatever comes next is news.
-  const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
-  // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
-  const stored = point !== null && (await flushLocalHistoryNow()) && owner.current
-  if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true })
+  const stored = await keepPlace(capped ? cursor : run.progress.newestId)
   applyPendingMds()
   log.marker('MAM_CATCHUP_DONE', run.result)
   return { ...run.result, capped: capped && stored }
