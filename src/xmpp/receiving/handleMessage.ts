@@ -75,6 +75,18 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   }
 }
 
+/** By chat, the last live text that was given a later time than that of its arrival. */
+const putOff = new Map<string, { id: string; arrivedAt: number }>()
+
+/** Texts wait to be opened. When one of them is put off, those that came after it must not keep their earlier times. */
+function timeOfLive(peer: string, id: string, arrivedAt: number): number {
+  const last = putOff.get(peer)
+  const before = last && last.arrivedAt <= arrivedAt ? findStoredMessage(peer, last.id) : undefined
+  const ts = Math.max(timeOfNew(peer, arrivedAt), before ? before.ts + 1 : 0)
+  if (ts > arrivedAt && !findStoredMessage(peer, id)) putOff.set(peer, { id, arrivedAt })
+  return ts
+}
+
 /** The room's or the own archive's id for the message: what other devices and people know it by. */
 const assignedId = (message: ChatMessage, by: string) => message.stanzaIds?.find((id) => bareJid(id.by) === by)?.id
 
@@ -209,7 +221,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
 
   const roomHistory =
     replayedAt !== undefined && (Date.now() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
-  const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
+  const ts = parsed.msg.ts === arrivedAt ? timeOfLive(peer, parsed.msg.id, arrivedAt) : parsed.msg.ts
   const msg = withQuote({ ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }, peer)
   log.info('msg', 'recv', {
     mine: msg.mine,
