@@ -16,8 +16,11 @@ export interface OtherProgram {
   cut(): Promise<void>
   /** Lets the server end its session, once it has received all that came for it. */
   outlive(restart: () => Promise<void>): Promise<void>
-  /** Its texts of the room in the order shown, repeats too, and the ids of all that it received. */
-  read(): { texts: string[]; received: ReadonlySet<string> }
+  /**
+   * Its texts of the room in the order shown, repeats too, and the ids of all that it received. What the room replayed
+   * when it entered isn't among the texts, since it logs none of that: `replayed` has the ids of those that it opened.
+   */
+  read(): { texts: string[]; received: ReadonlySet<string>; replayed: ReadonlySet<string> }
 }
 
 /** @param readers the other people of the room */
@@ -32,6 +35,8 @@ export async function startOtherProgram(
   const newLines = newLinesOf(profanity.logFile)
   const sent: string[] = []
   const received = new Set<string>()
+  const replayed = new Set<string>()
+  let replaying: string | undefined
   /** What it has learnt since it last signed in; it forgets the device lists even when its session is resumed. */
   const nothing = () => ({ inRoom: false, lists: new Set<string>() })
   let learnt = nothing()
@@ -47,6 +52,9 @@ export async function startOtherProgram(
       const [, way, id] = /(SENT|RECV): <message(?=[^>]*type="groupchat")[^>]* id="([^"]+)".*<payload/.exec(line) ?? []
       if (way === 'SENT' && !sent.includes(id!)) sent.push(id!) // on resuming it repeats what is in doubt
       if (way === 'RECV') received.add(id!)
+      if (line.includes('RECV: <')) replaying = line.includes('<delay ') ? id : undefined
+      if (replaying && line.includes('Store session for')) replayed.add(replaying)
+      if (replaying && line.includes('cannot decrypt')) replayed.delete(replaying)
       if (line.includes('logged in successfully')) [signIns, learnt] = [signIns + 1, nothing()]
       if (/RECV: <presence.*code="110"/.test(line)) learnt.inRoom = !line.includes('type="unavailable"')
       if (/RECV: <presence.*type="unavailable".*code="110"/.test(line)) ofRoom = nothingOfRoom()
@@ -140,7 +148,7 @@ export async function startOtherProgram(
     read() {
       readLog()
       const texts = [...profanity.roomLog().matchAll(/^\S+ - [^:]+: (.*)$/gm)].map((match) => match[1]!)
-      return { texts, received }
+      return { texts, received, replayed }
     },
   }
 }

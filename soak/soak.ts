@@ -29,7 +29,7 @@ const TEXTS_FOR_A_FAULT = 40
 const FEWEST_FAULTS = 9
 /** So many a plain page reads back from the archive. */
 const MOST_TEXTS_OF_A_PAGE = 8000
-/** Everything is there within that time once all have written, or it is lost. A reconnect may take a minute. */
+/** What is still missing when nothing has got better for that long is lost. A reconnect may take a minute. */
 const SETTLING_MS = 90_000
 const FINDINGS_TOLD = 30
 
@@ -48,13 +48,21 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
     await writing.ended()
     tell('everything is written')
 
-    const settled = Date.now() + SETTLING_MS
+    let settled = Infinity
+    let fewest = Infinity
     let result: Awaited<ReturnType<typeof readAll>>
     let isLastLook: boolean
     do {
       await pause(1000)
       isLastLook = Date.now() > settled
       result = await readAll(cast, writing, world.witness)
+      // On a busy machine, texts that waited may still be leaving.
+      if (result.findings.length < fewest) {
+        fewest = result.findings.length
+        settled = Date.now() + SETTLING_MS
+        isLastLook = false
+        if (fewest > 0) tell(`not right yet: ${fewest}`)
+      }
     } while (result.findings.length > 0 && !isLastLook)
     const findings = [...result.findings, ...writing.noticed()]
     writeFileSync(join(world.logs, 'ledger.json'), JSON.stringify({ ...result, findings }, null, 1))
@@ -73,7 +81,7 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
 
 /** Profanity merges no repeats, so each text counts once, by its id. */
 function readingOfCarol({ carol }: Cast, written: readonly Written[], witness: Witness): Reading {
-  const { texts, received } = carol.read()
+  const { texts, received, replayed } = carol.read()
   const owed = witness.roomTextsFor(carol.name)
   const byText = new Map(written.map((each) => [each.text, each]))
   const readable = new Set(texts.flatMap((text) => byText.get(text) ?? []))
@@ -82,7 +90,7 @@ function readingOfCarol({ carol }: Cast, written: readonly Written[], witness: W
   return {
     reader: carol.name,
     rows: [...[...readable].map(({ id, text }) => row(id, text)), ...locked.map(({ id }) => row(id, ''))],
-    owes: ({ id }) => owed.has(id ?? ''),
+    owes: ({ id }) => owed.has(id ?? '') && !replayed.has(id ?? ''),
   }
 }
 
