@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
@@ -20,6 +20,7 @@ beforeEach(() => {
 afterEach(() => {
   useSession.getState().reset()
   setLocalJid(null)
+  vi.useRealTimers()
 })
 
 test.each([
@@ -33,6 +34,18 @@ test.each([
   const reason = xml(condition, { xmlns: 'urn:ietf:params:xml:ns:xmpp-stanzas' })
   await handleChatMessage(xml('message', { type: 'error', from: boris, id: 'm1' }, xml('error', {}, reason)))
   expect(messagesWith(boris)).toMatchObject([{ receipt: after }])
+})
+
+test('texts that waited to be opened keep their order, though an own one took a later time meanwhile', async () => {
+  vi.useFakeTimers({ now: 10_000, toFake: ['Date'] })
+  const open = (id: string, arrivedAt: number) =>
+    handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, xml('body', {}, id)), arrivedAt)
+  useSession.getState().addMessage({ id: 'own', from: anna, to: boris, body: 'Привет', ts: 10_020, mine: true })
+  await open('first', 7000)
+  vi.setSystemTime(11_000)
+  await open('second', 8000)
+  await open('third', 9000)
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['own', 'first', 'second', 'third'])
 })
 
 test('a group text that came before its sender was known shows once it opens, not as locked', async () => {
