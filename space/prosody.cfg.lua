@@ -40,6 +40,7 @@ consider_websocket_secure = true       -- else ws:// is offered no mechanism at 
 
 -- Limits ----------------------------------------------------------------
 c2s_stanza_size_limit = 1024 * 1024    -- stock: 256 KiB and the stream is closed; a sealed control can be 350 KB
+network_default_read_size = 256 * 1024 -- stock: 4 KiB a turn, which takes a large upload minutes
 c2s_timeout = 300
 smacks_hibernation_time = 60           -- how long a cut stream can be resumed
 smacks_max_queue_size = 2000
