@@ -112,6 +112,10 @@ async function useForAYear({ space, files, run }: Sitting): Promise<void> {
   const { snapshot } = files.omemoLoad(annasAddress) as { snapshot: Record<string, unknown> }
   files.omemoSave(annasAddress, await agedKeys(snapshot))
   await run(({ page }) => untilMarker(page, 'MAM_CATCHUP_DONE')) // the browser's stores get these keys too
+  const kept = (files.omemoLoad(annasAddress) as { snapshot: Record<string, unknown> }).snapshot
+  const cached = Object.keys(kept.keycache ?? {}).length
+  const sessions = Object.keys(kept).filter((name) => name.startsWith('session:')).length
+  if (cached < 8000 || sessions < 100) throw new Error(`The program kept ${cached} keys and ${sessions} sessions only`)
 }
 
 /** Works with the desk of somebody who is signed in and has the keys of a year. */

@@ -14,13 +14,26 @@
   const listeners = new Map()
   let calls = 0
 
+  /** The socket takes long over a large text, such as the keys of a year; as bytes it leaves several times sooner. */
+  function frameOf(/** @type {string} */ text) {
+    if (text.length < 100_000) return text
+    const bytes = new Uint8Array(text.length)
+    return new TextEncoder().encodeInto(text, bytes).read === text.length ? bytes : text // only ASCII fits
+  }
+
   /** @param {string} member @param {unknown[]} args */
   const call = (member, args) =>
     new Promise((resolve, reject) => {
       const id = ++calls
       waiting.set(id, { resolve, reject })
       const bytes = args.find((arg) => arg instanceof Uint8Array || arg instanceof ArrayBuffer)
-      send(JSON.stringify({ id, member, args: args.filter((arg) => arg !== bytes), bytesFollow: Boolean(bytes) }))
+      const text = JSON.stringify({
+        id,
+        member,
+        args: args.filter((arg) => arg !== bytes),
+        bytesFollow: Boolean(bytes),
+      })
+      send(frameOf(text))
       if (bytes) send(new Uint8Array(/** @type {ArrayBuffer} */ (bytes)))
     })
 

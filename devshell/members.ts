@@ -118,7 +118,7 @@ function keyMembers(folder: string) {
     }),
     omemoSave: answered((account: string, snapshot: unknown) => {
       const path = fileOf(account)
-      const text = JSON.stringify(secrets.seal(snapshot))
+      const text = `"${secrets.seal(snapshot)}"` // JSON, without a pass over megabytes of base64
       writeWhole(path, text)
       return { ok: true, path, bytes: text.length }
     }),

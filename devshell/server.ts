@@ -62,10 +62,11 @@ export async function startDevShell({ folder, ports, network, build = 'dist' }: 
       if (pages.size === 0) flushed()
     })
     let announced: PageCall | undefined
-    page.on('message', (data: Buffer, isBinary: boolean) => {
-      const call = isBinary ? announced! : (JSON.parse(data.toString('utf8')) as PageCall)
-      if (isBinary) call.args.push(data)
+    page.on('message', (data: Buffer) => {
+      const call = announced ?? (JSON.parse(data.toString('utf8')) as PageCall)
+      if (announced) call.args.push(data)
       else if (call.bytesFollow) return void (announced = call)
+      announced = undefined
       calls.push({ member: call.member, args: data.length > 1024 ** 2 ? [] : call.args }) // not the files themselves
       if (calls.length > 2000) calls.splice(0, 1000) // a session of a whole day must not fill the memory
       perform(call.member, call.args).then(

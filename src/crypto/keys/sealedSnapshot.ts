@@ -1,4 +1,5 @@
-import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
+import { concatBytes, fromBase64, toBase64, type Bytes } from '@/core/bytes'
+import { nextTask } from '@/core/nextTask'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { addToDatabase, hasDatabase, readFromDatabase } from './omemoDatabase'
 import { snapshotSeq } from './snapshotFacts'
@@ -32,12 +33,24 @@ async function createSealKey(account: string): Promise<CryptoKey> {
   }
 }
 
+/** A snapshot is nearly always ASCII, and writing into a ready buffer is several times faster than `encode`. */
+function utf8Of(text: string): Bytes {
+  const encoder = new TextEncoder()
+  const bytes = new Uint8Array(text.length)
+  const { read, written } = encoder.encodeInto(text, bytes)
+  return read === text.length ? bytes : concatBytes(bytes.subarray(0, written), encoder.encode(text.slice(read)))
+}
+
 /** Answers nothing where no key can be kept: the browser's stores then hold no keys at all. */
 export async function sealSnapshot(account: string, snapshot: OmemoSnapshot): Promise<SealedOmemoSnapshot | undefined> {
   if (!hasDatabase()) return undefined
   const key = (await loadSealKey(account)) ?? (await createSealKey(account))
   const iv = crypto.getRandomValues(new Uint8Array(12))
-  const text = new TextEncoder().encode(JSON.stringify(snapshot))
+  // The keys of a year are megabytes: each pass over them is a task of its own.
+  const json = JSON.stringify(snapshot)
+  await nextTask()
+  const text = utf8Of(json)
+  await nextTask()
   const data = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, text))
   return { format: FORMAT, seq: snapshotSeq(snapshot), iv, data }
 }
@@ -52,9 +65,9 @@ export async function openSnapshot(account: string, { iv, data }: SealedOmemoSna
 export const isSealed = (value: unknown): value is SealedOmemoSnapshot =>
   value !== null && typeof value === 'object' && (value as SealedOmemoSnapshot).format === FORMAT
 
-/** The form for a store that takes only text. */
+/** The form for a store that takes only text. Base64 needs no escaping, which spares a pass over the data. */
 export const sealedToText = ({ iv, data, ...rest }: SealedOmemoSnapshot): string =>
-  JSON.stringify({ ...rest, iv: toBase64(iv), data: toBase64(data) })
+  `${JSON.stringify({ ...rest, iv: toBase64(iv) }).slice(0, -1)},"data":"${toBase64(data)}"}`
 
 /** Reads the text form. Other JSON comes back as it is: it may be an older, unsealed snapshot. */
 export function sealedFromText(text: string): unknown {

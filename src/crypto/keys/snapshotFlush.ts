@@ -79,7 +79,7 @@ export async function flushOmemoNow(): Promise<void> {
   if (!saving) return
   pendingSnapshot = undefined
   firstChangeAt = undefined
-  runningSave = saving.sealing.then((sealed) => saveDurableSnapshot(saving.account, saving.snapshot, sealed))
+  runningSave = saveDurableSnapshot(saving.account, saving.snapshot, saving.sealing)
   try {
     await runningSave
   } catch (error) {

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { testDevice } from '@/crypto/worker/testDevice'
+import { openSnapshot, sealedFromText, type SealedOmemoSnapshot, sealedToText, sealSnapshot } from './sealedSnapshot'
 import { testBrowser } from './testBrowser'
 
 const ACCOUNT = 'anna@example.test'
@@ -37,6 +38,13 @@ test.each([
   await expect(page.workerEnsureIdentity(ACCOUNT)).rejects.toThrow(error)
   expect(browser.local.get(LOCAL_KEY)).toBe(local)
   expect(browser.worker.asked).toEqual([])
+})
+
+test('keys with letters beyond ASCII come back whole', async () => {
+  testBrowser()
+  const snapshot = { ...(await snapshotOf()), 'identity:юля😀@example.test.7': 'a2V5' }
+  const stored = sealedToText((await sealSnapshot(ACCOUNT, snapshot))!)
+  expect(await openSnapshot(ACCOUNT, sealedFromText(stored) as SealedOmemoSnapshot)).toEqual(snapshot)
 })
 
 test('keys of an older version are taken over, and their unsealed copy goes', async () => {

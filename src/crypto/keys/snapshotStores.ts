@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import {
@@ -107,24 +108,33 @@ async function resealPlain(
   if (reads.database?.plain) await writeDatabaseSnapshot(account, sealed)
 }
 
+async function saveInBrowser(account: string, sealed: SealedOmemoSnapshot | undefined): Promise<boolean> {
+  if (!sealed) return false
+  const inDatabase = writeDatabaseSnapshot(account, sealed) // runs while local storage is written
+  const savedLocally = writeLocalSnapshot(account, sealed)
+  return (await inDatabase) || savedLocally
+}
+
 /** Stores a snapshot everywhere. The shell's store decides when there is one, else one browser store is enough. */
 export async function saveDurableSnapshot(
   account: string,
   snapshot: OmemoSnapshot,
-  sealed: SealedOmemoSnapshot | undefined,
+  sealing: Promise<SealedOmemoSnapshot | undefined>,
 ): Promise<void> {
-  const inDatabase = sealed && writeDatabaseSnapshot(account, sealed) // runs while local storage is written
-  const savedLocally = sealed !== undefined && writeLocalSnapshot(account, sealed)
-  const savedInDatabase = (await inDatabase) ?? false
+  // The shell writes its file while the browser's copies are sealed and stored: a text waits for all of them.
+  const inBrowser = sealing.then((sealed) => saveInBrowser(account, sealed))
   const bridge = platformBridge()
   try {
     if (bridge?.omemoSave) {
+      await nextTask() // this one has just taken the snapshot from the worker
       const { ok, path, bytes } = await bridge.omemoSave(account, snapshot)
       if (ok !== true) throw new Error('OMEMO durable store rejected snapshot')
       log.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId })
-    } else if (!savedLocally && !savedInDatabase) throw new Error('OMEMO has no writable durable store')
+    } else if (!(await inBrowser)) throw new Error('OMEMO has no writable durable store')
   } catch (error) {
     log.warn('omemo', 'omemoSave IPC failed', { account, error })
     throw new Error('OMEMO durable store is unavailable')
+  } finally {
+    await inBrowser
   }
 }
