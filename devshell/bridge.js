@@ -17,8 +17,8 @@
   /** The socket takes long over a large text, such as the keys of a year; as bytes it leaves several times sooner. */
   function frameOf(/** @type {string} */ text) {
     if (text.length < 100_000) return text
-    const bytes = new Uint8Array(text.length)
-    return new TextEncoder().encodeInto(text, bytes).read === text.length ? bytes : text // only ASCII fits
+    const room = new Uint8Array(text.length * 3)
+    return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
   }
 
   /** @param {string} member @param {unknown[]} args */

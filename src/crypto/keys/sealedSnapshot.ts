@@ -1,4 +1,4 @@
-import { concatBytes, fromBase64, toBase64, type Bytes } from '@/core/bytes'
+import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import { nextTask } from '@/core/nextTask'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { addToDatabase, hasDatabase, readFromDatabase } from './omemoDatabase'
@@ -33,12 +33,10 @@ async function createSealKey(account: string): Promise<CryptoKey> {
   }
 }
 
-/** A snapshot is nearly always ASCII, and writing into a ready buffer is several times faster than `encode`. */
+/** Several times faster than `encode`. No character takes more than three bytes. */
 function utf8Of(text: string): Bytes {
-  const encoder = new TextEncoder()
-  const bytes = new Uint8Array(text.length)
-  const { read, written } = encoder.encodeInto(text, bytes)
-  return read === text.length ? bytes : concatBytes(bytes.subarray(0, written), encoder.encode(text.slice(read)))
+  const room = new Uint8Array(text.length * 3)
+  return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
 }
 
 /** Answers nothing where no key can be kept: the browser's stores then hold no keys at all. */

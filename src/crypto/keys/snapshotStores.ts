@@ -110,6 +110,7 @@ async function resealPlain(
 
 async function saveInBrowser(account: string, sealed: SealedOmemoSnapshot | undefined): Promise<boolean> {
   if (!sealed) return false
+  await nextTask() // the browser may have encrypted in this one
   const inDatabase = writeDatabaseSnapshot(account, sealed) // runs while local storage is written
   const savedLocally = writeLocalSnapshot(account, sealed)
   return (await inDatabase) || savedLocally
