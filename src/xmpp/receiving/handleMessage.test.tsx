@@ -41,11 +41,12 @@ test('texts that waited to be opened keep their order, though an own one took a 
   const open = (id: string, arrivedAt: number) =>
     handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, xml('body', {}, id)), arrivedAt)
   useSession.getState().addMessage({ id: 'own', from: anna, to: boris, body: 'Привет', ts: 10_020, mine: true })
-  await open('first', 7000)
+  await open('m1', 7000)
   vi.setSystemTime(11_000)
-  await open('second', 8000)
-  await open('third', 9000)
-  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['own', 'first', 'second', 'third'])
+  await open('m3', 9000) // it opens faster than the one before it
+  await open('m2', 8000)
+  await open('m4', 9500)
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['own', 'm1', 'm2', 'm3', 'm4'])
 })
 
 test('a group text that came before its sender was known shows once it opens, not as locked', async () => {

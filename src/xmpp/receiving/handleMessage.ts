@@ -32,6 +32,7 @@ import { unwrapCarbon } from '@/xmpp/session/carbons'
 /** A room message older than this, or heard before, is part of the history that the room replays. */
 const ROOM_HISTORY_MS = 10_000
 const COMPOSING_MS = 10_000
+const PUT_OFF_KEPT = 100
 const PROTECTED = 'Защищённое сообщение'
 
 const session = () => useSession.getState()
@@ -75,15 +76,17 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   }
 }
 
-/** By chat, the last live text that was given a later time than that of its arrival. */
-const putOff = new Map<string, { id: string; arrivedAt: number }>()
+/** The last live texts that were given a later time than that of their arrival. They may open in another order. */
+let putOff: readonly { peer: string; id: string; arrivedAt: number; ts: number }[] = []
 
 /** Texts wait to be opened. When one of them is put off, those that came after it must not keep their earlier times. */
 function timeOfLive(peer: string, id: string, arrivedAt: number): number {
-  const last = putOff.get(peer)
-  const before = last && last.arrivedAt <= arrivedAt ? findStoredMessage(peer, last.id) : undefined
-  const ts = Math.max(timeOfNew(peer, arrivedAt), before ? before.ts + 1 : 0)
-  if (ts > arrivedAt && !findStoredMessage(peer, id)) putOff.set(peer, { id, arrivedAt })
+  const before = putOff
+    .filter((other) => other.peer === peer && other.arrivedAt <= arrivedAt && other.ts >= arrivedAt)
+    .map((other) => findStoredMessage(peer, other.id)?.ts ?? 0) // the archive may have corrected it since
+  const ts = Math.max(timeOfNew(peer, arrivedAt), ...before.map((time) => time + 1))
+  if (ts > arrivedAt && !findStoredMessage(peer, id))
+    putOff = [...putOff.slice(1 - PUT_OFF_KEPT), { peer, id, arrivedAt, ts }]
   return ts
 }
 
