@@ -79,6 +79,7 @@ export async function publishAvatarNode(
     if (!hasOtherOptions(error)) throw error
     check()
     await client.iqCaller.request(configuring(node), QUERY_MS)
+    check()
     await publish()
   }
   check()

@@ -73,7 +73,7 @@ test("follows a contact's photo, and shows nothing that isn't what was announced
   await vi.waitFor(() => expect(getCachedAvatarUrl(boris.jid)).toBeNull())
 })
 
-test('asks each space once for a connection, and only for contacts', async () => {
+test('asks no space again within a minute, and only for contacts', async () => {
   const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
   await signIn(anna)
   await vi.waitFor(() => expect(useSession.getState().contacts).toHaveLength(1))

@@ -40,6 +40,8 @@ function endTurn(): void {
   pumpAvatarQueue()
 }
 
+const isDue = (run: AvatarRun, jid: string) => Date.now() - (run.asked.get(jid) ?? -Infinity) >= FETCH_PAUSE_MS
+
 /** Brings a photo up to date unless that was done a moment ago. Answers it as a data URL. */
 export function requestAvatar(address: string, force = false): Promise<string | null> {
   const run = avatarRun()
@@ -49,7 +51,7 @@ export function requestAvatar(address: string, force = false): Promise<string | 
   if (run.publishing && jid === run.owner) return known()
   const underWay = run.fetches.get(jid)
   if (underWay) return underWay
-  if (!force && Date.now() - (run.asked.get(jid) ?? -Infinity) < FETCH_PAUSE_MS) return known()
+  if (!force && !isDue(run, jid)) return known()
   if (run.waiting.length >= WAITING_LIMIT) return known()
 
   keepNewest(run.asked, jid, Date.now())
@@ -71,10 +73,10 @@ function syncAvatars(): void {
   const isOnline = conn === 'online'
   if (isOnline && !run.wasOnline) run.asked.clear()
   run.wasOnline = isOnline
-  // Once for each connection: from then on the spaces announce every change.
+  // Announcements alone aren't enough: one may be lost, and so may the fetch that it starts.
   const people = contacts.filter((contact) => !isRoom(contact)).slice(0, PREFETCH_LIMIT - 1)
   for (const wanted of [account, ...people.map((person) => person.jid)])
-    if (!run.asked.has(wanted)) void requestAvatar(wanted)
+    if (isDue(run, wanted)) void requestAvatar(wanted)
 }
 
 let started = false

@@ -45,14 +45,19 @@ async function download(client: XmppClient, jid: string, { id, bytes }: Announce
 }
 
 /** What the JID announces now; none when that is what we know, or nothing that we can show. */
-async function newRecord(client: XmppClient, jid: string, known?: AvatarRecord): Promise<AvatarRecord | undefined> {
+async function newRecord(
+  run: AvatarRun,
+  client: XmppClient,
+  jid: string,
+  mayGoOn: () => boolean,
+): Promise<AvatarRecord | undefined> {
   const items = await queryAvatarItems(client, jid, AVATAR_METADATA)
   const metadata = items.map((item) => item.getChild('metadata')).find(Boolean)
-  if (!metadata) return undefined
+  if (!metadata || !mayGoOn()) return undefined
   const infos = metadata.getChildren('info')
   if (infos.length === 0) return { id: '', dataUrl: null, updatedAt: Date.now() }
   const announced = readInfo(infos)
-  if (!announced || announced.id === known?.id) return undefined
+  if (!announced || announced.id === run.photos.get(jid)?.id) return undefined
   const dataUrl = await download(client, jid, announced)
   return dataUrl === undefined ? undefined : { id: announced.id, dataUrl, updatedAt: Date.now() }
 }
@@ -78,9 +83,10 @@ export async function fetchContactAvatar(run: AvatarRun, jid: string): Promise<s
   try {
     await recall(run, jid, isWanted)
     const client = getXmpp()
-    if (client && isWanted() && isAvatarRunCurrent(run, client)) {
-      const record = await newRecord(client, jid, run.photos.get(jid))
-      if (!isWanted() || !isAvatarRunCurrent(run, client)) return null
+    const mayGoOn = () => isWanted() && isAvatarRunCurrent(run, client ?? undefined)
+    if (client && mayGoOn()) {
+      const record = await newRecord(run, client, jid, mayGoOn)
+      if (!mayGoOn()) return null
       if (record) {
         storeAvatar(run, jid, record)
         await saveCachedAvatar(run.owner, jid, record)

@@ -24,7 +24,7 @@ export function LevelEmblem({ jid, level, size = 26, className = '' }: LevelEmbl
   return (
     <span className={`profile-level-emblem ${className}`.trimEnd()} style={{ width: size, height: size }} title={title}>
       {still ? (
-        <img className="planet-avatar" src={still} width={size} height={size} alt={title} />
+        <img className="planet-avatar" src={still} width={size} height={size} alt={title} draggable={false} />
       ) : (
         <PlanetAvatar level={planet.level} size={size} title={title} />
       )}
