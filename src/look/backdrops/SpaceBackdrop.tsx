@@ -45,7 +45,7 @@ export function SpaceBackdrop({
   const place = useRef<HTMLDivElement>(null)
   const { scheme } = useThemeSnapshot()
   useEffect(() => {
-    if (!place.current || typeof Worker === 'undefined') return undefined
+    if (!place.current || typeof Worker === 'undefined' || typeof OffscreenCanvas === 'undefined') return undefined
     const inks = skyInks(scheme, tint && channels(parseHex(tint)))
     return startSky(place.current, { density, mode, planet, workspace, inks })
   }, [density, mode, planet, workspace, scheme, tint])

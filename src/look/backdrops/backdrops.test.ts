@@ -51,6 +51,10 @@ describe('skies', () => {
     expect(draw('supernova', view)('quadraticCurveTo')).toHaveLength(filaments),
   )
 
+  it('shows stars alone for a scene that it does not know', () => {
+    expect(draw('nowhere' as SkyId, { width: 100, height: 100 })('arc')).toHaveLength(1)
+  })
+
   it('flies on after stars have left the picture', () => {
     const sky = createSky('glitter', DESKTOP)
     const drawNext = () => {

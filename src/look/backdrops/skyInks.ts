@@ -10,11 +10,15 @@ export interface SkyInks {
   tint: string
 }
 
+const BACKDROP_STAR_RGB = '236, 238, 245'
+const BACKDROP_SILVER_RGB = '198, 204, 219'
+const BACKDROP_GOLD_RGB = '214, 173, 96'
+
 const DARK = {
-  star: '236, 238, 245',
-  silver: '198, 204, 219',
+  star: BACKDROP_STAR_RGB,
+  silver: BACKDROP_SILVER_RGB,
   highlight: '233, 236, 244',
-  gold: '214, 173, 96',
+  gold: BACKDROP_GOLD_RGB,
   deep: '6, 6, 11',
 }
 /** On a light page the stars are ink on paper. */

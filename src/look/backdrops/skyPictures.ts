@@ -62,16 +62,16 @@ const PARTICLE_SKIES = {
     const field = scatterStars(view)
     const x = (workspace && !mobile ? 0.66 : 0.5) * width
     const hole = { x, y: 0.58 * height, size: Math.min(width, height), themed: workspace }
-    const drawHole = blackHole(count(view, 40, 180), hole)
+    const drawBlackHole = blackHole(count(view, 40, 180), hole)
     return (context, { seconds }, inks) => {
       drawStarField(context, field, 0.15 * seconds, inks.star)
-      drawHole(context, seconds, inks)
+      drawBlackHole(context, seconds, inks)
     }
   },
 
   glitter(view) {
-    const drawFlight = starFlight(count(view, 22, 90), view)
-    return (context, { seconds }, inks) => drawFlight(context, seconds, inks)
+    const drawStarFlight = starFlight(count(view, 22, 90), view)
+    return (context, { seconds }, inks) => drawStarFlight(context, seconds, inks)
   },
 } satisfies Record<string, (view: SkyView) => DrawSky>
 

@@ -64,11 +64,22 @@ export function drawVortex(
   const whirl = { x, y, inner: planet ? 1.06 * radius : 0, reach: 0.78 * Math.hypot(width, height) }
   drawArms(context, whirl, angle, mobile, inks)
   drawStreaks(context, whirl, angle, mobile, inks)
-  if (!planet) return
+  if (planet) drawVortexPlanet(context, planet, { x, y, radius }, angle, inks)
+}
+
+/** The halo hides the arms behind it. */
+function drawVortexPlanet(
+  context: Pen,
+  points: SpherePoints,
+  ball: { x: number; y: number; radius: number },
+  angle: number,
+  inks: SkyInks,
+): void {
+  const { x, y, radius } = ball
   const halo = context.createRadialGradient(x, y, 0.72 * radius, x, y, 1.08 * radius)
   halo.addColorStop(0, `rgb(${inks.deep})`)
   halo.addColorStop(0.78, `rgb(${inks.deep})`)
   halo.addColorStop(1, `rgba(${inks.deep}, 0)`)
   fillDisc(context, x, y, 1.08 * radius, halo)
-  drawPointSphere(context, planet, { x, y, radius }, angle, inks)
+  drawPointSphere(context, points, ball, angle, inks)
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { animateCanvas } from '@/look/canvas/animateCanvas'
 import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
 import { themeSnapshot } from '@/look/canvas/themeSnapshot'
-import { buildMatterShape, MATTER_SHAPES } from '@/look/splash/matterShapes'
+import { buildMatterShape, MATTER_SHAPES, nextMatterShape, randomMatterShape } from '@/look/splash/matterShapes'
 import { drawPointCloud, type MatterColours, matterLayout } from '@/look/splash/pointCloud'
 import './splash.css'
 
@@ -11,7 +11,10 @@ export const MATTER_MORPH_SECONDS = 1.15
 const TURN_A_SECOND = 0.16
 const PITCH = 0.28
 
-const DARK: MatterColours = ['216, 222, 231', '214, 173, 96', '244, 217, 156']
+const MATTER_RGB_SILVER = '216, 222, 231'
+const MATTER_RGB_GOLD = '214, 173, 96'
+const MATTER_RGB_SAND = '244, 217, 156'
+const DARK: MatterColours = [MATTER_RGB_SILVER, MATTER_RGB_GOLD, MATTER_RGB_SAND]
 /** The same three where the page is light and those couldn't be seen. */
 const LIGHT: MatterColours = ['104, 116, 140', '158, 112, 34', '196, 146, 62']
 
@@ -19,7 +22,7 @@ const SHAPE_KEY = 'tremzor-login-form'
 
 /** The tab's last figure, or a random one. */
 function storedShape(): number {
-  const random = Math.floor(Math.random() * MATTER_SHAPES.length)
+  const random = randomMatterShape()
   try {
     const stored = sessionStorage.getItem(SHAPE_KEY)
     if (stored !== null && MATTER_SHAPES[Number(stored)]) return Number(stored)
@@ -63,7 +66,7 @@ function startMatter(canvas: HTMLCanvasElement, centered: boolean): () => void {
     if (!morphing && phase >= MATTER_SHAPE_SECONDS) {
       morphing = true
       phase = 0
-      index = (index + 1) % MATTER_SHAPES.length
+      index = nextMatterShape(index)
       buildMatterShape(target, n, MATTER_SHAPES[index]!)
       storeShape(index)
     } else if (morphing && phase >= MATTER_MORPH_SECONDS) {

@@ -180,6 +180,9 @@ const SHAPES = {
 export type MatterShape = keyof typeof SHAPES
 export const MATTER_SHAPES = Object.keys(SHAPES) as MatterShape[]
 
+export const randomMatterShape = (): number => floor(Math.random() * MATTER_SHAPES.length)
+export const nextMatterShape = (index: number): number => (index + 1) % MATTER_SHAPES.length
+
 /** Writes a figure of n particles, the same one each time. */
 export function buildMatterShape(buffer: ParticleBuffer, n: number, name: MatterShape): void {
   const shape: (particle: Particle) => Point = SHAPES[name]

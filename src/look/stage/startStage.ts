@@ -7,7 +7,7 @@ import { createDiskRenderer, type DiskRenderer } from '@/look/stage/particleDisk
 import { drawPlanetSphere, fibonacciSphere } from '@/look/stage/planetSphere'
 import { stagePalette } from '@/look/stage/stagePalette'
 
-const MAX_PIXEL_RATIO = 1.75
+const STAGE_MAX_PIXEL_RATIO = 1.75
 
 interface Stage {
   /** Moves there within half a second, or at once while nothing moves. */
@@ -26,12 +26,13 @@ function approach(now: StageLook, target: StageLook, part: number): StageLook {
 /** Draws the disk on its canvas and hears when the device takes it away or gives it back. */
 function followDisk(canvas: HTMLCanvasElement, particles: number, redraw: () => void) {
   let renderer: DiskRenderer | undefined = createDiskRenderer(canvas, particles)
+  let restoring: ReturnType<typeof setTimeout> | undefined
   const lost = (event: Event) => {
     event.preventDefault() // else it never comes back
     const gone = renderer
     renderer = undefined
     redraw()
-    setTimeout(() => gone?.restore())
+    restoring = setTimeout(() => gone?.restore())
   }
   const restored = () => {
     renderer = createDiskRenderer(canvas, particles)
@@ -42,6 +43,7 @@ function followDisk(canvas: HTMLCanvasElement, particles: number, redraw: () => 
   return {
     renderer: () => renderer,
     stop() {
+      clearTimeout(restoring)
       canvas.removeEventListener('webglcontextlost', lost)
       canvas.removeEventListener('webglcontextrestored', restored)
       renderer?.dispose()
@@ -88,7 +90,7 @@ export function startStage(
 
   const box = new ResizeObserver(() => {
     ;[width, height] = [host.clientWidth, host.clientHeight]
-    const ratio = Math.min(devicePixelRatio || 1, MAX_PIXEL_RATIO)
+    const ratio = Math.min(devicePixelRatio || 1, STAGE_MAX_PIXEL_RATIO)
     const [wide, high] = [Math.max(1, Math.round(width * ratio)), Math.max(1, Math.round(height * ratio))]
     Object.assign(canvas, { width: wide, height: high })
     if (diskCanvas && (diskCanvas.width !== wide || diskCanvas.height !== high))

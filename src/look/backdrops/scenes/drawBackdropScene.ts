@@ -1,5 +1,5 @@
 import { drawProbeCraft, drawTelescopeCraft } from '@/look/backdrops/scenes/crafts'
-import { earthOrbit } from '@/look/backdrops/scenes/earthOrbit'
+import { drawEarthOrbitScene } from '@/look/backdrops/scenes/earthOrbit'
 import { drawSaturnScene } from '@/look/backdrops/scenes/saturn'
 import type { SceneView } from '@/look/backdrops/scenes/scene'
 import { drawSolarScene } from '@/look/backdrops/scenes/solar'
@@ -7,8 +7,8 @@ import { drawSupernovaScene } from '@/look/backdrops/scenes/supernova'
 import type { Pen } from '@/look/canvas/shapes'
 
 const SCENES = {
-  tremzor: earthOrbit(drawProbeCraft),
-  hubble: earthOrbit(drawTelescopeCraft),
+  tremzor: (context, view) => drawEarthOrbitScene(context, view, drawProbeCraft),
+  hubble: (context, view) => drawEarthOrbitScene(context, view, drawTelescopeCraft),
   saturn: drawSaturnScene,
   solar: drawSolarScene,
   supernova: drawSupernovaScene,
@@ -23,6 +23,7 @@ export function drawBackdropScene(
   { width, height }: { width: number; height: number },
   { time, tint, light }: { time: number; tint: string; light: boolean },
 ): void {
+  if (!(id in SCENES)) return
   const compact = width < 680
   const size = Math.min((compact ? 0.45 : 0.32) * width, 0.49 * height, 420)
   context.save()

@@ -34,24 +34,26 @@ function drawEarth(context: Pen, radius: number, time: number): void {
 }
 
 /** The Earth, and a craft that passes before and behind it. */
-export const earthOrbit =
-  (drawCraft: (context: Pen) => void) =>
-  (context: Pen, { size, time, tint }: SceneView): void => {
-    context.rotate(-0.46)
-    const orbit = [0.79 * size, 0.22 * size] as const
-    const angle = 0.7 + 0.23 * time
-    const [x, y] = [orbit[0] * Math.cos(angle), orbit[1] * Math.sin(angle)]
-    const craft = () => {
-      context.save()
-      context.translate(x, y)
-      context.rotate(0.25 + 0.28 * Math.sin(angle))
-      context.scale(size / 170, size / 170)
-      drawCraft(context)
-      context.restore()
-    }
-    strokeEllipse(context, orbit, 'far', `rgba(${tint}, 0.28)`, 1)
-    if (y < 0) craft()
-    drawEarth(context, 0.39 * size, time)
-    strokeEllipse(context, orbit, 'near', `rgba(${tint}, 0.62)`, 1)
-    if (y >= 0) craft()
+export function drawEarthOrbitScene(
+  context: Pen,
+  { size, time, tint }: SceneView,
+  drawCraft: (context: Pen) => void,
+): void {
+  context.rotate(-0.46)
+  const orbit = [0.79 * size, 0.22 * size] as const
+  const angle = 0.7 + 0.23 * time
+  const [x, y] = [orbit[0] * Math.cos(angle), orbit[1] * Math.sin(angle)]
+  const craft = () => {
+    context.save()
+    context.translate(x, y)
+    context.rotate(0.25 + 0.28 * Math.sin(angle))
+    context.scale(size / 170, size / 170)
+    drawCraft(context)
+    context.restore()
   }
+  strokeEllipse(context, orbit, 'far', `rgba(${tint}, 0.28)`, 1)
+  if (y < 0) craft()
+  drawEarth(context, 0.39 * size, time)
+  strokeEllipse(context, orbit, 'near', `rgba(${tint}, 0.62)`, 1)
+  if (y >= 0) craft()
+}
