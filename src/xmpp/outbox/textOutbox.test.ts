@@ -164,6 +164,28 @@ test('a text parked for trust goes out after the decision, also one that came me
   expect(outbox.items()).toEqual([])
 })
 
+test('a text that is being sealed when a device is confirmed lets the parked ones go first', async () => {
+  let trusted = false
+  start({
+    transmit: async (item, mark) => {
+      await Promise.resolve() // sealing
+      if (item.id === 'm2' && !trusted) {
+        trusted = true
+        outbox.resumeTrust('bob@a.test')
+      }
+      if (!trusted) throw new TextOmemoTrustRequired('Подтвердите')
+      if (!mark()) throw new ConnectionChanged()
+      sent.push(item.id)
+    },
+  })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  outbox.enqueue(text('m2'))
+  await outbox.flush()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['m1', 'm2'])
+})
+
 test('an account sees only its own queue, and a late success empties the right one', async () => {
   let done = () => {}
   start({ transmit: () => new Promise<void>((resolve) => (done = resolve)) })

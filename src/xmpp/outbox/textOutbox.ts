@@ -189,6 +189,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       }
       await hooks.transmit(item, () => {
         if (stale() || !hooks.online()) return false
+        // Older texts that were parked for a confirmation may have got it while this one was sealed.
+        if (!nextItems(items).some(({ id }) => id === item.id)) return false
         items = upsertItem(items, { ...find(item.id)!, wireAttempted: true, awaitingTrust: false, omemoBlocked: false })
         save()
         return true
