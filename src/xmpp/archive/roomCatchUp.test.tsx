@@ -79,6 +79,20 @@ test('a lively evening missed is read whole, also when the line breaks while it 
   expect(count()).toBe(170)
 })
 
+test('texts that a room still sends to the old address before the next join hide no gap', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+
+  say(6, 9)
+  setXmpp({ ...archive.client } as XmppClient) // the sixth went into the broken line
+  await hear(7, 9)
+  expectRoomHistory(room)
+  await hear(8, 9, true)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(9)
+})
+
 test('a gap of more than a thousand entries is closed, also past a page that a hanging server left unanswered', async () => {
   plug(encryption.isReady, () => true)
   say(1, 5)

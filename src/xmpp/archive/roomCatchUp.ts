@@ -7,6 +7,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
@@ -54,8 +56,12 @@ async function saveNewestKnown(): Promise<void> {
   }
 }
 
-/** Rooms that miss nothing since they were joined. */
-const complete = new Set<string>()
+/**
+ * Rooms that miss nothing since they were joined, with the connection for which that holds. A room goes on sending to
+ * the same address over the next one, before it is joined there, and leaves out what fell between the two.
+ */
+const complete = new Map<string, XmppClient | null>()
+const isComplete = (room: string) => complete.get(room) === getXmpp()
 /** Rooms that replayed a text of somebody who has left: only their archive says whose it is. */
 const withAbsentAuthors = new Set<string>()
 
@@ -87,7 +93,7 @@ export function noteRoomReplay(message: Element): number | undefined {
   if (stamp === undefined) return undefined
   if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors.add(room)
   if (withAbsentAuthors.has(room)) complete.delete(room)
-  else if (archiveIdIn(message, room) === newestKnown(room)) complete.add(room)
+  else if (archiveIdIn(message, room) === newestKnown(room)) complete.set(room, getXmpp())
   return replayClocks.get(room)?.(room, message, stamp) ?? stamp
 }
 
@@ -95,7 +101,7 @@ export function noteRoomReplay(message: Element): number | undefined {
 export function noteRoomMessageKept(message: Element): void {
   const room = bareJid(message.attrs.from)
   const archiveId = archiveIdIn(message, room)
-  if (archiveId && complete.has(room)) setNewestKnown(room, archiveId)
+  if (archiveId && isComplete(room)) setNewestKnown(room, archiveId)
 }
 
 /**
@@ -104,7 +110,8 @@ export function noteRoomMessageKept(message: Element): void {
  * newest known one where it was, so that the next join closes the whole gap.
  */
 export async function readMissedRoomMessages(room: string): Promise<void> {
-  if (!encryption.isReady() || complete.has(room)) return
+  if (!encryption.isReady() || isComplete(room)) return
+  const client = getXmpp()
   const known = newestKnown(room)
   // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
   const wasHere = Boolean(known ?? countedUntil.get(room))
@@ -124,5 +131,5 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     return
   }
   if (newest) setNewestKnown(room, newest)
-  complete.add(room)
+  complete.set(room, client)
 }
