@@ -17,6 +17,8 @@ interface HeldStanza {
   /** When an archived message was sent. */
   stamp?: number
   historyReplay: boolean
+  /** A live message stands in the chat by this time, however late it opens. */
+  arrivedAt: number
 }
 
 const held = new Map<string, HeldStanza>()
@@ -24,7 +26,7 @@ const held = new Map<string, HeldStanza>()
 /** Keeps a group message until its sender is known. */
 export function holdMucStanza(stanza: Element, stamp: number | undefined, historyReplay: boolean): void {
   const { id, from } = stanza.attrs
-  held.set(id ?? `${from}:${held.size}`, { stanza, stamp, historyReplay })
+  held.set(id ?? `${from}:${held.size}`, { stanza, stamp, historyReplay, arrivedAt: Date.now() })
   while (held.size > MAX_HELD) held.delete(held.keys().next().value!)
 }
 
@@ -35,7 +37,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
   const { deviceId, account } = omemo
   if (held.size === 0 || deviceId === null || !isReady()) return
   const capture = captureReceiveOperation(deviceId)
-  for (const [key, { stanza, stamp, historyReplay }] of held) {
+  for (const [key, { stanza, stamp, historyReplay, arrivedAt }] of held) {
     if (!groupAuthorOf(stanza)) continue
     held.delete(key)
     const room = bareJid(stanza.attrs.from)
@@ -44,6 +46,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
         meBare: account,
         mucNick: findContact(useSession.getState().contacts, room)?.mucNick,
         archiveTs: stamp,
+        arrivedAt,
         historyReplay,
       })
       capture.check()
