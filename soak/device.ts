@@ -107,9 +107,10 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
   const type = async (text: string) => {
     const field = page.locator('[aria-label="Сообщение"]')
     const rows = await drawnRows(page, ROWS_IN_SIGHT)
-    // A dialog that opens by itself takes the key: the text is then still in the field.
+    // A dialog that opens by itself takes the letters, or the key: the text is then not yet, or still, in the field.
     do {
-      await field.fill(text)
+      do await field.fill(text)
+      while ((await field.inputValue()) !== text)
       await field.press('Enter')
     } while ((await field.inputValue()) !== '')
     noteDeed(`wrote ${text}`)
