@@ -33,19 +33,30 @@ export function createArchiveClock(): ArchiveClock {
 export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
   item.ts === undefined ? item : { ...item, ts: clock(chat, item.msg, item.ts) }
 
-/** The time at which each page that was read begins, by its first archive id. */
-const pageStarts = new Map<string, number | undefined>()
+/** Each page that was read, by its first archive id: the time at which it began then, and the ids of its messages. */
+const readPages = new Map<string, { ts: number | undefined; ids: string[] }>()
+
+/** Where such a page begins now: a catch-up that ran beside it may have moved its messages behind older ones. */
+function startOfPage(chat: string, archiveId: string): number | undefined {
+  const { ts, ids = [] } = readPages.get(`${chat} ${archiveId}`) ?? {}
+  for (const id of ids) {
+    const stored = findStoredMessage(chat, id)
+    if (stored) return stored.ts
+  }
+  return ts
+}
 
 /** One page of a chat with its times. Pages come newest first, so it also has to end before the one at `beforeId`. */
 export function timeChatPage(chat: string, items: readonly ArchiveItem[], beforeId?: string): ArchiveItem[] {
   const clock = createArchiveClock()
   const page = items.map((item) => timedBy(clock, chat, item))
-  let next = beforeId ? pageStarts.get(`${chat} ${beforeId}`) : undefined
+  let next = beforeId ? startOfPage(chat, beforeId) : undefined
   for (let place = page.length - 1; place >= 0 && next !== undefined; place--) {
     const item = page[place]!
     if (item.ts === undefined || item.ts < next || item.ts - next >= NEAR_MS) break
     page[place] = { ...item, ts: --next }
   }
-  if (page[0]) pageStarts.set(`${chat} ${page[0].archiveId}`, page[0].ts)
+  const ids = page.map(({ msg }) => messageStableId(msg))
+  if (page[0]) readPages.set(`${chat} ${page[0].archiveId}`, { ts: page[0].ts, ids })
   return page
 }
