@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { nextTask } from '@/core/nextTask'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { hasDatabase, readFromDatabase, writeToDatabase } from './omemoDatabase'
 import { isSealed, openSnapshot, sealedFromText, sealedToText, type SealedOmemoSnapshot } from './sealedSnapshot'
@@ -16,6 +17,7 @@ const NOTHING: StoreRead = { snapshot: null, failed: false, plain: false }
 const UNREADABLE: StoreRead = { snapshot: null, failed: true, plain: false }
 
 const localKey = (account: string): string => `tremzorchat-omemo:${account}`
+const shellSeqKey = (account: string): string => `tremzorchat-omemo-seq:${account}`
 
 async function openValue(account: string, value: unknown): Promise<StoreRead> {
   const plain = !isSealed(value)
@@ -62,6 +64,24 @@ export function storedLocalSeq(account: string): number {
   }
 }
 
+/** The sequence number of the last snapshot that the shell took; 0 without a shell. */
+export function storedShellSeq(account: string): number {
+  try {
+    return snapshotSeq({ __seq: Number(localStorage.getItem(shellSeqKey(account))) })
+  } catch {
+    return 0
+  }
+}
+
+export function noteShellSeq(account: string, seq: number): boolean {
+  try {
+    localStorage.setItem(shellSeqKey(account), String(seq))
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** Both writers answer whether the copy is stored now. */
 export function writeLocalSnapshot(account: string, sealed: SealedOmemoSnapshot): boolean {
   try {
@@ -81,6 +101,15 @@ export async function writeDatabaseSnapshot(account: string, sealed: SealedOmemo
     log.warn('omemo', 'persist IDB snapshot failed', { account, error })
     return false
   }
+}
+
+/** Answers whether at least one of the stores has it. */
+export async function writeBrowserCopies(account: string, sealed: SealedOmemoSnapshot | undefined): Promise<boolean> {
+  if (!sealed) return false
+  await nextTask() // the browser may have encrypted in this one
+  const inDatabase = writeDatabaseSnapshot(account, sealed) // runs while local storage is written
+  const savedLocally = writeLocalSnapshot(account, sealed)
+  return (await inDatabase) || savedLocally
 }
 
 /**

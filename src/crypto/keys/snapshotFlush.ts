@@ -1,9 +1,11 @@
 import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
-import { storedLocalSeq, writeLocalSnapshot } from './browserStores'
+import { storedLocalSeq, storedShellSeq, writeLocalSnapshot } from './browserStores'
 import { sealSnapshot, type SealedOmemoSnapshot } from './sealedSnapshot'
 import { snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
 import { saveDurableSnapshot } from './snapshotStores'
+import { writeSpareCopies } from './spareCopies'
 
 const SNAPSHOT_FLUSH_DELAY_MS = 400
 const SNAPSHOT_FLUSH_MAX_WAIT_MS = 3000
@@ -11,8 +13,8 @@ const SNAPSHOT_FLUSH_MAX_WAIT_MS = 3000
 interface PendingSnapshot {
   account: string
   snapshot: OmemoSnapshot
-  /** Begins when the snapshot is queued, so that the page's last moment finds a sealed copy ready. */
-  sealing: Promise<SealedOmemoSnapshot | undefined>
+  /** Begins early, so that the page's last moment finds a sealed copy ready; with a shell, once that has refused. */
+  sealing?: Promise<SealedOmemoSnapshot | undefined>
   sealed?: SealedOmemoSnapshot
 }
 
@@ -26,25 +28,22 @@ const lastSeqOf = new Map<string, number>()
 
 /** Numbers a snapshot higher than every copy that was saved before it, so that the newest one wins on the next load. */
 export function stampSnapshotSeq(account: string, snapshot: OmemoSnapshot): OmemoSnapshot {
-  const last = lastSeqOf.get(account) ?? storedLocalSeq(account)
+  const last = lastSeqOf.get(account) ?? Math.max(storedLocalSeq(account), storedShellSeq(account))
   const seq = Math.max(last, snapshotSeq(snapshot)) + 1
   lastSeqOf.set(account, seq)
   return { ...snapshot, __seq: seq }
 }
 
-function queueSnapshot(account: string, snapshot: OmemoSnapshot): void {
-  const stamped = stampSnapshotSeq(account, snapshot)
-  const queued: PendingSnapshot = {
-    account,
-    snapshot: stamped,
-    sealing: sealSnapshot(account, stamped).then(
+function queueSnapshot(account: string, snapshot: OmemoSnapshot, { seal }: { seal: boolean }): void {
+  const queued: PendingSnapshot = { account, snapshot: stampSnapshotSeq(account, snapshot) }
+  if (seal)
+    queued.sealing = sealSnapshot(account, queued.snapshot).then(
       (sealed) => (queued.sealed = sealed),
       (error: unknown) => {
         log.warn('omemo', 'snapshot could not be sealed', { account, error })
         return undefined
       },
-    ),
-  }
+    )
   pendingSnapshot = queued
   firstChangeAt ??= Date.now()
 }
@@ -56,11 +55,11 @@ function persistDurable(account: string, snapshot: OmemoSnapshot): void {
     throw new Error('OMEMO snapshot is missing a valid identity')
   }
   installExitHooks()
-  queueSnapshot(account, snapshot)
+  queueSnapshot(account, snapshot, { seal: !platformBridge()?.omemoSave })
   clearTimeout(flushTimer)
   const maxWait = firstChangeAt! + SNAPSHOT_FLUSH_MAX_WAIT_MS - Date.now()
   flushTimer = setTimeout(
-    () => void flushOmemoNow().catch((error: unknown) => log.error('omemo', 'scheduled snapshot flush failed', error)),
+    () => void savePending().catch((error: unknown) => log.error('omemo', 'scheduled snapshot flush failed', error)),
     Math.max(0, Math.min(SNAPSHOT_FLUSH_DELAY_MS, maxWait)),
   )
 }
@@ -68,11 +67,17 @@ function persistDurable(account: string, snapshot: OmemoSnapshot): void {
 /** Settles when the snapshot is saved. */
 export async function persistDurableNow(account: string, snapshot: OmemoSnapshot): Promise<void> {
   persistDurable(account, snapshot)
-  await flushOmemoNow()
+  await savePending()
+}
+
+/** Brings every store up to date, the spare copies beside a shell too. */
+export async function flushOmemoNow(): Promise<void> {
+  await savePending()
+  await writeSpareCopies()
 }
 
 /** Saves what waits, if anything. One save runs at a time; a failed one stays queued unless a newer snapshot came. */
-export async function flushOmemoNow(): Promise<void> {
+async function savePending(): Promise<void> {
   clearTimeout(flushTimer)
   while (runningSave) await runningSave.catch(() => {})
   const saving = pendingSnapshot
@@ -83,7 +88,7 @@ export async function flushOmemoNow(): Promise<void> {
   try {
     await runningSave
   } catch (error) {
-    if (!pendingSnapshot) queueSnapshot(saving.account, saving.snapshot)
+    if (!pendingSnapshot) queueSnapshot(saving.account, saving.snapshot, { seal: true })
     throw error
   } finally {
     runningSave = undefined

@@ -5,12 +5,15 @@ import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import {
   readDatabaseSnapshot,
   readLocalSnapshot,
+  storedShellSeq,
+  writeBrowserCopies,
   writeDatabaseSnapshot,
   writeLocalSnapshot,
   type StoreRead,
 } from './browserStores'
 import { sealSnapshot, type SealedOmemoSnapshot } from './sealedSnapshot'
 import { hasDeviceIdentity, sameIdentity, snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
+import { keepSpareCopies, noteShellIdentity } from './spareCopies'
 
 /** Whether the shell keeps the keys. Without it they live in the browser's stores, which one window at a time may own. */
 export function hasShellStore(): boolean {
@@ -23,9 +26,20 @@ export function hasShellStore(): boolean {
  * can't be read, since new ones in their place would lose the old for good.
  */
 export async function loadDurableSnapshot(account: string): Promise<OmemoSnapshot> {
+  const snapshot = await newestStored(account)
+  const [seq, seqSaved] = [snapshotSeq(snapshot), storedShellSeq(account)]
+  if (seq >= seqSaved || !snapshotHasIdentity(snapshot)) return snapshot
+  // The shell lost what it had saved. Texts may have left with keys that this copy counts as fresh.
+  log.warn('omemo', 'stored keys are behind the last save – their sessions only read', { account, seq, seqSaved })
+  const { withoutSendingChains } = await import('@/crypto/ratchet/withoutSendingChains')
+  return withoutSendingChains(snapshot)
+}
+
+async function newestStored(account: string): Promise<OmemoSnapshot> {
   const fromShell = await loadFromShell(account)
   const local = await readLocalSnapshot(account)
   if (fromShell) {
+    noteShellIdentity(account, fromShell)
     const chosen = newerOf(account, fromShell, local.snapshot)
     await resealPlain(account, chosen, { local })
     return chosen
@@ -108,22 +122,12 @@ async function resealPlain(
   if (reads.database?.plain) await writeDatabaseSnapshot(account, sealed)
 }
 
-async function saveInBrowser(account: string, sealed: SealedOmemoSnapshot | undefined): Promise<boolean> {
-  if (!sealed) return false
-  await nextTask() // the browser may have encrypted in this one
-  const inDatabase = writeDatabaseSnapshot(account, sealed) // runs while local storage is written
-  const savedLocally = writeLocalSnapshot(account, sealed)
-  return (await inDatabase) || savedLocally
-}
-
-/** Stores a snapshot everywhere. The shell's store decides when there is one, else one browser store is enough. */
+/** Stores a snapshot: in the shell when there is one, else in the browser, where one store is enough. */
 export async function saveDurableSnapshot(
   account: string,
   snapshot: OmemoSnapshot,
-  sealing: Promise<SealedOmemoSnapshot | undefined>,
+  sealing: Promise<SealedOmemoSnapshot | undefined> | undefined,
 ): Promise<void> {
-  // The shell writes its file while the browser's copies are sealed and stored: a text waits for all of them.
-  const inBrowser = sealing.then((sealed) => saveInBrowser(account, sealed))
   const bridge = platformBridge()
   try {
     if (bridge?.omemoSave) {
@@ -131,11 +135,11 @@ export async function saveDurableSnapshot(
       const { ok, path, bytes } = await bridge.omemoSave(account, snapshot)
       if (ok !== true) throw new Error('OMEMO durable store rejected snapshot')
       log.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId })
-    } else if (!(await inBrowser)) throw new Error('OMEMO has no writable durable store')
+      await keepSpareCopies(account, snapshot)
+    } else if (!(await writeBrowserCopies(account, await sealing)))
+      throw new Error('OMEMO has no writable durable store')
   } catch (error) {
     log.warn('omemo', 'omemoSave IPC failed', { account, error })
     throw new Error('OMEMO durable store is unavailable')
-  } finally {
-    await inBrowser
   }
 }

@@ -36,7 +36,10 @@ export async function openTogether(messages: readonly Element[]): Promise<void> 
   const { deviceId } = omemo
   if (!isReady() || deviceId === null) return
   try {
-    await openAll(messages, deviceId)
+    await openAll(
+      messages.filter((message) => !opened.has(message)),
+      deviceId,
+    )
   } catch (error) {
     log.warn('omemo', 'archived messages not opened together', error)
   }

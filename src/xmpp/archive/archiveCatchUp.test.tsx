@@ -140,3 +140,15 @@ test('texts that never open hold up neither the newest one nor the next start', 
   await catchUpArchive()
   expect(archive.pages).toBe(1)
 })
+
+test('pages that came while the keys were saved are opened with one save, and all are taken in order', async () => {
+  archive.messages = Array.from({ length: 600 }, (_, n) => text(`m${n}`))
+  const together: number[] = []
+  plug(encryption.openTogether, async ({ length }) => {
+    if (together.push(length) === 1) await vi.waitFor(() => expect(archive.pages).toBeGreaterThanOrEqual(5))
+  })
+  await catchUpArchive()
+  expect(Math.max(...together)).toBe(240)
+  expect(bodies()).toEqual(archive.messages.map(({ attrs }) => attrs.id))
+  expect(archive.pages).toBe(10)
+})

@@ -4,6 +4,7 @@ import { elText } from '@/core/elements'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { nextTask } from '@/core/nextTask'
 import { inOneChange } from '@/core/observableStore'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -31,6 +32,7 @@ import {
 } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
+import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import {
   type ArchiveSyncPoint,
@@ -187,11 +189,14 @@ function takeItem(run: Run, { item, parsed, lost }: ReadItem, news: ReadonlySet<
   return undefined
 }
 
+const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
+  encryption.openTogether(items.map(({ msg }) => msg).filter(({ attrs }) => attrs.type !== 'groupchat'))
+
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
   const { account, owner, progress, result } = run
   const { defer, queue } = replacementQueue()
   const readMarks: { chat: string; id: string }[] = []
-  await encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat').map(({ msg }) => msg))
+  await openTogether(items)
   owner.check()
   const page: ReadItem[] = []
   for (const item of items)
@@ -221,9 +226,6 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
   })
 }
-
-const isLastPage = ({ complete, last, items }: ArchivePage, cursor: string | undefined) =>
-  complete || !last || last === cursor || !items.some(({ archiveId }) => archiveId === last)
 
 function startTime(lastTs: number | undefined): string {
   const now = Date.now()
@@ -260,14 +262,13 @@ async function runArchiveCatchUp(
   }
   log.marker('MAM_CATCHUP_START', cursor ? `after:${cursor}` : `start:${start}`)
 
-  const ask = (after: string | undefined) => {
-    const page = queryArchive(client, {
+  const ask = async (after: string | undefined) => {
+    owner.check()
+    return queryArchive(client, {
       prefix: 'mamc',
       max: CATCHUP_PAGE_SIZE,
       ...(after ? { after } : { filter: { start } }),
     })
-    page.catch(() => {}) // met below, when its turn comes
-    return page
   }
   /** Answers whether the sync point stands there now. */
   const keepPlace = async (lastId: string | undefined): Promise<boolean> => {
@@ -282,31 +283,36 @@ async function runArchiveCatchUp(
   }
   let keptAt = Date.now()
   let capped = false
-  let next = ask(cursor)
-  while (run.result.pages < CATCHUP_MAX_PAGES) {
-    let page: ArchivePage
+  let nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
+  for (;;) {
+    let pages: ArchivePage[]
     try {
-      page = await next
+      pages = await nextPages()
     } catch (error) {
       owner.check()
       if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
         cursor = undefined
         restarting = run.preserveSessions = true
         run.progress = { newestTs: 0, stopped: false }
-        next = ask(cursor)
+        nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
         continue
       }
       log.warn('mam', 'catchup page failed', { error })
       break
     }
     owner.check()
-    run.result.pages += 1
-    const last = isLastPage(page, cursor)
+    // Saving the keys takes longer than opening a page: all that have come share one save.
+    if (pages.length > 1) await openTogether(pages.flatMap(({ items }) => items))
+    let last = false
+    for (const page of pages) {
+      if (page !== pages[0]) await nextTask()
+      owner.check()
+      run.result.pages += 1
+      last = isLastPage(page, cursor)
+      if (!last) cursor = page.last
+      await takePage(run, page.items)
+    }
     capped = !last && run.result.pages === CATCHUP_MAX_PAGES
-    if (!last) cursor = page.last
-    // The server looks for the next page while this one is opened.
-    if (!last && !capped) next = ask(cursor)
-    await takePage(run, page.items)
     if (last || capped) break
     if (Date.now() - keptAt < KEEP_PLACE_MS) continue
     await keepPlace(run.progress.newestId)

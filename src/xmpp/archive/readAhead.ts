@@ -1,0 +1,41 @@
+import type { ArchivePage } from '@/xmpp/archive/archiveQuery'
+
+const MAX_WAITING_PAGES = 4
+
+export const isLastPage = ({ complete, last, items }: ArchivePage, cursor: string | undefined): boolean =>
+  complete || !last || last === cursor || !items.some(({ archiveId }) => archiveId === last)
+
+/**
+ * Asks for page after page, so that the server works while the caller does. The answer gives all that have come since
+ * its last call, at least one; a failure follows the pages before it. Not to be called after the last page.
+ */
+export function readAhead(
+  ask: (after: string | undefined) => Promise<ArchivePage>,
+  cursor: string | undefined,
+  maxPages: number,
+): () => Promise<ArchivePage[]> {
+  const waiting: ArchivePage[] = []
+  let pagesLeft = maxPages
+  /** Stays when it failed. */
+  let asking: Promise<void> | undefined
+
+  function askOn(): void {
+    if (asking || pagesLeft === 0 || waiting.length === MAX_WAITING_PAGES) return
+    asking = ask(cursor).then((page) => {
+      waiting.push(page)
+      pagesLeft = isLastPage(page, cursor) ? 0 : pagesLeft - 1
+      cursor = page.last
+      asking = undefined
+      askOn()
+    })
+    asking.catch(() => {}) // met below, when its turn comes
+  }
+
+  askOn()
+  return async () => {
+    if (waiting.length === 0) await asking
+    const pages = waiting.splice(0)
+    askOn()
+    return pages
+  }
+}
