@@ -14,10 +14,13 @@
   const listeners = new Map()
   let calls = 0
 
+  /** Kept, because fresh memory is slow. An open socket copies what it is given. */
+  let room = new Uint8Array()
+
   /** The socket takes long over a large text, such as the keys of a year; as bytes it leaves several times sooner. */
   function frameOf(/** @type {string} */ text) {
-    if (text.length < 100_000) return text
-    const room = new Uint8Array(text.length * 3)
+    if (text.length < 100_000 || socket.readyState === WebSocket.CONNECTING) return text
+    if (room.length < text.length * 3) room = new Uint8Array(text.length * 4)
     return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
   }
 

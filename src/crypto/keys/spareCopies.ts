@@ -43,7 +43,9 @@ export function writeSpareCopies(): Promise<void> {
   clearTimeout(restTimer)
   for (const [account, snapshot] of waiting)
     writing = writing
-      .then(async () => void (await writeBrowserCopies(account, await sealSnapshot(account, snapshot))))
+      .then(async () => {
+        await writeBrowserCopies(account, await sealSnapshot(account, snapshot))
+      })
       .catch((error: unknown) => log.warn('omemo', 'snapshot could not be sealed', { account, error }))
   waiting.clear()
   return writing
