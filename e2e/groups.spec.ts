@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -38,18 +39,18 @@ test('people who are never there at the same time read each other in their group
     await page.goto('about:blank')
     await listener.receives(new RegExp(`^<presence(?=[^>]*unavailable)(?=[^>]*/${nick}['"])`))
   }
-  const write = async (page: Page, text: string, id: number) => {
+  const say = async (page: Page, text: string, id: number) => {
     await page.getByLabel('Сообщение').fill(text)
     await page.getByRole('button', { name: 'Отправить' }).click()
     await expect.poll(() => listener.received.filter((stanza) => stanza.includes('<payload')).length).toBe(id)
   }
 
-  await write(here, 'Кто дома?', 1)
+  await say(here, 'Кто дома?', 1)
   await expect(there.getByRole('region', { name }).getByText('Кто дома?')).toBeVisible()
   const seenAt = Date.now()
   await leave(there, boris)
   await expect.poll(() => Date.now() - seenAt).toBeGreaterThan(1000) // a room tells whole seconds
-  await write(here, 'Ключ под ковриком', 2)
+  await say(here, 'Ключ под ковриком', 2)
   await leave(here, anna)
 
   await there.goto(address)
@@ -58,4 +59,78 @@ test('people who are never there at the same time read each other in their group
   await expect(row.getByLabel('непрочитанных: 1')).toBeVisible()
   await row.click()
   await expect(there.getByRole('region', { name }).getByText('Кто дома?')).toBeVisible()
+})
+
+const rowOf = (page: Page, chat: string) => page.locator('.chat-row', { has: page.getByText(chat, { exact: true }) })
+
+async function write(page: Page, chat: string, text: string): Promise<void> {
+  await rowOf(page, chat).click()
+  await page.getByRole('region', { name: chat, exact: true }).getByLabel('Сообщение').fill(text)
+  await page.getByRole('button', { name: 'Отправить' }).click()
+}
+
+/** Each makes the keys unusable, and answers what ends that. */
+const keyFailures: Record<string, (page: Page) => Promise<() => Promise<unknown>>> = {
+  'do not open at the start': async (page) => {
+    await page.route('**/cryptoWorker*', (route) => route.abort())
+    await Promise.all([page.waitForEvent('console', (line) => line.text().includes('init failed')), page.reload()])
+    return () => page.unrouteAll()
+  },
+  'are lost with their worker': async (page) => {
+    await page.route('**/cryptoWorker*', (route) => route.abort())
+    const worker = page.workers().find((one) => one.url().includes('cryptoWorker'))!
+    await worker.evaluate(() => {
+      self.onmessage = () => {
+        throw new Error('out of memory')
+      }
+    })
+    return () => page.unrouteAll()
+  },
+}
+
+for (const [failure, breakKeys] of Object.entries(keyFailures))
+  test(`texts that came while the keys ${failure} open by themselves, on the same connection`, async ({ people }) => {
+    const [anna, boris] = await people('anna', 'boris')
+    const name = `Дача ${anna.name}`
+    const here = await inGroup(anna, name)
+    const there = await inGroup(boris, name)
+    for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+    const row = (chat: string) => rowOf(here, chat)
+    await write(there, name, 'Едем?')
+    await write(there, anna.name, 'Привет')
+    await confirmDevices(there)
+    await expect(row(boris.name)).toContainText('Привет')
+
+    const mend = await breakKeys(here)
+    await write(there, anna.name, 'Возьми ключи')
+    await write(there, name, 'В субботу')
+    for (const chat of [name, boris.name]) await expect(row(chat)).toContainText('Не удалось расшифровать')
+    await mend()
+    await expect(row(name)).toContainText('В субботу', { timeout: 40_000 })
+    await expect(row(boris.name)).toContainText('Возьми ключи')
+    await write(here, name, 'Буду')
+    await expect(there.getByRole('region', { name }).getByText('Буду')).toBeVisible()
+  })
+
+test('what a member wrote from a new device opens once that device is confirmed', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Поход ${anna.name}`
+  const here = await inGroup(anna, name)
+  const there = await inGroup(boris, name)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(here, boris.name, 'Привет')
+  await confirmDevices(here)
+  await there.context().close()
+
+  const newDevice = await boris.opens()
+  await signIn(newDevice, boris)
+  await rowOf(newDevice, name).click()
+  await newDevice.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(newDevice, name, 'Я с нового телефона')
+  await expect(rowOf(here, name)).toContainText('Не удалось расшифровать')
+
+  await write(here, boris.name, 'Это ты?')
+  await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(rowOf(here, name)).toContainText('Я с нового телефона')
 })

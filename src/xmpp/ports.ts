@@ -215,7 +215,7 @@ export const archive = {
   /** Must be called without a wait before it: the answer of a query overtakes its results otherwise. */
   collectResult: taker(),
   catchUp: port((): Promise<unknown> => Promise.resolve()),
-  /** After a run that is under way, not together with it. */
+  /** For texts that may open now, in groups too. After a run that is under way, not together with it. */
   catchUpAgain: port((): Promise<unknown> => Promise.resolve()),
   catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
   readLastMessages: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),

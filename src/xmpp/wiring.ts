@@ -5,9 +5,10 @@ import {
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
 import { forgetRecentChanges } from '@/xmpp/actions/recentChanges'
-import { catchUpArchive, catchUpArchiveAgain, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
+import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
+import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import {
   applyPendingMdsWhenHistoryReady,
@@ -50,7 +51,7 @@ export function wireMessaging(): void {
   archive.createStartupBuffer.connect(createLiveStanzaBuffer)
   archive.collectResult.connect(collectMamResult)
   archive.catchUp.connect(catchUpArchive)
-  archive.catchUpAgain.connect(catchUpArchiveAgain)
+  archive.catchUpAgain.connect(readArchivesAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   archive.readLastMessages.connect(readLastMessages)
   accountReset.messageChanges.connect(forgetRecentChanges)

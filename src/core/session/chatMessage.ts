@@ -39,6 +39,8 @@ export interface ChatMessage {
   omemoTrustHelp?: true
   /** The sender that decryption proved. */
   authenticatedSender?: string
+  /** Of a group text that didn't open: whose the room said the nick was. Only his copy may take its place. */
+  expectedSender?: string
   receipt?: Receipt
   sendError?: string
   /** It failed because a server or the room gave it back. The own archive holds it all the same. */

@@ -37,6 +37,11 @@ test.each([
   ['of another message', failed, { ...opened, id: 'm2' }],
   ['for the program only', failed, { ...opened, body: 'urn:tremzor:room-invite:1\n{}' }],
   ['of a room message whose sender was never proven', { ...failed, ...inRoom }, { ...opened, ...inRoom }],
+  [
+    'of a room message by somebody who took its nick',
+    { ...failed, ...inRoom, expectedSender: 'eve@a.test' },
+    { ...opened, ...inRoom },
+  ],
   ['of a message that can be read', { ...opened, body: 'Раньше' }, opened],
 ])('a copy %s changes nothing', (_, stored, incoming) => expect(mergeMessageUpdate(stored, incoming)).toBeUndefined())
 

@@ -8,7 +8,7 @@ function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
   const readable = incoming.encrypted && !incoming.omemoError && incoming.body && !isHiddenMessage(incoming)
   if (!stored.omemoError || !readable || !isSameMessage(stored, incoming)) return false
   const proven = incoming.authenticatedSender
-  const expected = stored.authenticatedSender ?? (stored.mucNick ? '' : stored.from)
+  const expected = stored.authenticatedSender ?? (stored.mucNick ? stored.expectedSender : stored.from)
   return (
     Boolean(proven) &&
     proven === bareJid(proven) &&
@@ -24,6 +24,7 @@ const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   omemoTrustHelp: incoming.omemoTrustHelp,
   encrypted: incoming.encrypted ?? stored.encrypted,
   authenticatedSender: incoming.authenticatedSender,
+  expectedSender: undefined,
   cabinInvite: incoming.cabinInvite,
   recoveryRequest: undefined,
   mediaKind: incoming.mediaKind ?? stored.mediaKind,

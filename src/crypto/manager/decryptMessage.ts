@@ -2,8 +2,8 @@ import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
-import { resetWorker } from '@/crypto/keys/accountKeys'
-import { isWorkerDead } from '@/crypto/keys/workerClient'
+import { isHydratedFor, resetWorker } from '@/crypto/keys/accountKeys'
+import { currentGeneration, isWorkerDead } from '@/crypto/keys/workerClient'
 import {
   workerDecryptKey,
   workerDecryptPayload,
@@ -20,6 +20,8 @@ import { isReady } from '@/crypto/manager/readiness'
 import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
 import { decryptOmemoPayload, payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { readAgainSoon } from '@/xmpp/archive/readAgain'
+import { noteLockedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
@@ -65,6 +67,19 @@ interface Reading {
  * `OmemoReceiveCancelled` when the login changed.
  */
 export async function decryptMessage(message: Element, options: DecryptOptions = {}): Promise<string | null> {
+  const wasReady = isReady()
+  const generation = currentGeneration()
+  let text: string | null = null
+  try {
+    text = await openMessage(message, options)
+    return text
+  } finally {
+    const hadKeys = wasReady && generation === currentGeneration() && isHydratedFor(omemo.account)
+    if (text === null && !hadKeys) readAgainSoon(message)
+  }
+}
+
+async function openMessage(message: Element, options: DecryptOptions): Promise<string | null> {
   spent.delete(message)
   const { diagnosticId, historyReplay = false, stamp } = options
   const trace: Reading['trace'] = (kind, text, detail) => {
@@ -108,6 +123,7 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
   if (reason && !isThisDevice) {
     hints.set(conversation, approvalHint(reason, own))
+    if (group && !historyReplay) noteLockedInRoom(conversation)
     return fail(
       'Нужна проверка устройства',
       own ? 'Откройте Параметры → Шифрование' : 'Откройте устройства OMEMO собеседника',

@@ -3,7 +3,7 @@ import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
-import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
+import { expectRoomHistory, noteUntriedInRoom, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -169,6 +169,31 @@ test('a replayed text of somebody who has left is read from the archive, which n
   await handleChatMessage(last(xml('delay', { xmlns: NS.DELAY, stamp: archive.stampOf(2) })))
   await readMissedRoomMessages(room)
   expect(messagesWith(room).at(-1)).toMatchObject({ body: 'Ушёл', authenticatedSender: 'boris@kavinta.test' })
+})
+
+test('a text that the keys were not there for is not taken for known, so the next run reads it', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 2)
+  await readMissedRoomMessages(room)
+  const from = `${room}/boris`
+  archive.messages.push(
+    xml('message', { type: 'groupchat', from, id: 'x' }, ...sealed('x'), naming('boris@kavinta.test')),
+  )
+  say(4, 200)
+
+  expectRoomHistory(room)
+  plug(encryption.decryptMessage, () => {
+    noteUntriedInRoom(room)
+    return Promise.resolve(null)
+  })
+  await readMissedRoomMessages(room)
+  say(201, 201)
+  await hear(201, 201)
+  expect(count()).toBe(200)
+
+  plug(encryption.decryptMessage, () => Promise.resolve('Открылось'))
+  await readMissedRoomMessages(room)
+  expect(messagesWith(room)[2]?.body).toBe('Открылось')
 })
 
 test('nobody names the author of his own live text', async () => {

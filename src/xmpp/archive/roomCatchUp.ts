@@ -1,6 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid } from '@/core/jid'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -14,6 +14,7 @@ import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
 /** Of a room that this device has never read. */
 const FIRST_PAGES = 25
@@ -65,6 +66,9 @@ const isComplete = (room: string) => complete.get(room) === getXmpp()
 /** Rooms that replayed a text of somebody who has left: only their archive says whose it is. */
 const withAbsentAuthors = new Set<string>()
 
+/** By room, how many of its texts came while the keys weren't there. A run that one of them fell into proves nothing. */
+const untried = new Map<string, number>()
+
 /** The newest activity known of a room before it was joined: everything up to there has been counted. */
 const countedUntil = new Map<string, number>()
 
@@ -97,11 +101,19 @@ export function noteRoomReplay(message: Element): number | undefined {
   return replayClocks.get(room)?.(room, message, stamp) ?? stamp
 }
 
+/** A text of the room stayed locked and may open later: the newest known one stays before it. */
+export const noteLockedInRoom = (room: string): void => void complete.delete(room)
+
+export function noteUntriedInRoom(room: string): void {
+  untried.set(room, (untried.get(room) ?? 0) + 1)
+  noteLockedInRoom(room)
+}
+
 /** A message of a room is in its chat now. */
 export function noteRoomMessageKept(message: Element): void {
   const room = bareJid(message.attrs.from)
   const archiveId = archiveIdIn(message, room)
-  if (archiveId && isComplete(room)) setNewestKnown(room, archiveId)
+  if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
 }
 
 /**
@@ -113,6 +125,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   if (!encryption.isReady() || isComplete(room)) return
   const client = getXmpp()
   const known = newestKnown(room)
+  const untriedBefore = untried.get(room)
   // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
   const wasHere = Boolean(known ?? countedUntil.get(room))
   let beforeId: string | undefined
@@ -130,6 +143,13 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     log.info('mam', 'room catch-up ended early', { room, error })
     return
   }
+  if (untried.get(room) !== untriedBefore) return
   if (newest) setNewestKnown(room, newest)
   complete.set(room, client)
+}
+
+/** Rooms that miss nothing aren't asked. */
+export async function readMissedInJoinedRooms(): Promise<void> {
+  const joined = useSession.getState().contacts.filter(({ jid }) => isMucSendReady(jid) && !isCabinRoom(jid))
+  await Promise.all(joined.map(({ jid }) => readMissedRoomMessages(jid)))
 }

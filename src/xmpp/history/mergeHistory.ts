@@ -32,7 +32,8 @@ export function rememberStoredCopies(account: string, chats: Chats): void {
 
 function heals(failed: ChatMessage, copy: ChatMessage): boolean {
   if (!storedCopies.has(copy) || !failed.omemoError || !isSameMessage(failed, copy)) return false
-  if (copy.mucNick) return Boolean(copy.authenticatedSender) && failed.authenticatedSender === copy.authenticatedSender
+  const expected = failed.authenticatedSender ?? failed.expectedSender
+  if (copy.mucNick) return Boolean(expected) && expected === copy.authenticatedSender
   return !failed.authenticatedSender || bareJid(failed.authenticatedSender) === bareJid(copy.from)
 }
 

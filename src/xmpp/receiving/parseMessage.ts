@@ -154,7 +154,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
   const opened = failed ? undefined : content
   const encrypted = opened?.encrypted ?? false
   const asksForTrust = !encrypted && !failed && hasChild(message, 'omemo-help', NS.OMEMO_HELP)
-  const author = encrypted ? authorOf(envelope) : undefined
+  const author = authorOf(envelope)
   const stanzaIds = stanzaIdsOf(message)
   const { archiveId } = options
   if (archiveId && !stanzaIds.some(({ by, id }) => by === archiveId.by && id === archiveId.id))
@@ -177,7 +177,8 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(failed && { omemoError: true }),
     ...(opened?.cabinInvite && { cabinInvite: opened.cabinInvite }),
     ...(!mine && !group && (asksForTrust || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
-    ...(author && { authenticatedSender: bareJid(author) }),
+    ...(author && encrypted && { authenticatedSender: bareJid(author) }),
+    ...(author && failed && group && { expectedSender: bareJid(author) }),
     ...(mine && !failed && { receipt: 'sent' as const }),
     ...quote(envelope, opened?.replacement),
     ...(stanzaIds.length > 0 && { stanzaIds }),

@@ -31,6 +31,9 @@ import { startLinkDevice } from '@/xmpp/session/linkDevice'
 import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
 
 const HISTORY_WAIT_MS = 5000
+const KEYS_FIRST_PAUSE_MS = 2000
+const KEYS_LONGEST_PAUSE_MS = 60_000
+const KEYS_FAILED = 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
 
 /**
  * Brings a session into service, once per client. After every wait the session is checked again; the steps that serve
@@ -72,9 +75,11 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   if (isStaleEvent(session, 'signal-preview-outbox')) return
   await step(session, 'signal-outbox-error', 'msg', 'Signal outbox paused', () => signalMode.flushOutboxes(fullJid))
 
-  session.encryptionReady = await openKeys(session, bareJid(fullJid))
+  const keys = await openKeys(session, bareJid(fullJid))
+  session.encryptionReady = keys === 'open'
   await handleBufferedMessages(session, session.encryptionReady)
   if (isStaleEvent(session, 'omemo-startup-drained')) return
+  if (keys === 'failed') void openKeysLater(session, fullJid, rosterLoaded)
 
   await rosterLoaded
   if (isStaleEvent(session, 'roster-ready')) return
@@ -125,23 +130,47 @@ function keysFailure(error: unknown): string {
     return 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
   if (text.includes('OMEMO_BROWSER_LOCK_UNAVAILABLE'))
     return 'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.'
-  return 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
+  return KEYS_FAILED
 }
 
-/** Whether encrypted texts can be read and written now. */
-async function openKeys(session: LiveSession, account: string): Promise<boolean> {
+/** Another window, the browser, or a question that the user left open: trying again by itself changes none of them. */
+const needsUser = (error: unknown): boolean =>
+  keysFailure(error) !== KEYS_FAILED ||
+  (error instanceof Error && error.cause instanceof Error && error.cause.name === 'BackupGateTimeout')
+
+/** "open": encrypted texts can be read and written now. "failed": another try may succeed. */
+async function openKeys(session: LiveSession, account: string): Promise<'open' | 'closed' | 'failed'> {
   try {
     await encryption.init(account)
-    if (isStaleEvent(session, 'omemo-ready')) return false
+    if (isStaleEvent(session, 'omemo-ready')) return 'closed'
     const ready = encryption.isReady()
     log.info('omemo', 'init done', { jid: account, prefer: true, ready, deviceId: encryption.getDeviceId() })
-    return ready
+    return ready ? 'open' : 'closed'
   } catch (error) {
-    if (isStaleEvent(session, 'omemo-error')) return false
+    if (isStaleEvent(session, 'omemo-error')) return 'closed'
     log.error('omemo', 'init failed - encrypted sends stay queued', error)
     useSession.getState().noteStreamError(keysFailure(error))
-    return false
+    return needsUser(error) ? 'closed' : 'failed'
   }
+}
+
+/** A busy machine or a slow server fails the start, and the connection may then last for days. */
+async function openKeysLater(session: LiveSession, fullJid: string, rosterLoaded: Promise<unknown>): Promise<void> {
+  for (let pause = KEYS_FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    if (!isCurrentSession(session)) return
+    const keys = await openKeys(session, bareJid(fullJid))
+    if (keys === 'closed') return
+    if (keys === 'open') break
+  }
+  session.encryptionReady = true
+  if (useSession.getState().error === KEYS_FAILED) useSession.getState().setOnline(fullJid)
+  await step(session, 'late-mam-error', 'mam', 'catch-up failed', async () => {
+    await Promise.all([rosterLoaded, waitForLocalHistory(HISTORY_WAIT_MS)])
+    if (isStaleEvent(session, 'late-mam')) return
+    await archive.catchUpAgain()
+    await archive.readLastMessages(() => isCurrentSession(session))
+  })
 }
 
 /** Encrypted messages came in while the keys opened. They are merged into the stored history, so that loads first. */

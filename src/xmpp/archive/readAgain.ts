@@ -1,0 +1,32 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
+import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { encryption } from '@/xmpp/ports'
+
+const FIRST_PAUSE_MS = 2000
+/** A full disk fails every round. */
+const LONGEST_PAUSE_MS = 5 * 60_000
+
+let pause = FIRST_PAUSE_MS
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Reads once more what didn't open before and may now, in one-to-one chats and in groups. */
+export async function readArchivesAgain(): Promise<void> {
+  await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms()])
+}
+
+async function round(): Promise<void> {
+  timer = undefined
+  if (!encryption.isReady()) return // whoever opens the keys reads again
+  pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
+  await readArchivesAgain().catch((error: unknown) => log.info('mam', 'reading again ended early', { error }))
+  if (!timer) pause = FIRST_PAUSE_MS
+}
+
+/** Nothing is known to be wrong with this message: the keys weren't there when its turn came. */
+export function readAgainSoon(message: Element): void {
+  if (message.attrs.type === 'groupchat') noteUntriedInRoom(bareJid(message.attrs.from))
+  timer ??= setTimeout(() => void round(), pause)
+}
