@@ -8,6 +8,7 @@ import { isDeadDevice } from '@/crypto/manager/bundles'
 import { fetchDeviceList, getOwnDirectRoster, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
 import {
+  DeviceListOutdated,
   EncryptRefused,
   failEncrypt,
   forgetLastRefusal,
@@ -47,8 +48,14 @@ export async function encryptMessage(
   options: EncryptOptions = {},
 ): Promise<Element[] | null> {
   forgetLastRefusal()
+  const capture = captureOperation()
   try {
-    return await encryptFor(to, text, options)
+    return await encryptFor(capture, to, text, options).catch((error: unknown) => {
+      if (!(error instanceof DeviceListOutdated)) throw error
+      // Only the new list tells whether the user has anything to decide.
+      capture.check()
+      return encryptFor(capture, to, text, options)
+    })
   } catch (error) {
     if (error instanceof EncryptRefused) return failEncrypt(error.reason, error.message)
     if (error instanceof OmemoRecipientTrustRequired) {
@@ -61,8 +68,12 @@ export async function encryptMessage(
   }
 }
 
-async function encryptFor(to: string, text: string, options: EncryptOptions): Promise<Element[]> {
-  const capture = captureOperation()
+async function encryptFor(
+  capture: OperationCapture,
+  to: string,
+  text: string,
+  options: EncryptOptions,
+): Promise<Element[]> {
   const { account, deviceId: thisDevice } = capture
   if (!canEncrypt() || thisDevice === null)
     throw new EncryptRefused('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).')

@@ -12,6 +12,13 @@ export class EncryptRefused extends Error {
   }
 }
 
+/** The list of the peer's devices changed, or grew old, while the text was prepared. */
+export class DeviceListOutdated extends EncryptRefused {
+  constructor(message: string) {
+    super('no_devices', message)
+  }
+}
+
 /** The peer's devices must be confirmed before a text may go. Lower folders know it by its name. */
 export class OmemoRecipientTrustRequired extends Error {
   override name = 'OmemoRecipientTrustRequired'

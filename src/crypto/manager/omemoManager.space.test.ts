@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import {
   bundleElement,
@@ -79,6 +79,34 @@ describe('a text that only verified devices may read', () => {
     // The screen reads the devices once more while the text is on its way.
     const [id] = await Promise.all([here.sends(boris, 'Тайна', options), here.listContactDevices(boris)])
     expect(await there.decryptMessage(await there.receives(id))).toBe('Тайна')
+  })
+
+  test.for([
+    { change: 'grows old', listed: undefined, answer: 'goes out' },
+    { change: 'loses a device', listed: [], answer: 'goes out' },
+    { change: 'gains a device', listed: [4242, 4343], answer: 'waits' },
+  ])('$answer when the list $change while the text is prepared', async ({ listed, answer }) => {
+    const { boris, here, there } = await twoTestDevices()
+    const device = there.omemo.deviceId!
+    const keys = await getPublicBundle(new SnapshotKeyStore())
+    await publish(there, bundleNode(4242), bundleElement(keys))
+    await publish(there, DEVICE_LIST_NODE, deviceListElement([device, 4242]))
+    for (const { deviceId, fingerprint } of await here.listContactDevices(boris))
+      here.setContactDeviceTrust(boris, deviceId, 'verified', fingerprint)
+
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const encrypt = crypto.subtle.encrypt.bind(crypto.subtle)
+    const sealing = vi.spyOn(crypto.subtle, 'encrypt').mockImplementationOnce(async (...all) => {
+      if (listed) {
+        await publish(there, DEVICE_LIST_NODE, deviceListElement([device, ...listed]))
+        await here.listContactDevices(boris)
+      } else vi.setSystemTime(Date.now() + 30_000)
+      return encrypt(...all)
+    })
+    onTestFinished(() => sealing.mockRestore())
+    const sent = here.sends(boris, 'Тайна', { requireVerifiedRecipients: true })
+    if (answer === 'waits') await expect(sent).rejects.toMatchObject({ name: 'OmemoRecipientTrustRequired' })
+    else expect(await there.decryptMessage(await there.receives(await sent))).toBe('Тайна')
   })
 
   test('is released once a listed device turns out to be without keys', async () => {

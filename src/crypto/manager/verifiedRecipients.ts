@@ -2,11 +2,14 @@ import { fetchBundle, isDeadDevice } from '@/crypto/manager/bundles'
 import {
   currentRecipientRoster,
   getVerifiedRecipientRoster,
+  isDeviceListUnreadable,
   type VerifiedRecipientRoster,
 } from '@/crypto/manager/deviceLists'
-import { EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
+import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
 import { verifiedDevice } from '@/crypto/trust/deviceTrust'
 import type { PeerBundle } from '@/crypto/worker/protocol'
+
+const NO_LIST = 'Не удалось получить актуальный список устройств собеседника.'
 
 /** A peer whose devices the user has all verified, and the fingerprints that this rests on. */
 export interface VerifiedRecipients {
@@ -18,6 +21,8 @@ export interface VerifiedRecipients {
 /** Throws when a device still has to be confirmed. A device without keys can't be, so it isn't asked about. */
 export async function verifyRecipients(peer: string): Promise<VerifiedRecipients> {
   const roster = await getVerifiedRecipientRoster(peer)
+  // The server answered, but another list came in between.
+  if (!roster && !isDeviceListUnreadable(peer)) throw new DeviceListOutdated(NO_LIST)
   const ids = roster?.ids ?? []
   const unverified = ids.filter((id) => !verifiedDevice(peer, id))
   if (!roster?.bundles) await Promise.all(unverified.map((id) => fetchBundle(peer, id)))
@@ -28,15 +33,14 @@ export async function verifyRecipients(peer: string): Promise<VerifiedRecipients
     if (fingerprint) fingerprints.set(id, fingerprint)
     else if (!isDeadDevice(peer, id)) throw new OmemoRecipientTrustRequired(peer)
   }
-  if (!roster || ids.every((id) => isDeadDevice(peer, id)))
-    throw new EncryptRefused('no_devices', 'Не удалось получить актуальный список устройств собеседника.')
+  if (!roster || ids.every((id) => isDeadDevice(peer, id))) throw new EncryptRefused('no_devices', NO_LIST)
   return { peer, roster, fingerprints }
 }
 
 /** Throws when the list or a decision changed since. */
 export function demandStillVerified({ peer, roster, fingerprints }: VerifiedRecipients): void {
   if (currentRecipientRoster(peer) !== roster)
-    throw new EncryptRefused('no_devices', 'Список устройств изменился. Подготовим отправку заново.')
+    throw new DeviceListOutdated('Список устройств изменился. Подготовим отправку заново.')
   for (const [id, fingerprint] of fingerprints)
     if (verifiedDevice(peer, id)?.fingerprint !== fingerprint) throw new OmemoRecipientTrustRequired(peer)
 }
