@@ -306,6 +306,7 @@ export const accountReset = {
   mediaObjectUrls: nothing(),
   sentPreviews: nothing(),
   messageChanges: nothing(),
+  archivePages: nothing(),
   displayedMarkers: nothing(),
 } satisfies Record<string, Port<[], void>>
 

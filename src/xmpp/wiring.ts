@@ -6,6 +6,7 @@ import {
 } from '@/core/ports'
 import { forgetRecentChanges } from '@/xmpp/actions/recentChanges'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
+import { forgetReadPages } from '@/xmpp/archive/archiveOrder'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
@@ -55,6 +56,7 @@ export function wireMessaging(): void {
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   archive.readLastMessages.connect(readLastMessages)
   accountReset.messageChanges.connect(forgetRecentChanges)
+  accountReset.archivePages.connect(forgetReadPages)
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.sentPreviews.connect(revokeAllBlobUrls)
   accountReset.displayedMarkers.connect(() => {

@@ -33,8 +33,21 @@ export function createArchiveClock(): ArchiveClock {
 export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
   item.ts === undefined ? item : { ...item, ts: clock(chat, item.msg, item.ts) }
 
-/** Each page that was read, by its first archive id: the time at which it began then, and the ids of its messages. */
+/** More than the longest reading of a room's gap takes, which would push out where the other chats go on. */
+const PAGES_KEPT = 1000
+
+/** The last pages that were read, by their first archive id: when each began then, and the ids of its messages. */
 const readPages = new Map<string, { ts: number | undefined; ids: string[] }>()
+
+export const forgetReadPages = (): void => readPages.clear()
+
+function notePage(chat: string, page: readonly ArchiveItem[]): void {
+  if (!page[0]) return
+  const key = `${chat} ${page[0].archiveId}`
+  readPages.delete(key) // read again, it is the newest
+  readPages.set(key, { ts: page[0].ts, ids: page.map(({ msg }) => messageStableId(msg)) })
+  if (readPages.size > PAGES_KEPT) readPages.delete(readPages.keys().next().value!)
+}
 
 /** Where such a page begins now: a catch-up that ran beside it may have moved its messages behind older ones. */
 function startOfPage(chat: string, archiveId: string): number | undefined {
@@ -56,7 +69,6 @@ export function timeChatPage(chat: string, items: readonly ArchiveItem[], before
     if (item.ts === undefined || item.ts < next || item.ts - next >= NEAR_MS) break
     page[place] = { ...item, ts: --next }
   }
-  const ids = page.map(({ msg }) => messageStableId(msg))
-  if (page[0]) readPages.set(`${chat} ${page[0].archiveId}`, { ts: page[0].ts, ids })
+  notePage(chat, page)
   return page
 }
