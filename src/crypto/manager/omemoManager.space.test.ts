@@ -109,6 +109,18 @@ describe('a text that only verified devices may read', () => {
     else expect(await there.decryptMessage(await there.receives(await sent))).toBe('Тайна')
   })
 
+  test('is judged by the list that the server pushes while it is asked for', async () => {
+    const { boris, here, there } = await twoTestDevices()
+    const list = xml('item', {}, deviceListElement([there.omemo.deviceId!]))
+    const event = xml('event', { xmlns: `${NS.PUBSUB}#event` }, xml('items', { node: DEVICE_LIST_NODE }, list))
+    const request = here.client.iqCaller.request.bind(here.client.iqCaller)
+    vi.spyOn(here.client.iqCaller, 'request').mockImplementation((iq, timeout) => {
+      if (iq.attrs.to === boris) here.handlePubsubEvent(xml('message', { from: boris }, event))
+      return request(iq, timeout)
+    })
+    await expect(here.sends(boris, 'Тайна', { requireVerifiedRecipients: true })).rejects.toThrow('Подтвердите')
+  })
+
   test('is released once a listed device turns out to be without keys', async () => {
     const { boris, here, there } = await twoTestDevices()
     await publish(there, DEVICE_LIST_NODE, deviceListElement([there.omemo.deviceId!, 4242]))
