@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
-import { enterAccount, signIn } from './support/signIn'
+import { enterAccount, signIn, signInWithKeys } from './support/signIn'
 
 const stored = (page: Page, key: string) => page.evaluate((name) => localStorage.getItem(name), key)
 const caughtUp = (page: Page) => page.waitForEvent('console', (line) => line.text().includes('MAM_CATCHUP_DONE'))
@@ -113,4 +113,25 @@ test('the desktop shows its stored chats when it starts without a line', async (
   await page.reload()
   await row.click()
   await expect(page.getByRole('region', { name: boris.name })).toContainText('Перрон 4')
+})
+
+test('a text that left just before a crash says so, even without a line', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const { page, shell } = await anna.opensDesktop()
+  const there = await boris.opens()
+  await Promise.all([signIn(page, anna), signInWithKeys(there, boris)])
+  const row = page.getByRole('button', { name: boris.name })
+  const sent = page.getByRole('region', { name: boris.name }).getByLabel('На сервере')
+  await row.click()
+  await page.getByLabel('Сообщение').fill('Еду')
+  await page.getByRole('button', { name: 'Отправить' }).click()
+  await shell.flush()
+  shell.answers.set('historyPut', { ok: false }) // the history has it as under way, and never learns more
+  await confirmDevices(page)
+  await expect(sent).toBeVisible()
+
+  await page.routeWebSocket(/xmpp-websocket/, (socket) => socket.close())
+  await page.reload()
+  await row.click()
+  await expect(sent).toBeVisible()
 })

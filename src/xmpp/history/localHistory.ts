@@ -8,6 +8,7 @@ import { messagePreviewText } from '@/core/session/messagePreview'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
+import { lastSent } from '@/xmpp/history/sentTexts'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -126,23 +127,28 @@ async function readUntilLoaded(owner: string, load: number): Promise<Chats | und
 }
 
 /**
- * A text was stored while it was being sent, and then the program was killed. The queue holds it still, the archive
- * tells that it arrived, or the user may send it again; it doesn't stay under way for ever.
+ * A text was stored while it was being sent, and then the program was killed. The queue holds it still, the server
+ * has it, or the user may send it again; it doesn't stay under way for ever.
  */
-const settled = (message: ChatMessage): ChatMessage =>
-  message.mine && message.receipt === 'sending' && message.mediaKind === 'text' && !activeTextOutbox()?.has(message.id)
-    ? { ...message, receipt: 'failed', sendError: 'Не отправилось' }
-    : message
+function settled(message: ChatMessage, sent: ReadonlySet<string>): ChatMessage {
+  if (!message.mine || message.receipt !== 'sending' || activeTextOutbox()?.has(message.id)) return message
+  if (sent.has(message.id)) return { ...message, receipt: 'sent', encrypted: true, sendError: undefined }
+  return message.mediaKind === 'text' ? { ...message, receipt: 'failed', sendError: 'Не отправилось' } : message
+}
 
 function takeStoredChats(owner: string, stored: Chats) {
   if (SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)) rememberStoredCopies(owner, stored)
   const { messages } = useSession.getState()
   const merged = { ...messages }
+  const sent = lastSent(owner)
   let changed = false
   for (const [chatKey, list] of Object.entries(stored)) {
     if (!list.length) continue
     const current = messages[chatKey] ?? []
-    const next = mergeChatLists(current, list.map(settled))
+    const next = mergeChatLists(
+      current,
+      list.map((message) => settled(message, sent)),
+    )
     if (next === current) continue
     merged[chatKey] = next
     changed = true

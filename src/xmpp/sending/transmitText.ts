@@ -6,6 +6,7 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { noteSent } from '@/xmpp/history/sentTexts'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
@@ -109,6 +110,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
   if (getXmpp() !== client || markWireAttempted?.() === false) throw new ConnectionChanged()
   dateByLeaving(id, peer)
   await sendConfirmed(client, stanza)
+  noteSent(account, id)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
   log.marker('SEND_OMEMO_OK', { id, length: wire.length, group })
