@@ -116,12 +116,7 @@ export async function startOtherProgram(
     )
   }
 
-  const interrupt = (loss: () => Promise<unknown>) =>
-    inTurn(async () => {
-      await catchUp()
-      await comeBackAfter(loss)
-      await enter()
-    })
+  const interrupt = (loss: () => Promise<unknown>) => comeBackAfter(loss).then(enter)
 
   return {
     name,
@@ -143,8 +138,8 @@ export async function startOtherProgram(
         )
         return sent[before]
       }),
-    cut: () => interrupt(cutLine),
-    outlive: interrupt,
+    cut: () => inTurn(() => interrupt(cutLine)),
+    outlive: (restart) => inTurn(() => catchUp().then(() => interrupt(restart))),
     read() {
       readLog()
       const texts = [...profanity.roomLog().matchAll(/^\S+ - [^:]+: (.*)$/gm)].map((match) => match[1]!)
