@@ -311,12 +311,12 @@ async function runArchiveCatchUp(
       last = isLastPage(page, cursor)
       if (!last) cursor = page.last
       await takePage(run, page.items)
+      if (last || Date.now() - keptAt < KEEP_PLACE_MS) continue
+      await keepPlace(run.progress.newestId)
+      keptAt = Date.now()
     }
     capped = !last && run.result.pages === CATCHUP_MAX_PAGES
     if (last || capped) break
-    if (Date.now() - keptAt < KEEP_PLACE_MS) continue
-    await keepPlace(run.progress.newestId)
-    keptAt = Date.now()
   }
 
   owner.check()

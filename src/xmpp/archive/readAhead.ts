@@ -1,6 +1,8 @@
 import type { ArchivePage } from '@/xmpp/archive/archiveQuery'
 
 const MAX_WAITING_PAGES = 4
+/** A page waits that long for others to share its turn. */
+const GATHER_MS = 500
 
 export const isLastPage = ({ complete, last, items }: ArchivePage, cursor: string | undefined): boolean =>
   complete || !last || last === cursor || !items.some(({ archiveId }) => archiveId === last)
@@ -31,9 +33,25 @@ export function readAhead(
     asking.catch(() => {}) // met below, when its turn comes
   }
 
+  async function gatherMore(): Promise<void> {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const late = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, GATHER_MS, false)))
+    const came = (page: Promise<void>) =>
+      Promise.race([
+        late,
+        page.then(
+          () => true,
+          () => false,
+        ),
+      ])
+    while (asking && (await came(asking)));
+    clearTimeout(timer)
+  }
+
   askOn()
   return async () => {
     if (waiting.length === 0) await asking
+    await gatherMore()
     const pages = waiting.splice(0)
     askOn()
     return pages
