@@ -8,7 +8,7 @@
   /** @param {string | Uint8Array<ArrayBuffer>} frame */
   const send = (frame) => (socket.readyState === WebSocket.CONNECTING ? early.push(frame) : socket.send(frame))
 
-  /** @type {Map<number, { resolve: (value: unknown) => void, reject: (error: Error) => void }>} */
+  /** @type {Map<number, { resolve: (value: unknown) => void, reject: (error: Error) => void, chats: [string, unknown][] }>} */
   const waiting = new Map()
   /** @type {Map<string, Set<(value: unknown) => unknown>>} */
   const listeners = new Map()
@@ -28,7 +28,7 @@
   const call = (member, args) =>
     new Promise((resolve, reject) => {
       const id = ++calls
-      waiting.set(id, { resolve, reject })
+      waiting.set(id, { resolve, reject, chats: [] })
       const bytes = args.find((arg) => arg instanceof Uint8Array || arg instanceof ArrayBuffer)
       const text = JSON.stringify({
         id,
@@ -48,12 +48,16 @@
   }
 
   socket.onmessage = async ({ data }) => {
-    const { id, result, error, event, value } = JSON.parse(data)
+    const { id, result, error, event, value, chat } = JSON.parse(data)
+    const caller = waiting.get(id)
+    // The stored chats come one by one, before the answer that they belong to.
+    if (chat) return void caller?.chats.push([chat.key, chat.messages])
+    if (result?.ok && caller?.chats.length) result.chats = Object.fromEntries(caller.chats)
     if (event) {
       const done = [...(listeners.get(event) ?? [])].map((listener) => listener(value))
       if (event === 'appFlush') await Promise.allSettled(done).then(() => call('flushed', []))
-    } else if (error) waiting.get(id)?.reject(new Error(error))
-    else waiting.get(id)?.resolve(result)
+    } else if (error) caller?.reject(new Error(error))
+    else caller?.resolve(result)
     waiting.delete(id)
   }
 

@@ -1,4 +1,5 @@
 // What the desktop shell does for the program: one function for each member of its bridge.
+import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import {
   appendFileSync,
@@ -7,6 +8,7 @@ import {
   mkdirSync,
   openSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
@@ -86,14 +88,32 @@ function profileMembers(folder: string) {
   }
 }
 
+const historyFolder = (folder: string, account: string) => join(folder, 'history', fileNameFor(account))
+
+function chatFiles(folder: string, account: string): string[] {
+  const place = historyFolder(folder, account)
+  const names = existsSync(place) ? readdirSync(place) : []
+  return names.filter((name) => name.endsWith('.json')).map((name) => join(place, name))
+}
+
+/**
+ * `historyGetAll` for the socket: each chat leaves as the bytes of its file. Years of texts in one answer would hold up
+ * first the shell and then the page, just when it starts.
+ */
+export const handOverChats = answered((folder: string, account: string, send: (chatJson: Buffer) => void) => {
+  for (const path of chatFiles(folder, account)) {
+    const file = readFileSync(path)
+    JSON.parse(file.toString('latin1')) // throws over a damaged one; as UTF-8 it takes several times as long
+    send(isUtf8(file) ? file : Buffer.from(file.toString('utf8')))
+  }
+  return { ok: true, chats: {} }
+})
+
 function historyMembers(folder: string) {
-  const folderOf = (account: string) => join(folder, 'history', fileNameFor(account))
-  const fileOf = (account: string, chat: string) => join(folderOf(account), `${fileNameFor(chat)}.json`)
+  const fileOf = (account: string, chat: string) => join(historyFolder(folder, account), `${fileNameFor(chat)}.json`)
   return {
     historyGetAll: answered((account: string) => {
-      if (!existsSync(folderOf(account))) return { ok: true, chats: {} }
-      const files = readdirSync(folderOf(account)).filter((name) => name.endsWith('.json'))
-      const chats = files.map((name) => readJson(join(folderOf(account), name)) as { key: string; messages: unknown[] })
+      const chats = chatFiles(folder, account).map((path) => readJson(path) as { key: string; messages: unknown[] })
       return { ok: true, chats: Object.fromEntries(chats.map(({ key, messages }) => [key, messages])) }
     }),
     historyPut: answered((account: string, chat: string, messages: unknown[]) => {

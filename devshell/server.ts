@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { join, resolve } from 'node:path'
 import { WebSocketServer, type WebSocket } from 'ws'
-import { shellMembers, type Tell } from './members'
+import { handOverChats, shellMembers, type Tell } from './members'
 import type { ShellNetwork } from './netFetch'
 import { listen, pageFiles } from './pageServer'
 
@@ -45,8 +45,12 @@ export async function startDevShell({ folder, ports, network, build = 'dist' }: 
   const host = `localhost:${site.port}`
   members.set('flushed', () => flushed()) // the page's answer to "appFlush"
 
-  const perform = async (member: string, args: unknown[]) => {
+  const perform = async ({ id, member, args }: PageCall, page: WebSocket) => {
     if (answers.has(member)) return answers.get(member)
+    if (member === 'historyGetAll')
+      return handOverChats(folder, args[0] as string, (chat) =>
+        page.send(Buffer.concat([Buffer.from(`{"id":${id},"chat":`), chat, Buffer.from('}')]), { binary: false }),
+      )
     return members.get(member)?.(...(args as never[]))
   }
 
@@ -69,7 +73,7 @@ export async function startDevShell({ folder, ports, network, build = 'dist' }: 
       announced = undefined
       calls.push({ member: call.member, args: data.length > 1024 ** 2 ? [] : call.args }) // not the files themselves
       if (calls.length > 2000) calls.splice(0, 1000) // a session of a whole day must not fill the memory
-      perform(call.member, call.args).then(
+      perform(call, page).then(
         (result = null) => page.send(JSON.stringify({ id: call.id, result })),
         (error: Error) => page.send(JSON.stringify({ id: call.id, error: error.message })),
       )

@@ -137,14 +137,15 @@ function settled(message: ChatMessage, sent: ReadonlySet<string>): ChatMessage {
 }
 
 function takeStoredChats(owner: string, stored: Chats) {
-  if (SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)) rememberStoredCopies(owner, stored)
   const { messages } = useSession.getState()
+  const mayHeal = SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)
   const merged = { ...messages }
   const sent = lastSent(owner)
   let changed = false
   for (const [chatKey, list] of Object.entries(stored)) {
     if (!list.length) continue
     const current = messages[chatKey] ?? []
+    if (mayHeal && current.length) rememberStoredCopies(owner, chatKey, list)
     const next = mergeChatLists(
       current,
       list.map((message) => settled(message, sent)),

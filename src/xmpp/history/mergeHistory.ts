@@ -18,15 +18,13 @@ export function isChatOf(account: string, chatKey: string): boolean {
   return parties.length === 2 && parties.includes(account)
 }
 
-export function rememberStoredCopies(account: string, chats: Chats): void {
-  for (const [chatKey, messages] of Object.entries(chats)) {
-    if (!isChatOf(account, chatKey)) continue
-    for (const message of messages) {
-      const readable = message.encrypted === true && !message.omemoError && message.body
-      const ownSide = message.mine ? message.from : message.to
-      if (readable && message.from && message.to && (message.mucNick || bareJid(ownSide) === account))
-        storedCopies.add(message)
-    }
+export function rememberStoredCopies(account: string, chatKey: string, messages: readonly ChatMessage[]): void {
+  if (!isChatOf(account, chatKey)) return
+  for (const message of messages) {
+    const readable = message.encrypted === true && !message.omemoError && message.body
+    const ownSide = message.mine ? message.from : message.to
+    if (readable && message.from && message.to && (message.mucNick || bareJid(ownSide) === account))
+      storedCopies.add(message)
   }
 }
 
