@@ -14,13 +14,10 @@
   const listeners = new Map()
   let calls = 0
 
-  /** Kept, because fresh memory is slow. An open socket copies what it is given. */
-  let room = new Uint8Array()
-
-  /** The socket takes long over a large text, such as the keys of a year; as bytes it leaves several times sooner. */
+  /** The socket takes long over a large text, such as a chat of years; as bytes it leaves several times sooner. */
   function frameOf(/** @type {string} */ text) {
-    if (text.length < 100_000 || socket.readyState === WebSocket.CONNECTING) return text
-    if (room.length < text.length * 3) room = new Uint8Array(text.length * 4)
+    if (text.length < 100_000) return text
+    const room = new Uint8Array(text.length * 3)
     return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
   }
 
@@ -39,6 +36,44 @@
       send(frameOf(text))
       if (bytes) send(new Uint8Array(/** @type {ArrayBuffer} */ (bytes)))
     })
+
+  const nextTask = () =>
+    new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => resolve(port1.close())
+      port2.postMessage(null)
+    })
+
+  /**
+   * The keys of a year are megabytes and are saved with every text: their frame is written entry by entry, and the page
+   * has its turn in between. The program waits for one save before it loads or saves again.
+   * @param {string} account @param {Record<string, unknown>} snapshot
+   */
+  async function omemoSave(account, snapshot) {
+    const id = ++calls
+    const encoder = new TextEncoder()
+    const parts = [encoder.encode(`{"id":${id},"member":"omemoSave","args":[${JSON.stringify(account)},{`)]
+    let since = performance.now()
+    for (const [name, value] of Object.entries(snapshot)) {
+      if (value === undefined) continue
+      parts.push(encoder.encode(`${parts.length > 1 ? ',' : ''}${JSON.stringify(name)}:${JSON.stringify(value)}`))
+      if (performance.now() - since < 8) continue
+      await nextTask()
+      since = performance.now()
+    }
+    parts.push(encoder.encode('}]}'))
+    const frame = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
+    let written = 0
+    for (const part of parts) {
+      frame.set(part, written)
+      written += part.length
+    }
+    if (frame.length > 100_000) await nextTask()
+    return new Promise((resolve, reject) => {
+      waiting.set(id, { resolve, reject, chats: [] })
+      send(frame)
+    })
+  }
 
   /** @param {string} event */
   const on = (event) => (/** @type {(value: unknown) => unknown} */ listener) => {
@@ -95,6 +130,7 @@
   window.tremzorchat = Object.assign(Object.fromEntries(forwarded), {
     platform: 'win32',
     version: 'devshell',
+    omemoSave,
     windowMinimize: () => toTray('windowMinimize'),
     windowClose: () => toTray('windowClose'),
     // A test may have set an answer; otherwise the page knows best.
