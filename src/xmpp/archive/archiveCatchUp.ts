@@ -42,7 +42,7 @@ import {
 } from '@/xmpp/archive/syncPoint'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
+import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
@@ -277,7 +277,7 @@ async function runArchiveCatchUp(
     // In an archive that is empty so far, whatever comes next is news.
     const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
     // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
-    const stored = point !== null && (await flushLocalHistoryNow()) && owner.current
+    const stored = point !== null && (await flushLocalHistoryInTurn()) && owner.current
     if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true })
     return stored
   }

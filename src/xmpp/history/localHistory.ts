@@ -1,6 +1,7 @@
 import { errorText } from '@/core/errorText'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -100,6 +101,20 @@ export async function flushLocalHistoryNow(): Promise<boolean> {
   const saved = await Promise.all(chatKeys.map((chatKey) => saveChat(owner, chatKey, 'flush failed')))
   log.info('history', 'история дописана перед выходом', { chats: chatKeys.length })
   return localHistoryReady && !saved.includes(false)
+}
+
+/** The same while the program goes on: a chat in each task, so that many of them don't hold the page up. */
+export async function flushLocalHistoryInTurn(): Promise<boolean> {
+  const owner = localHistoryOwner
+  const saves: Promise<boolean>[] = []
+  for (const [chatKey] of Array.from(pendingHistorySaves)) {
+    if (saves.length > 0) await nextTask()
+    if (!owner || owner !== localHistoryOwner) return false
+    clearTimeout(pendingHistorySaves.get(chatKey))
+    pendingHistorySaves.delete(chatKey)
+    saves.push(saveChat(owner, chatKey, 'flush failed'))
+  }
+  return !(await Promise.all(saves)).includes(false) && flushLocalHistoryNow()
 }
 
 // Loading
