@@ -145,6 +145,23 @@ test('a text that was under way when the program was killed can be sent again, u
   expect(session().messages[chat]).toMatchObject([{ receipt: 'failed' }, { receipt: 'sending' }])
 })
 
+test('texts that waited and left just before the program was killed are sent, and no more read than they were', async () => {
+  const own = { from: me, to: olga, mine: true, mediaKind: 'text', receipt: 'sending' } as const
+  fakeShell({ [chat]: [message('first', 1, own), message('second', 2, own)] })
+  const { session } = await started(async () => {
+    const { noteSent } = await import('@/xmpp/history/sentTexts')
+    noteSent(me, { id: 'first', ts: 30_100 })
+    noteSent(me, { id: 'second', ts: 31_100 })
+  })
+  await settle()
+  session().addMessage(message('first', 30_000, { ...own, receipt: 'delivered', fromArchive: true }))
+  session().updateReceipt('first', 'displayed', olga)
+  expect(session().messages[chat]).toMatchObject([
+    { id: 'first', receipt: 'displayed' },
+    { id: 'second', receipt: 'sent' },
+  ])
+})
+
 test('after a start the chat list shows the last line of each loaded chat', async () => {
   fakeShell({ [chat]: [message('a', 1), message('b', 2)] })
   const { session } = await started()

@@ -145,9 +145,11 @@ async function readUntilLoaded(owner: string, load: number): Promise<Chats | und
  * A text was stored while it was being sent, and then the program was killed. The queue holds it still, the server
  * has it, or the user may send it again; it doesn't stay under way for ever.
  */
-function settled(message: ChatMessage, sent: ReadonlySet<string>): ChatMessage {
+function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatMessage {
   if (!message.mine || message.receipt !== 'sending' || activeTextOutbox()?.has(message.id)) return message
-  if (sent.has(message.id)) return { ...message, receipt: 'sent', encrypted: true, sendError: undefined }
+  // At the time of its writing, a text that waited would pass for read with those that left before it.
+  const ts = sent.get(message.id)
+  if (ts !== undefined) return { ...message, ts, receipt: 'sent', encrypted: true, sendError: undefined }
   return message.mediaKind === 'text' ? { ...message, receipt: 'failed', sendError: 'Не отправилось' } : message
 }
 

@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { readStoredList, writeStoredList } from '@/core/storedList'
 
 const KEPT = 200
@@ -7,11 +8,18 @@ const KEPT = 200
 const storageKey = (account: string) => `tremzorchat-sent:${bareJid(account)}`
 
 /** The server has this text. The history learns that only with its next save, which a crash may forestall. */
-export function noteSent(account: string, id: string): void {
+export function noteSent(account: string, { id, ts }: Pick<ChatMessage, 'id' | 'ts'>): void {
   if (!platformBridge()?.historyPut) return
   const key = storageKey(account)
-  writeStoredList(key, [...readStoredList(key), id].slice(-KEPT))
+  writeStoredList(key, [...readStoredList(key), `${ts} ${id}`].slice(-KEPT))
 }
 
-/** The ids of the last texts that the server took from this device. */
-export const lastSent = (account: string): ReadonlySet<string> => new Set(readStoredList(storageKey(account)))
+/** The times of the last texts that the server took from this device, by id. */
+export function lastSent(account: string): ReadonlyMap<string, number> {
+  const times = new Map<string, number>()
+  for (const entry of readStoredList(storageKey(account))) {
+    const [, ts, id] = /^(\d{1,15}) (.+)$/.exec(entry) ?? []
+    if (id) times.set(id, Number(ts))
+  }
+  return times
+}

@@ -17,7 +17,7 @@ import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptOptions, roomRecipients } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendChatState } from '@/xmpp/sending/chatState'
-import { dateByLeaving } from '@/xmpp/sending/ownMessages'
+import { dateByLeaving, findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
@@ -110,7 +110,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
   if (getXmpp() !== client || markWireAttempted?.() === false) throw new ConnectionChanged()
   dateByLeaving(id, peer)
   await sendConfirmed(client, stanza)
-  noteSent(account, id)
+  noteSent(account, findOwnMessage(id, peer) ?? item)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
   log.marker('SEND_OMEMO_OK', { id, length: wire.length, group })
