@@ -305,15 +305,17 @@ async function runArchiveCatchUp(
     if (pages.length > 1) await openTogether(pages.flatMap(({ items }) => items))
     let last = false
     for (const page of pages) {
-      if (page !== pages[0]) await nextTask()
       owner.check()
       run.result.pages += 1
       last = isLastPage(page, cursor)
       if (!last) cursor = page.last
       await takePage(run, page.items)
-      if (last || Date.now() - keptAt < KEEP_PLACE_MS) continue
-      await keepPlace(run.progress.newestId)
-      keptAt = Date.now()
+      if (last) break
+      if (Date.now() - keptAt >= KEEP_PLACE_MS) {
+        await keepPlace(run.progress.newestId)
+        keptAt = Date.now()
+      }
+      await nextTask()
     }
     capped = !last && run.result.pages === CATCHUP_MAX_PAGES
     if (last || capped) break
