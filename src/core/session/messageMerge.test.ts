@@ -50,6 +50,48 @@ test('a room message is repaired when its stored copy names the same proven send
   expect(merged?.body).toBe('Привет')
 })
 
+test.each([
+  [
+    'live first, then both from the archive',
+    [
+      ['a', 1300],
+      ['a', 1000, true],
+      ['b', 9000, true],
+    ],
+  ],
+  [
+    'the repeat first, and once more at the end',
+    [
+      ['b', 9000, true],
+      ['a', 1000, true],
+      ['b', 9000, true],
+    ],
+  ],
+  [
+    'both live on a slow clock',
+    [
+      ['a', 100],
+      ['b', 800],
+      ['b', 9000, true],
+      ['a', 1000, true],
+    ],
+  ],
+] as [string, [string, number, true?][]][])(
+  'a text that was sent twice stands where it came first: %s',
+  (_, copies) => {
+    const [first, ...others] = copies.map(([id, ts, fromArchive]): ChatMessage => ({
+      ...opened,
+      ...inRoom,
+      ts,
+      fromArchive,
+      stanzaIds: [{ by: room, id }],
+    }))
+    const merged = others.reduce((stored, copy) => mergeMessageUpdate(stored, copy) ?? stored, first!)
+    expect(merged.ts).toBe(1000)
+    expect(merged.stanzaIds).toHaveLength(2)
+  },
+)
+
 test('only a later request for the text replaces the stored one', () => {
   const request = (requestedAt: number) => ({
     ...failed,

@@ -60,12 +60,24 @@ export function joinStanzaIds(
 }
 
 /**
+ * A sender who missed the server's confirmation sends again, and the archive then holds the text under two ids. The
+ * first id that a record has of an archive is that of the entry whose time it has.
+ */
+function isOtherEntry(stored: ChatMessage, incoming: ChatMessage): boolean {
+  const firstBy = ({ stanzaIds }: ChatMessage, archive: string) => stanzaIds?.find(({ by }) => by === archive)?.id
+  return (stored.stanzaIds ?? []).some(({ by }) => {
+    const id = firstBy(incoming, by)
+    return id !== undefined && id !== firstBy(stored, by)
+  })
+}
+
+/**
  * Whether the copy knows better when the text was said. Some texts come live, at whatever time this device wakes up,
  * and some from the archive: only on the server's clock do they keep their order. What was written here, which no
- * stanza brought, listens to the archive alone.
+ * stanza brought, listens to the archive alone. A text that was sent twice stands where it came first.
  */
 function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
-  if (incoming.fromArchive) return incoming.ts !== stored.ts
+  if (incoming.fromArchive) return isOtherEntry(stored, incoming) ? incoming.ts < stored.ts : incoming.ts !== stored.ts
   return incoming.ts < stored.ts && (!stored.mine || Boolean(stored.originId))
 }
 
@@ -78,7 +90,10 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   if (recoveryRequest) merged = { ...merged, recoveryRequest }
   const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)
   if (stanzaIds !== stored.stanzaIds) merged = { ...merged, stanzaIds }
-  if (tellsTime(stored, incoming)) merged = { ...merged, ts: incoming.ts }
+  if (tellsTime(stored, incoming)) {
+    merged = { ...merged, ts: incoming.ts }
+    if (isOtherEntry(stored, incoming)) merged.stanzaIds = joinStanzaIds(incoming.stanzaIds, stored.stanzaIds)
+  }
   // What a server's archive holds has reached it, whatever this device missed of that.
   if (stored.mine && incoming.mine && isUnsent(stored) && !stored.returned && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
