@@ -113,6 +113,7 @@ test('whatever lies in its stores, the program starts and a text gets through', 
       getChatDraft(boris)
       expect(await waitForLocalHistory(1000)).toBe(true)
 
+      useSession.getState().setActive(boris) // a record may well say that the chat was removed
       await sendChatMessage(boris, 'привет')
       await handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id: 'm1' }, xml('body', {}, 'да')))
       const bodies = Object.values(useSession.getState().messages).flatMap((list) => list.map(({ body }) => body))
