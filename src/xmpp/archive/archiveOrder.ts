@@ -1,4 +1,3 @@
-import type { ChatMessage } from '@/core/session/chatMessage'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -72,26 +71,4 @@ export function timeChatPage(chat: string, items: readonly ArchiveItem[], before
   }
   notePage(chat, page)
   return page
-}
-
-const isInArchive = ({ stanzaIds, mine, receipt }: ChatMessage): boolean =>
-  Boolean(stanzaIds?.length) || (mine && receipt !== undefined && receipt !== 'sending' && receipt !== 'failed')
-
-/**
- * Live texts have the times of their arrival, which may be later than the server's. Those that stand above a page's
- * texts must stay there when the page takes its times: answers them with times before it, to be stored with it.
- */
-export function textsAbovePage(chat: string, page: readonly ArchiveItem[], beforeId?: string): ChatMessage[] {
-  const start = page[0]?.ts
-  const end = beforeId ? startOfPage(chat, beforeId) : Infinity
-  if (start === undefined || end === undefined) return []
-  const ids = new Set(page.map(({ msg }) => messageStableId(msg)))
-  const stored = messagesWith(chat)
-  const firstKnown = stored.findIndex(({ id }) => ids.has(id))
-  const moved: ChatMessage[] = []
-  for (let place = firstKnown - 1, next = start; place >= 0 && stored[place]!.ts >= next; place--) {
-    const text = stored[place]!
-    if (!text.fromArchive && isInArchive(text) && text.ts < end) moved.push({ ...text, ts: --next, fromArchive: true })
-  }
-  return moved
 }

@@ -21,7 +21,7 @@ import {
   storeReplacement,
   takePeersReceipt,
 } from '@/xmpp/archive/archivedMessages'
-import { textsAbovePage, timeChatPage } from '@/xmpp/archive/archiveOrder'
+import { timeChatPage } from '@/xmpp/archive/archiveOrder'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -194,9 +194,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       before: beforeId ?? '',
     })
     owner.check()
-    const items = timeChatPage(chat, found.items, beforeId)
-    const page = await parsePage(chat, account, items, access, group, owner)
-    if (access === 'all') useSession.getState().prependMessages(chat, textsAbovePage(chat, items, beforeId))
+    const page = await parsePage(chat, account, timeChatPage(chat, found.items, beforeId), access, group, owner)
     const { messages, added } = await storePage(chat, account, page, Boolean(beforeId), owner)
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
     const cleared = clearedUpTo(account, chat)

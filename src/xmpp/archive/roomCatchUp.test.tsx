@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
-import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { expectRoomHistory, noteUntriedInRoom, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -194,18 +194,6 @@ test('a text that the keys were not there for is not taken for known, so the nex
   plug(encryption.decryptMessage, () => Promise.resolve('Открылось'))
   await readMissedRoomMessages(room)
   expect(messagesWith(room)[2]?.body).toBe('Открылось')
-})
-
-test('live texts that came later than the server has them keep their order while the archive is read', async () => {
-  plug(encryption.isReady, () => true)
-  say(1, 130)
-  await hear(1, 130)
-  const order = () => messagesWith(room).map(({ body }) => Number(body))
-  const asWritten = Array.from({ length: 130 }, (_, place) => place + 1)
-  await ensureChatHistoryLoaded(room)
-  expect(order()).toEqual(asWritten)
-  while (await loadOlderChatHistory(room)) expect(order()).toEqual(asWritten)
-  expect(order()).toEqual(asWritten)
 })
 
 test('nobody names the author of his own live text', async () => {
