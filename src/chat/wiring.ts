@@ -1,3 +1,4 @@
+import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
@@ -8,13 +9,14 @@ import { useSession } from '@/core/session/sessionStore'
 import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
 import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
 import { onFileSettled } from '@/media/outbox/fileOutbox'
-import { accountReset, isPlainChatMode } from '@/xmpp/ports'
+import { isPlainChatMode } from '@/xmpp/ports'
 
 /** Plugs the chat screens into the session. */
 export function wireChats(): void {
-  accountReset.pendingAttachments.connect(clearPendingAttachments)
-  accountReset.replyDraft.connect(() => replyDraftStore.getState().clearReply())
-  accountReset.chatDrafts.connect(clearAllChatDrafts)
+  accountReset.join(clearPendingAttachments)
+  accountReset.join(() => replyDraftStore.getState().clearReply())
+  accountReset.join(clearAllChatDrafts)
+  signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
   cancelSignalQueueSlot.connect(cancelSignalQueue)
   chatPlaces.SignalModeSlot.connect(SignalModeSlot)

@@ -1,3 +1,4 @@
+import { accountReset } from '@/core/account/accountReset'
 import { onAnnounced } from '@/core/appBus'
 import {
   forgetMessageRecoveryAuthorization as forgetAuthorizationSlot,
@@ -31,16 +32,7 @@ import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/
 import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/receiveHistory'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import {
-  accountReset,
-  archive,
-  control,
-  encryption,
-  eventTakers,
-  recovery,
-  roomRecipients,
-  signalMode,
-} from '@/xmpp/ports'
+import { archive, control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
 /** Plugs encryption into the session. */
 export function wireEncryption(): void {
@@ -57,8 +49,8 @@ export function wireEncryption(): void {
   encryption.getDecryptFailHint.connect(getDecryptFailHint)
   encryption.maybeAutoRepair.connect(maybeAutoRepair)
   retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
-  eventTakers.deviceLists.connect(handlePubsubEvent)
-  eventTakers.historyTransfer.connect(handleTransferStanza)
+  eventTakers.join(handlePubsubEvent)
+  eventTakers.join(handleTransferStanza)
 
   control.seal.connect(sealControl)
   control.open.connect(openControl)
@@ -82,7 +74,7 @@ export function wireEncryption(): void {
   recovery.isAuthorized.connect(hasMessageRecoveryAuthorization)
   recovery.stateOf.connect(getMessageRecoveryState)
   recovery.waitForHistory.connect(waitForMessageRecoveryHistory)
-  accountReset.messageRecovery.connect(resetMessageRecoveryOperations)
+  accountReset.join(resetMessageRecoveryOperations)
   forgetAuthorizationSlot.connect(forgetMessageRecoveryAuthorization)
 
   roomRecipients.load.connect(loadRoomRecipients)

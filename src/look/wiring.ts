@@ -3,5 +3,5 @@ import { eventTakers } from '@/xmpp/ports'
 
 /** Connects what the session calls but files of this folder do. */
 export function wireLook(): void {
-  eventTakers.avatars.connect(handleAvatarEvent)
+  eventTakers.join(handleAvatarEvent)
 }

@@ -1,3 +1,4 @@
+import { accountReset } from '@/core/account/accountReset'
 import { onAnnounced } from '@/core/appBus'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
@@ -12,7 +13,7 @@ import { abortAllTransfers, handleP2pFileMessage } from '@/media/transfer/transf
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { resetUploadLimit } from '@/media/transport/uploadLimit'
-import { accountReset, attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
+import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
 
 /** Plugs attachments into the session and into encryption. */
 export function wireMedia(): void {
@@ -24,11 +25,11 @@ export function wireMedia(): void {
   onOmemoRepairChange(flushWhenEncryptionOpens)
   onAnnounced('tremzor-room-recipients', () => void flushFileOutbox())
   forgetDownloadsWithAccount()
-  messageTakers.geo.connect(handleGeoMessage)
-  accountReset.geoSession.connect(resetGeoSession)
-  accountReset.mapPositions.connect(clearDomvaraPositions)
-  accountReset.fileTransfers.connect(abortAllTransfers)
-  messageTakers.directFiles.connect(handleP2pFileMessage)
-  accountReset.uploadLimit.connect(resetUploadLimit)
-  accountReset.mediaObjectUrls.connect(revokeMediaObjectUrls)
+  messageTakers.join(handleGeoMessage)
+  accountReset.join(resetGeoSession)
+  accountReset.join(clearDomvaraPositions)
+  accountReset.join(abortAllTransfers)
+  messageTakers.join(handleP2pFileMessage)
+  accountReset.join(resetUploadLimit)
+  accountReset.join(revokeMediaObjectUrls)
 }

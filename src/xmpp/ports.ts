@@ -1,4 +1,5 @@
-import { type Port, port } from '@/core/ports'
+import { joinList } from '@/core/joinList'
+import { port } from '@/core/ports'
 import type { ControlKind } from '@/core/protocol/controlPayload'
 import type { RecoveryReplacement, RecoveryRequestContent } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -6,15 +7,16 @@ import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
 
 /*
- * Slots for what the session calls but doesn't know. `shell/wiring.ts` connects the features above,
- * `xmpp/wiring.ts` those of this folder that build on the session themselves. In a group, the order of the slots
- * is the order in which they are asked or told; an empty slot is skipped.
+ * What the session calls but doesn't know. `shell/wiring.ts` connects the features above, `xmpp/wiring.ts` those of
+ * this folder that build on the session themselves. A question with one answer is a port; what several features take
+ * part in is a list that they join, and the order of the joins is that in which they are asked.
  */
 
 const nothing = () => port((): void => {})
 const settled = () => port((): Promise<void> => Promise.resolve())
 /** Offered a stanza; true when it took it, which ends the offer. */
-const taker = () => port((_stanza: Element): boolean => false)
+export type Taker = (stanza: Element) => boolean
+const taker = () => port<[Element], boolean>(() => false)
 
 // Encryption
 
@@ -133,29 +135,13 @@ export const isPlainChatMode = port((_account: string, _peer: string): boolean =
 // Where a stanza goes
 
 /** PubSub events and the like, asked before everything else that isn't from the archive. */
-export const eventTakers = {
-  deviceLists: taker(),
-  displayedMarkers: taker(),
-  avatars: taker(),
-  historyTransfer: taker(),
-}
+export const eventTakers = joinList<Taker>()
 
 /** Feature messages. Each is asked for plain ones and for those opened from a sealed control. */
-export const messageTakers = {
-  call: taker(),
-  music: taker(),
-  cabinModeration: taker(),
-  geo: taker(),
-  directFiles: taker(),
-}
+export const messageTakers = joinList<Taker>()
 
-/** Opened call IQs, and the errors that answer our own. */
-export const callIqTakers = {
-  robotStream: taker(),
-  screenShare: taker(),
-  cabinCall: taker(),
-  call: taker(),
-}
+/** Opened call IQs, and the errors that answer our own. Whoever knows a special case joins before the general one. */
+export const callIqTakers = joinList<Taker>()
 
 export const callIqs = {
   /** The call IQ inside a sealed one; rejects when it isn't authentic. */
@@ -274,6 +260,8 @@ export interface LinkDevice {
 }
 
 export const link = {
+  /** Before anything else is forgotten: also retires the current client, whose late traffic is ignored. */
+  retireAccount: nothing(),
   isPairedMessage: taker(),
   initializeEnrollment: port((_fullJid: string, _desktop: boolean, _isCurrent: () => boolean): Promise<void> =>
     Promise.resolve(),
@@ -289,27 +277,6 @@ export const link = {
 
 // Ends of an account
 
-/** Everything bound to the account forgets it. */
-export const accountReset = {
-  /** Also retires the current client: its late traffic is ignored. */
-  link: nothing(),
-  pendingAttachments: nothing(),
-  replyDraft: nothing(),
-  chatDrafts: nothing(),
-  messageRecovery: nothing(),
-  geoSession: nothing(),
-  fileTransfers: nothing(),
-  uploadLimit: nothing(),
-  mapPositions: nothing(),
-  cabinSession: nothing(),
-  cabinList: nothing(),
-  mediaObjectUrls: nothing(),
-  sentPreviews: nothing(),
-  messageChanges: nothing(),
-  archivePages: nothing(),
-  displayedMarkers: nothing(),
-} satisfies Record<string, Port<[], void>>
-
 /** Ends the call without its sounds. */
 export const hangUpSilently = nothing()
 export const stopCabinScreenShare = settled()
@@ -320,9 +287,6 @@ export const spaceHead = {
   bindAccount: port((_account: string): void => {}),
   forgetMasterPassword: nothing(),
 }
-
-export const forgetPassport = nothing()
-export const forgetTelegram = nothing()
 
 // Connection state for the device
 

@@ -1,3 +1,4 @@
+import { accountReset } from '@/core/account/accountReset'
 import {
   dropQueuedChat as dropChatSlot,
   dropQueuedText as dropTextSlot,
@@ -20,7 +21,6 @@ import {
 import { resetSentMarkers } from '@/xmpp/markers/receiptsAndMarkers'
 import { dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
 import {
-  accountReset,
   archive,
   displayedMarkers,
   eventTakers,
@@ -41,7 +41,7 @@ export function wireMessaging(): void {
   dropTextSlot.connect((id) => void dropQueuedText(id))
   dropChatSlot.connect((peer) => void dropQueuedChat(peer))
   handleChatMessageSlot.connect(handleChatMessage)
-  eventTakers.displayedMarkers.connect(handleMdsEvent)
+  eventTakers.join(handleMdsEvent)
   displayedMarkers.applyPendingWhenHistoryReady.connect(applyPendingMdsWhenHistoryReady)
   displayedMarkers.readAtLogin.connect((stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
   rooms.handlePresence.connect(handleMucPresence)
@@ -55,11 +55,11 @@ export function wireMessaging(): void {
   archive.catchUpAgain.connect(readArchivesAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   archive.readLastMessages.connect(readLastMessages)
-  accountReset.messageChanges.connect(forgetRecentChanges)
-  accountReset.archivePages.connect(forgetReadPages)
+  accountReset.join(forgetRecentChanges)
+  accountReset.join(forgetReadPages)
   retryFailedVideoNotes.connect(retryFailedPoops)
-  accountReset.sentPreviews.connect(revokeAllBlobUrls)
-  accountReset.displayedMarkers.connect(() => {
+  accountReset.join(revokeAllBlobUrls)
+  accountReset.join(() => {
     resetDisplayedSync()
     resetSentMarkers()
   })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { toBase64 } from '@/core/bytes'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -13,12 +13,11 @@ import { eventTakers } from '@/xmpp/ports'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, type Peer, type Person, serviceUrl } from '@/xmpp/testing/people'
-import { plug } from '@/xmpp/testing/plug'
 
 beforeEach(() => {
   useSettings.getState().patch({ xmppWsUrl: serviceUrl })
   startAvatarSync()
-  plug(eventTakers.avatars, handleAvatarEvent)
+  onTestFinished(eventTakers.join(handleAvatarEvent))
 })
 afterEach(() => disconnectXmpp())
 

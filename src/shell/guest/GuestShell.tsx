@@ -1,7 +1,7 @@
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
-import { setGuestMode } from '@/shell/guest/guestMode'
+import { setGuestMode } from '@/core/account/guestMode'
 
 /** The program of someone without an account. */
 export const GuestShell = () => (

@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react'
+import { runAfterStart } from '@/core/afterStart'
 import { BootSplash } from '@/look/splash/BootSplash'
 import { waitForLocalHistory } from '@/xmpp/history/localHistory'
 
 const SHORTEST_MS = 3000
 const LONGEST_MS = 8000
+/** The cover's last frame and the first sight of the chats come first. */
+const REST_MS = 1000
 
 /** Hides the main window until its code and the stored chats are there, so that nobody watches it fill. */
 export function BootCover({ loadMainWindow }: { loadMainWindow: () => Promise<unknown> }) {
@@ -14,6 +17,11 @@ export function BootCover({ loadMainWindow }: { loadMainWindow: () => Promise<un
       setPhase('leaving'),
     )
   }, [loadMainWindow])
+  useEffect(() => {
+    if (phase !== 'gone') return undefined
+    const timer = setTimeout(() => void runAfterStart(), REST_MS)
+    return () => clearTimeout(timer)
+  }, [phase])
   if (phase === 'gone') return null
   return (
     <div

@@ -1,9 +1,4 @@
-import { SERVICE_IDS, type ServiceId } from '@/shell/services/catalog'
-
-/** What the main window shows. */
-export type ScreenId = 'chats' | 'rooms' | 'passport' | 'services' | ServiceId
-
-export const isServiceId = (id: unknown): id is ServiceId => SERVICE_IDS.includes(id as ServiceId)
+import { isServiceId, type ScreenId } from '@/core/screens'
 
 /** Where a back step leads; nowhere from the chats. */
 export function backTarget(screen: ScreenId, previous?: ScreenId): ScreenId | undefined {

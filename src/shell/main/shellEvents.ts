@@ -6,7 +6,7 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { openChat } from '@/shell/main/chatNavigation'
-import { isServiceId } from '@/shell/main/screens'
+import { isServiceId } from '@/core/screens'
 import { goTo, openRooms, showScreen, toggleChats, toggleRail, useShell } from '@/shell/main/shellStore'
 
 /** The user is asked for a text: nobody may take the screen away. */

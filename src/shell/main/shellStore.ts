@@ -1,7 +1,7 @@
 import { announce } from '@/core/appBus'
 import { observableStore } from '@/core/observableStore'
 import { useSession } from '@/core/session/sessionStore'
-import type { ScreenId } from '@/shell/main/screens'
+import type { ScreenId } from '@/core/screens'
 
 interface ShellState {
   screen: ScreenId

@@ -1,8 +1,11 @@
+import type { ServiceId } from '@/core/screens'
+import { reportLocalError } from '@/core/log/errorJournal'
 import { serviceTitles } from '@/core/serviceTitles'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { IconButton } from '@/look/controls/IconButton'
-import { type ServiceId, servicesCatalog } from '@/shell/services/catalog'
-import { ScreenTitle } from '@/shell/services/ScreenTitle'
+import { Late } from '@/look/controls/Late'
+import { ScreenTitle } from '@/look/controls/ScreenTitle'
+import { servicesCatalog } from '@/shell/services/catalog'
 import './services.css'
 
 /** The page of a service or of the cabins. */
@@ -14,13 +17,17 @@ export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: (
         <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
         <ScreenTitle>{serviceTitles[rooms ? 'shuttle' : id].title}</ScreenTitle>
       </header>
-      <div className="amid-sky">
-        <EmptyState
-          icon={rooms ? 'room' : servicesCatalog[id].icon}
-          title="Раздел ещё строится"
-          text="Он откроется здесь в одном из следующих обновлений."
-        />
-      </div>
+      {!rooms && servicesCatalog[id].load ? (
+        <Late key={id} load={servicesCatalog[id].load} onFailure={() => reportLocalError(id, 'screen')} />
+      ) : (
+        <div className="amid-sky">
+          <EmptyState
+            icon={rooms ? 'room' : servicesCatalog[id].icon}
+            title="Раздел ещё строится"
+            text="Он откроется здесь в одном из следующих обновлений."
+          />
+        </div>
+      )}
     </div>
   )
 }

@@ -7,7 +7,7 @@ import { openDomvaraMap } from '@/media/map/peopleMap'
 import { goTo } from '@/shell/main/shellStore'
 import { servicesList } from '@/shell/services/catalog'
 import { ServicesHeaderArt } from '@/shell/services/HeaderArt'
-import { ScreenTitle } from '@/shell/services/ScreenTitle'
+import { ScreenTitle } from '@/look/controls/ScreenTitle'
 import './services.css'
 
 const PARTNER_OFFER = 'Условия: ВПН 50\u00A0%, Шоп 3\u00A0%, СОС 10\u00A0%. Доступность начислений – в кабинете'

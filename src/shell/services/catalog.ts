@@ -1,9 +1,7 @@
+import type { ComponentType } from 'react'
+import { SERVICE_IDS, type ServiceId } from '@/core/screens'
 import { serviceTitles } from '@/core/serviceTitles'
 import type { IconName } from '@/look/icons/Icon'
-
-/** In the order in which people are offered them. */
-export const SERVICE_IDS = ['partner', 'vpn', 'link', 'zozazud', 'shop', 'sos'] as const
-export type ServiceId = (typeof SERVICE_IDS)[number]
 
 interface ServiceEntry {
   icon: IconName
@@ -13,6 +11,8 @@ interface ServiceEntry {
   lead: string
   /** Says it once the passport relay is set up. */
   relayLead?: string
+  /** Brings the page; without it the service is still being built. */
+  load?: () => Promise<ComponentType>
 }
 
 export const servicesCatalog: Record<ServiceId, ServiceEntry> = {

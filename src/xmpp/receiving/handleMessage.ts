@@ -1,3 +1,4 @@
+import { accountGeneration } from '@/core/account/accountReset'
 import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
@@ -26,7 +27,6 @@ import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
-import { accountGeneration } from '@/xmpp/session/accountReset'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
 /** A room message older than this, or heard before, is part of the history that the room replays. */

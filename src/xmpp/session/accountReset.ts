@@ -1,15 +1,13 @@
+import { accountReset, nextAccountGeneration } from '@/core/account/accountReset'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { log } from '@/core/log/logger'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
-import { accountReset, hangUpSilently, leaveCabinCall, stopCabinScreenShare } from '@/xmpp/ports'
+import { hangUpSilently, leaveCabinCall, link, stopCabinScreenShare } from '@/xmpp/ports'
 
-let accountResetGeneration = 0
 /** Whose contacts and messages the session store holds, also while no one is signed in. */
 let storeAccount: string | null = null
-
-/** Work begun for an account compares it after each wait, and drops its result when it moved. */
-export const accountGeneration = (): number => accountResetGeneration
 
 export const getStoreAccount = (): string | null => storeAccount
 export function noteStoreAccount(jid: string): void {
@@ -18,12 +16,12 @@ export function noteStoreAccount(jid: string): void {
 
 /** Everything bound to the account forgets it. */
 export function resetAccountState(): void {
-  accountResetGeneration++
-  for (const [part, forget] of Object.entries(accountReset)) {
+  nextAccountGeneration()
+  for (const forget of [link.retireAccount, ...accountReset, forgetAccountValues]) {
     try {
       forget()
     } catch (error) {
-      log.error('xmpp', 'account state was not forgotten', { part, error })
+      log.error('xmpp', 'account state was not forgotten', error)
     }
   }
 }

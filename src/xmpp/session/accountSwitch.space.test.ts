@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { accountReset } from '@/core/account/accountReset'
 import { shouldSkipAutoLogin, setSkipAutoLogin } from '@/core/account/autoLoginFlag'
 import { loadProfile } from '@/core/account/savedAccount'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -7,7 +8,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getLastLogin, getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory, isLocalHistoryReady } from '@/xmpp/history/localHistory'
-import { accountReset, hangUpSilently, leaveCabinCall } from '@/xmpp/ports'
+import { hangUpSilently, leaveCabinCall } from '@/xmpp/ports'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 import { disconnectXmpp, logoutXmpp } from '@/xmpp/session/closeSession'
@@ -56,7 +57,7 @@ test('the next account finds nothing of the one before, whose history is complet
   await connectXmpp(loginOf(anna!))
   await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true))
   session().addMessage(textFrom('masha@kavinta.test', anna!.jid))
-  plug(accountReset.chatDrafts, () => void steps.push('reset'))
+  onTestFinished(accountReset.join(() => void steps.push('reset')))
   plug(hangUpSilently, () => void steps.push('hang up'))
   plug(leaveCabinCall, () => Promise.resolve(void steps.push('leave')))
 

@@ -1,3 +1,4 @@
+import { signOutSteps } from '@/core/account/accountReset'
 import { setSkipAutoLogin } from '@/core/account/autoLoginFlag'
 import { loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { log } from '@/core/log/logger'
@@ -5,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { setIntentionalStop, setLastLogin } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { clearQueuedText } from '@/xmpp/outbox/textOutbox'
-import { accountReset, encryption, forgetPassport, forgetTelegram, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
+import { encryption, link, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
 import { leaveAllCalls, resetAccountState, resetSessionStore } from '@/xmpp/session/accountReset'
 import { endpointSelector } from '@/xmpp/session/endpointSelector'
 import { stopXmppPing } from '@/xmpp/session/keepalive'
@@ -54,19 +55,17 @@ async function switchAutoLoginOff(): Promise<void> {
 
 /** The user signs out. The login form then opens filled, and waits. */
 export async function logoutXmpp(): Promise<void> {
-  accountReset.link()
+  link.retireAccount()
   setIntentionalStop(true)
   nextSessionGeneration()
   endpointSelector.reset()
   spaceHead.forgetMasterPassword()
   setSkipAutoLogin(true)
-  await attempt(() => accountReset.chatDrafts())
   stopXmppPing()
   setLastLogin(null)
   await attempt(failQueuedTexts)
   await switchAutoLoginOff()
-  await attempt(() => forgetPassport())
-  await attempt(() => forgetTelegram())
+  for (const step of signOutSteps) await attempt(step)
   await disconnectXmpp()
   await attempt(() => stopAndroidKeepAlive())
   log.info('xmpp', 'logout complete - stay on login form')

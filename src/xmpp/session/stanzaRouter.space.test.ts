@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
@@ -36,10 +36,12 @@ const write = (id: string, ...children: Element[]) =>
 const arrived = (id: string) => vi.waitFor(() => expect(chatMessages.map(({ attrs }) => attrs.id)).toContain(id))
 
 test('a handler that fails costs one message, not the session', async () => {
-  plug(eventTakers.avatars, ({ attrs }) => {
-    if (attrs.id === 'bad') throw new Error('broken feature')
-    return false
-  })
+  onTestFinished(
+    eventTakers.join(({ attrs }) => {
+      if (attrs.id === 'bad') throw new Error('broken feature')
+      return false
+    }),
+  )
   await write('bad', xml('body', {}, 'раз'))
   await write('good', xml('body', {}, 'два'))
   await arrived('good')
@@ -85,9 +87,9 @@ test.each([
 test('a sealed call goes to the first who takes it, with its reply', async () => {
   const asked: string[] = []
   plug(callIqs.open, (iq) => Promise.resolve(iq))
-  plug(callIqTakers.robotStream, () => asked.push('robot') === 0)
-  plug(callIqTakers.cabinCall, () => asked.push('cabin') > 0)
-  plug(callIqTakers.call, () => asked.push('call') > 0)
+  onTestFinished(callIqTakers.join(() => asked.push('robot') === 0))
+  onTestFinished(callIqTakers.join(() => asked.push('cabin') > 0))
+  onTestFinished(callIqTakers.join(() => asked.push('call') > 0))
   plug(callIqs.replyFor, () => Promise.resolve(xml('call', { xmlns: 'urn:tremzor:call:encrypted:1', ok: '1' })))
   expect((await call())?.attrs.ok).toBe('1')
   expect(asked).toEqual(['robot', 'cabin'])
@@ -101,7 +103,9 @@ test('opens sealed controls for the features; only reactions go on to the chat',
   }
   const songs: string[] = []
   plug(sealedControl.open, ({ attrs }) => Promise.resolve(opened[attrs.id!]!))
-  plug(messageTakers.music, (message) => Boolean(message.getChild('music')) && songs.push(message.attrs.id!) > 0)
+  onTestFinished(
+    messageTakers.join((message) => Boolean(message.getChild('music')) && songs.push(message.attrs.id!) > 0),
+  )
   for (const id of Object.keys(opened)) await write(id, xml('control', { xmlns: CONTROL_NS, kind: 'music' }))
   await write('text', xml('body', {}, 'Привет'))
   await arrived('text')

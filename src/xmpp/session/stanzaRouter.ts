@@ -76,15 +76,13 @@ function routeMessage(session: LiveSession, stanza: Element): void {
     return
   }
   const { from, type } = stanza.attrs
-  const call = messageTakers.call(stanza)
-  log.debug('xmpp', 'message routed', { call, from, type })
-  if (call) return
+  const taken = takenBy(messageTakers, stanza)
+  log.debug('xmpp', 'message routed', { taken, from, type })
+  if (taken) return
   if (message.getChild('control', CONTROL_NS)) {
     if (!sentByUs) void handleControlMessage(session, message)
     return
   }
-  const { music, cabinModeration, geo } = messageTakers
-  if (takenBy({ music, cabinModeration, geo }, stanza)) return
   if (isPlainRoomInvite(stanza)) {
     log.warn('room', 'unencrypted room invitation rejected')
     return

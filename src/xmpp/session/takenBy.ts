@@ -1,7 +1,8 @@
 import type { Element } from '@/xmpp/client/createXmppClient'
-
-type Taker = (stanza: Element) => boolean
+import type { Taker } from '@/xmpp/ports'
 
 /** Offers the stanza to one after the other; the first that takes it ends the offer. */
-export const takenBy = (takers: Readonly<Record<string, Taker>>, stanza: Element): boolean =>
-  Object.values(takers).some((take) => take(stanza))
+export function takenBy(takers: Iterable<Taker>, stanza: Element): boolean {
+  for (const take of takers) if (take(stanza)) return true
+  return false
+}

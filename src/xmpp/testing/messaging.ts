@@ -1,3 +1,4 @@
+import { onTestFinished } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
@@ -30,7 +31,7 @@ export function plugMessaging(): void {
     Promise.resolve(message.getChild('encrypted')?.getChildText('payload') ?? null),
   )
   plug(handleChatMessage, handleMessage)
-  plug(eventTakers.displayedMarkers, handleMdsEvent)
+  onTestFinished(eventTakers.join(handleMdsEvent))
   plug(displayedMarkers.readAtLogin, (stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
   plug(archive.collectResult, collectMamResult)
   plug(archive.catchUp, catchUpArchive)

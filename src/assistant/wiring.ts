@@ -1,0 +1,2 @@
+/** Plugs the assistant into the rest. */
+export function wireAssistant(): void {}

@@ -1,0 +1,2 @@
+/** Plugs the cabins into the rest. */
+export function wireCabins(): void {}

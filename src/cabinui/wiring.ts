@@ -1,0 +1,2 @@
+/** Plugs the cabins' screens into the rest. */
+export function wireCabinScreens(): void {}

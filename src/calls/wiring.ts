@@ -1,0 +1,2 @@
+/** Plugs calls into the rest. */
+export function wireCalls(): void {}

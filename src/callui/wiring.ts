@@ -1,0 +1,2 @@
+/** Plugs the call screens into the rest. */
+export function wireCallScreens(): void {}

@@ -1,0 +1,2 @@
+/** Plugs the household rooms into the rest. */
+export function wireDomvara(): void {}

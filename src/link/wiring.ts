@@ -1,0 +1,2 @@
+/** Plugs remote desktop into the rest. */
+export function wireLink(): void {}

@@ -1,0 +1,16 @@
+import { act } from 'react'
+import { expect, onTestFinished, test } from 'vitest'
+import { Late } from '@/look/controls/Late'
+import { button, mount } from '@/look/testMount'
+
+test('a part that did not come can be asked for again', async () => {
+  const answers = [Promise.reject(new Error('offline')), Promise.resolve(() => <p>Заметки</p>)]
+  const failures: unknown[] = []
+  onTestFinished(mount(<Late load={() => answers.shift()!} onFailure={(error) => failures.push(error)} />))
+  expect(document.body.textContent).toContain('Открываем…')
+  await act(async () => {})
+  expect(document.body.textContent).toContain('Раздел не открылся')
+  await act(async () => button('Попробовать снова')!.click())
+  expect(document.body.textContent).toBe('Заметки')
+  expect(failures).toHaveLength(1)
+})

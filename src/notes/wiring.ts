@@ -1,0 +1,2 @@
+/** Plugs the notes into the rest. */
+export function wireNotes(): void {}

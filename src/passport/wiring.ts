@@ -1,0 +1,2 @@
+/** Plugs the passport into the rest. */
+export function wirePassport(): void {}

@@ -1,0 +1,2 @@
+/** Plugs the settings into the rest. */
+export function wireSettings(): void {}
