@@ -1,0 +1,39 @@
+export type CallMedia = 'audio' | 'video'
+export type CallDirection = 'outgoing' | 'incoming'
+export type CallState = 'proposing' | 'ringing' | 'connecting' | 'active' | 'ended' | 'failed'
+
+/** A one-to-one call as screens see it. Every event brings a new copy. */
+export interface CallSession {
+  /** Also names the call in every signal. */
+  readonly id: string
+  /** The bare JID. */
+  readonly peerJid: string
+  readonly direction: CallDirection
+  readonly media: readonly CallMedia[]
+  readonly state: CallState
+  readonly startedAt: number
+  /** Why it failed or ended, or a warning while it goes on. */
+  readonly error?: string
+  /** A hint while it waits for the microphone. */
+  readonly note?: string
+  readonly iceState?: RTCIceConnectionState
+  /** The own camera or screen waits for the peer's consent. */
+  readonly videoPending?: boolean
+  /** The peer sends a picture; undefined while nothing was said about it. */
+  readonly remoteVideo?: boolean
+}
+
+export type CallEvent =
+  | { type: 'state'; session: CallSession }
+  | { type: 'ui'; minimized: boolean }
+  | { type: 'local-stream' | 'remote-stream'; stream: MediaStream }
+  /** Something for the user to know. */
+  | { type: 'toast'; message: string }
+  /** An outgoing call failed to start. */
+  | { type: 'error'; message: string }
+
+export type CallListener = (event: CallEvent) => void
+
+/** Only a live call blocks another one. */
+export const isLiveCall = (session: CallSession | null | undefined): session is CallSession =>
+  session != null && session.state !== 'ended' && session.state !== 'failed'

@@ -1,0 +1,40 @@
+import { port } from '@/core/ports'
+import type { CallMedia } from '@/calls/lifecycle/callSession'
+
+/* What the calls engine asks of the folders above it. */
+
+const settled = () => port((): Promise<void> => Promise.resolve())
+
+/** A personal call begins: the voice of the cabin or group that the user is in ends first. */
+export const leaveRoomVoice = settled()
+
+/** Asks the push gateway to wake the peer's phone. */
+export const wakePeerForCall = port((_peer: string, _callId: string, _media: readonly CallMedia[]): Promise<void> =>
+  Promise.resolve(),
+)
+
+export interface IncomingCallNotice {
+  sid: string
+  from: string
+  fromName: string
+  video: boolean
+}
+
+/** What the user answered on the phone's own call screen; each text may be empty. */
+export interface NativeCallIntent {
+  action: string
+  sid: string
+  from: string
+  video: boolean
+}
+
+/** The phone's own screen for an incoming call. */
+export const nativeCallScreen = {
+  show: port((_call: IncomingCallNotice): Promise<void> => Promise.resolve()),
+  hide: settled(),
+  /** Takes the answer away: whoever asks next finds none. */
+  takeIntent: port((): Promise<NativeCallIntent | null> => Promise.resolve(null)),
+}
+
+/** The shared music's sound may start: the user has just pressed something. */
+export const unlockMusicContext = port((): void => {})
