@@ -46,6 +46,7 @@ export const NS = {
   MDS_DISPLAYED: 'urn:xmpp:mds:displayed:0',
   MDS_SERVER_ASSIST: 'urn:xmpp:mds:server-assist:0',
   PING: 'urn:xmpp:ping',
+  TIME: 'urn:xmpp:time',
   TREMZOR_MEDIA: 'urn:tremzor:media:0',
   GEO: 'urn:tremzor:geo:0',
   MUSIC: 'urn:tremzor:music:0',

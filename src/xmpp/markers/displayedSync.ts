@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { publishNode } from '@/xmpp/client/publishNode'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
@@ -14,7 +15,6 @@ import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 
 const NODE = NS.MDS_DISPLAYED
 const NS_EVENT = 'http://jabber.org/protocol/pubsub#event'
-const FORM = 'http://jabber.org/protocol/pubsub'
 
 /** The stanza id last read from or written to the node, by chat. */
 const mdsDisplayedByPeer = new Map<string, string>()
@@ -29,35 +29,25 @@ export function resetDisplayedSync(): void {
   pendingMarks.clear()
 }
 
-const field = (name: string, value: string) => xml('field', { var: name }, xml('value', {}, value))
+const NODE_OPTIONS = {
+  persist_items: 'true',
+  max_items: 'max',
+  send_last_published_item: 'never',
+  access_model: 'whitelist',
+}
 
-const nodeForm = (type: 'publish-options' | 'node_config'): Element =>
-  xml(
-    'x',
-    { xmlns: NS.DATA_FORMS, type: 'submit' },
-    xml('field', { var: 'FORM_TYPE', type: 'hidden' }, xml('value', {}, `${FORM}#${type}`)),
-    field('pubsub#persist_items', 'true'),
-    field('pubsub#max_items', 'max'),
-    field('pubsub#send_last_published_item', 'never'),
-    field('pubsub#access_model', 'whitelist'),
-  )
+const STEPS = {
+  refused: 'MDS с publish-options не прошёл',
+  configured: 'узел MDS перенастроен',
+  'not configured': 'перенастроить узел MDS не вышло',
+  'refused again': 'MDS не прошёл и после перенастройки',
+}
 
-/** Tried once per run: a node made by another program may refuse the options. */
-async function configureMdsNode(): Promise<boolean> {
-  const client = getXmpp()
-  if (nodeConfigured || !client) return false
+/** Once per run: a node made by another program may refuse the options. */
+function mayConfigure(): boolean {
+  const first = !nodeConfigured
   nodeConfigured = true
-  const configure = xml('configure', { node: NODE }, nodeForm('node_config'))
-  try {
-    await client.iqCaller.request(
-      xml('iq', { type: 'set', id: makeId('mdscfg') }, xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure)),
-    )
-    log.info('mam', 'узел MDS перенастроен')
-    return true
-  } catch (error) {
-    log.warn('mam', 'перенастроить узел MDS не вышло', { error })
-    return false
-  }
+  return first
 }
 
 /** Tells the user's other devices that the chat was read up to the message with that stanza id. */
@@ -66,34 +56,25 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
   const account = bareJid(useSession.getState().jid)
   const chat = bareJid(jid)
   if (!client || !account || !stanzaId || mdsDisplayedByPeer.get(chat) === stanzaId) return
-  const publish = async (withOptions: boolean): Promise<unknown> => {
-    const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
-    const item = xml('item', { id: chat }, xml('displayed', { xmlns: NODE }, mark))
-    const request = xml(
-      'pubsub',
-      { xmlns: NS.PUBSUB },
-      xml('publish', { node: NODE }, item),
-      withOptions && xml('publish-options', {}, nodeForm('publish-options')),
+  const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
+  const content = xml('displayed', { xmlns: NODE }, mark)
+  try {
+    const way = await publishNode(
+      client,
+      { node: NODE, itemId: chat, content, options: NODE_OPTIONS, idPrefix: 'mds' },
+      {
+        configureAfter: mayConfigure,
+        orPlainly: true,
+        tell: (step, error) => (error ? log.warn('mam', STEPS[step], { error }) : log.info('mam', STEPS[step])),
+      },
     )
-    try {
-      await client.iqCaller.request(xml('iq', { type: 'set', id: makeId('mds') }, request))
-      if (getXmpp() === client) mdsDisplayedByPeer.set(chat, stanzaId)
-      return undefined
-    } catch (error) {
-      return error ?? new Error('refused')
-    }
+    if (getXmpp() === client) mdsDisplayedByPeer.set(chat, stanzaId)
+    if (way === 'at once') log.info('mam', 'MDS опубликован', { chat })
+    else if (way === 'once configured') log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
+    else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
+  } catch (error) {
+    log.warn('mam', 'MDS опубликовать не удалось', { error })
   }
-  const refused = await publish(true)
-  if (!refused) return log.info('mam', 'MDS опубликован', { chat })
-  log.warn('mam', 'MDS с publish-options не прошёл', { error: refused })
-  if (await configureMdsNode()) {
-    const again = await publish(true)
-    if (!again) return log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
-    log.warn('mam', 'MDS не прошёл и после перенастройки', { error: again })
-  }
-  const plain = await publish(false)
-  if (plain) log.warn('mam', 'MDS опубликовать не удалось', { error: plain })
-  else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
 }
 
 /** Marks the chat read here too; waits when the message isn't loaded yet. */

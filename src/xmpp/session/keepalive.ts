@@ -1,7 +1,9 @@
 import { NS } from '@/core/namespaces'
+import { hasClockMoved } from '@/core/serverTime'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteXmppAlive } from '@/xmpp/ports'
+import { askServerTime } from '@/xmpp/session/askServerTime'
 
 const PING_INTERVAL_MS = 25_000
 const PING_TIMEOUT_MS = 15_000
@@ -65,7 +67,10 @@ export function startXmppPing(onLoss: () => void, onRecover: () => void): void {
     busy = false
     if (running !== keepalive || getXmpp() !== watched) return
     succeeded = answered
-    if (answered) return recover()
+    if (answered) {
+      if (hasClockMoved()) void askServerTime(watched)
+      return recover()
+    }
     resumePending = false
     reportXmppAlive(false)
     onLoss()

@@ -25,6 +25,7 @@ import {
 } from '@/xmpp/ports'
 import { createRosterLoader } from '@/xmpp/roster/rosterLoader'
 import { noteStoreAccount } from '@/xmpp/session/accountReset'
+import { askServerTime } from '@/xmpp/session/askServerTime'
 import { presenceWithCaps } from '@/xmpp/session/discoIdentity'
 import { startXmppPing } from '@/xmpp/session/keepalive'
 import { startLinkDevice } from '@/xmpp/session/linkDevice'
@@ -56,6 +57,7 @@ export async function onSessionOnline(session: LiveSession, fullJid: string, onP
 async function bringIntoService(session: LiveSession, fullJid: string, onPingLost: () => void): Promise<void> {
   goOnline(session, fullJid)
   void refreshReferenceClock()
+  void askServerTime(session.client)
   const ensureRoster = createRosterLoader(() => isCurrentSession(session))
   session.ensureRoster = ensureRoster
   const rosterLoaded = ensureRoster()

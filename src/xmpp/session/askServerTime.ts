@@ -1,0 +1,31 @@
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { hasClockMoved, noteServerTime, readClocks } from '@/core/serverTime'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const ANSWER_MS = 15_000
+
+/**
+ * Asks the server for its time. Sent before the first presence, the question is answered before any live text comes,
+ * so nobody waits for it. Never rejects.
+ */
+export async function askServerTime(client: XmppClient): Promise<void> {
+  const question = xml(
+    'iq',
+    { type: 'get', to: getDomain() ?? undefined, id: makeId('time') },
+    xml('time', { xmlns: NS.TIME }),
+  )
+  const asked = readClocks()
+  let time = NaN
+  try {
+    const answer = await client.iqCaller.request(question, ANSWER_MS)
+    time = Date.parse(answer.getChild('time', NS.TIME)?.getChildText('utc') ?? '')
+  } catch (error) {
+    log.info('xmpp', 'server did not tell its time', error)
+    // A lost line says nothing: what the server told before still holds, unless the clock was set.
+    if (!(error as { condition?: string }).condition && !hasClockMoved()) return
+  }
+  if (getXmpp() === client) noteServerTime(time, asked)
+}
