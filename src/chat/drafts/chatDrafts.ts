@@ -42,11 +42,15 @@ function stopSaving(): void {
   dirty = false
 }
 
+/** In memory a draft stays whole: whoever looks into another chat finds it as it was. */
+const cutLongTexts = (_key: string, value: unknown): unknown =>
+  typeof value === 'string' ? value.slice(0, MAX_DRAFT_CHARS) : value
+
 function save(next: Drafts): void {
   stopSaving()
   drafts = next
   try {
-    localStorage.setItem(KEY, JSON.stringify(next))
+    localStorage.setItem(KEY, JSON.stringify(next, cutLongTexts))
   } catch {
     // A full storage keeps the drafts in memory only.
   }
@@ -64,9 +68,8 @@ function trimChatDrafts(chat: string, text: string, at: number): Drafts | undefi
     const { [key]: _gone, ...left } = before
     return left
   }
-  const kept = text.slice(0, MAX_DRAFT_CHARS)
-  if (before[key]?.text === kept) return undefined
-  const next: Record<string, ChatDraftEntry> = { ...before, [key]: { text: kept, at } }
+  if (before[key]?.text === text) return undefined
+  const next: Record<string, ChatDraftEntry> = { ...before, [key]: { text, at } }
   const keys = Object.keys(next)
   const surplus = keys.length - MAX_CHAT_DRAFTS
   if (surplus > 0)

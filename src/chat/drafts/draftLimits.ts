@@ -1,4 +1,4 @@
-/** A longer text is cut when it is kept as a draft. */
+/** A longer text is cut when it is stored as a draft. */
 export const MAX_DRAFT_CHARS = 20_000
 /** The oldest drafts give way. */
 export const MAX_CHAT_DRAFTS = 200

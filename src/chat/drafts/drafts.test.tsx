@@ -35,10 +35,12 @@ describe('drafts', () => {
     expect(stored()).toEqual({})
   })
 
-  test('are cut, and the oldest gives way', () => {
+  test('are stored cut, and the oldest gives way', () => {
     for (let n = 0; n <= 200; n++) setChatDraft(`p${n}@kavinta.test`, 'x'.repeat(n === 200 ? 20_001 : 1), n + 1)
     expect(getChatDraft('p0@kavinta.test')).toBe('')
     expect(getChatDraft('p1@kavinta.test')).toBe('x')
+    expect(getChatDraft('p200@kavinta.test')).toHaveLength(20_001) // whoever looks into another chat loses nothing
+    resetChatDraftCache()
     expect(getChatDraft('p200@kavinta.test')).toHaveLength(20_000)
     expect(putChatDraftIfEmpty(BOB, 'Нет места')).toBe(false)
   })

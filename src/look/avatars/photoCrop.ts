@@ -3,6 +3,8 @@ import { AvatarError, validateAvatarPng } from '@/look/avatars/avatarImage'
 const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 const PHOTO_MAX_BYTES = 5 * 1024 * 1024
 const PHOTO_MAX_PIXELS = 36_000_000
+/** In base64, with all around it, such an avatar stays within `ONE_FRAME_BYTES`. */
+const OWN_AVATAR_MAX_BYTES = 48_000
 
 /** The square of a photo that becomes the avatar. */
 export interface AvatarCrop {
@@ -95,14 +97,14 @@ export async function renderAvatarPng(file: File, crop?: Partial<AvatarCrop>): P
   const canvas = document.createElement('canvas')
   try {
     const { sx, sy, size } = cropSquare(photo.width, photo.height, crop)
-    for (const side of [256, 192, 128]) {
+    for (const side of [256, 192, 160, 128, 96]) {
       canvas.width = canvas.height = side
       const context = canvas.getContext('2d')
       if (!context) break
       context.imageSmoothingQuality = 'high'
       context.drawImage(photo.image, sx, sy, size, size, 0, 0, side, side)
       const dataUrl = canvas.toDataURL('image/png')
-      if (validateAvatarPng(dataUrl)) return dataUrl
+      if ((validateAvatarPng(dataUrl)?.length ?? Infinity) <= OWN_AVATAR_MAX_BYTES) return dataUrl
     }
     throw new Error('No size fits')
   } catch (error) {

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { createXmppClient, xml } from '@/xmpp/client/createXmppClient'
 import { connectPeer, control, makePeople, serviceUrl } from '@/xmpp/testing/people'
@@ -96,4 +96,16 @@ test('a refusal that names no reason ends its request, and is no error of the se
   void silent.client.send(xml('iq', { type: 'error', to: jid, id: 'q1' }, xml('error', { type: 'cancel' })))
   await expect(answer).rejects.toMatchObject({ condition: 'undefined-condition' })
   expect(errors).toEqual([])
+})
+
+test('a stanza that no frame holds is refused before it is written, and the line lives on', async () => {
+  const [anna] = await makePeople('anna')
+  const { client, jid } = await connectPeer(anna!)
+  const lost = vi.fn()
+  client.on('disconnect', lost)
+  const message = (letters: number) => xml('message', { to: jid, type: 'chat' }, xml('body', {}, 'я'.repeat(letters)))
+  await expect(client.send(message(64_000))).rejects.toThrow('Слишком много для одного сообщения.')
+  await client.send(message(32_000))
+  await expect(client.iqCaller.get(xml('ping', { xmlns: 'urn:xmpp:ping' }))).resolves.toBeUndefined()
+  expect(lost).not.toHaveBeenCalled()
 })

@@ -5,6 +5,7 @@ import middleware, { type StanzaHandler } from '@xmpp/middleware'
 import streamFeatures, { type StreamFeatures } from '@xmpp/stream-features'
 import streamManagement, { type StreamManagement } from '@xmpp/stream-management'
 import websocket from '@xmpp/websocket'
+import { refuseOversized } from '@/xmpp/client/frameSize'
 import { anonymous, plain, scramSha1 } from '@/xmpp/client/saslMechanisms'
 import { negotiateSasl } from '@/xmpp/client/saslNegotiation'
 
@@ -40,6 +41,7 @@ export function createXmppClient({ service, domain, username, password, resource
   websocket({ entity })
   dropLateData(entity)
   refuseEarlyStanzas(entity)
+  refuseLargeStanzas(entity)
   const stanzas = middleware({ entity })
   stanzas.use(nameBareErrors)
   const features = streamFeatures({ middleware: stanzas })
@@ -89,6 +91,15 @@ function refuseEarlyStanzas(entity: Client): void {
     !element.getChild('bind', NS_BIND) &&
     !element.getChild('session', NS_SESSION)
   entity.send = (element) => (isEarly(element) ? Promise.reject(new Error('Not connected')) : send(element))
+}
+
+/** Before the library counts a stanza, so that it isn't repeated on a resumed line either. */
+function refuseLargeStanzas(entity: Client): void {
+  const write = entity.write.bind(entity)
+  entity.write = async (text) => {
+    refuseOversized(text)
+    await write(text)
+  }
 }
 
 function bindResource(features: StreamFeatures, caller: IqCaller, entity: Client, resource: string): void {

@@ -16,9 +16,7 @@ export class DeliveryUnconfirmed extends Error {
 
 /** The server or the room gave the stanza back: sending it again by itself would end the same way. */
 export class DeliveryRefused extends Error {
-  constructor() {
-    super('Не отправилось')
-  }
+  override message = 'Не отправилось'
 }
 
 /** The connection went away before the text was written. The next one starts afresh, without a counted attempt. */

@@ -1,6 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
+import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { signalModeKind } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -9,7 +10,9 @@ import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { signalMode, type SignalModeKind } from '@/xmpp/ports'
+import { isFileLink } from '@/xmpp/receiving/messageMedia'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { divideText } from '@/xmpp/sending/divideText'
 import { findOwnMessage, markReadIfOnScreen, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { canUsePlainChatMode } from '@/xmpp/sending/plainText'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
@@ -26,6 +29,17 @@ export interface SendOptions {
 }
 
 type SendResult = 'sent' | 'queued' | 'failed'
+
+/** More would push others out of the queue. */
+const MAX_PARTS = 20
+
+/** What the program reads, and links to files, must stay in one piece. */
+function partsOf(text: string): string[] {
+  if (isHiddenProtocolBody(text) || isFileLink(text.trim())) return [text]
+  const parts = divideText(text)
+  if (parts.length > MAX_PARTS) throw new Error('Текст слишком длинный. Отправьте его файлом.')
+  return parts
+}
 
 function signalModeOf(account: string, peer: string, { existingId, queue }: SendOptions): SignalModeKind | null {
   if (existingId) return signalModeKind(existingId) ?? findOwnMessage(existingId, peer)?.cryptoProtocol ?? null
@@ -100,26 +114,33 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
     if (!existingId) markReadIfOnScreen(peer)
     return signalMode.sendText(mode, peer, text, existingId)
   }
-  const item: OutboxItem = {
+  const itemOf = (body: string): OutboxItem => ({
     id: existingId ?? makeId('m'),
     to: peer,
-    body: text.slice(0, OUTBOX_BODY_LIMIT), // the bubble must not show more than is sent
+    body: body.slice(0, OUTBOX_BODY_LIMIT), // the bubble must not show more than is sent
     ts: timeOfNew(peer),
     replyTo,
     attempts: 0,
     nextAt: 0,
-  }
+  })
   if (options.queue === false) {
-    await sendDirect(account, item, !existingId)
+    await sendDirect(account, itemOf(text), !existingId)
     return 'sent'
   }
   const outbox = getTextOutbox()
+  const [first = text, ...others] = existingId ? [text] : partsOf(text)
+  const item = itemOf(first)
   if (existingId) requeue(item)
   else {
-    addMessage(ownMessageRecord(account, item, 'sending'))
-    outbox.enqueue({ ...item, wireAttempted: false })
+    const enqueue = (part: OutboxItem) => {
+      addMessage(ownMessageRecord(account, part, 'sending'))
+      outbox.enqueue({ ...part, wireAttempted: false })
+    }
+    enqueue(item)
+    // All of them before the first one leaves, or the next text would come between.
+    for (const body of others) enqueue({ ...itemOf(body), replyTo: undefined })
   }
-  log.info('msg', 'SEND_QUEUED', { id: item.id, peer, conn })
+  log.info('msg', 'SEND_QUEUED', { id: item.id, peer, conn, parts: others.length + 1 })
   if (!existingId) markReadIfOnScreen(peer)
   await outbox.flush()
   if (!existingId && options.onOmemoBlocked) reportBlocked(account, item, options.onOmemoBlocked)
