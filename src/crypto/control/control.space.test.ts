@@ -36,6 +36,19 @@ test('a reaction travels unreadable and arrives as if sent in the clear, once', 
   there.setLocalJid(there.jid)
 })
 
+test('what comes by the thousand leaves no keys behind', async () => {
+  const { here, there, boris, arriving } = await twoPeople()
+  const { workerRequest } = await import('@/crypto/keys/workerClient') // Boris's, who came last
+  const keptKeys = async () => Object.keys((await workerRequest({ op: 'dumpSnapshot' })).keycache ?? {}).length
+  const sends = async (kind: ControlKind, child: Element) =>
+    there.openControl(arriving(await here.sealControl(kind, boris, 'chat', child)))
+  await sends('reactions', reactions())
+  expect(await keptKeys()).toBe(1)
+  expect(await sends('music', music())).not.toBeNull()
+  await there.sealControl('music', here.jid, 'chat', music())
+  expect(await keptKeys()).toBe(1)
+})
+
 test('a call names the device that it comes from', async () => {
   const { here, there, boris, arriving } = await twoPeople()
   const propose = xml('propose', { xmlns: NS.JINGLE_MESSAGE, id: 'c1' })

@@ -26,6 +26,9 @@ export function identityOf(account: string, jid: string, room = roomOf(jid)): st
 /** These concern one device, so they name it. */
 export const isDeviceControl = (kind: ControlKind): boolean => kind === 'call' || kind === 'link' || kind === 'p2p-file'
 
+/** These come by the thousand, and nobody reads them again. */
+export const isFrequentControl = (kind: ControlKind): boolean => kind === 'music' || kind === 'geo'
+
 /** Paired devices agree on a clock of their own. */
 export const controlClock = (kind: ControlKind): number => (kind === 'link' ? referenceNow() : Date.now())
 

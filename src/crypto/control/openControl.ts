@@ -18,6 +18,7 @@ import {
   identityOf,
   isDeviceControl,
   isDeviceInCabin,
+  isFrequentControl,
   isHandoverControl,
   ownPlaceIn,
   roomOf,
@@ -104,7 +105,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   // A private message in a room is encrypted between the two accounts, not for the room.
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
-  const text = await decryptMessage(sealed)
+  const text = await decryptMessage(sealed, { readOnce: isFrequentControl(kind) })
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
   const envelope: unknown = JSON.parse(text)
   demand(envelope && typeof envelope === 'object' && !Array.isArray(envelope), 'Invalid encrypted control')

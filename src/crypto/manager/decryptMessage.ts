@@ -32,6 +32,8 @@ export interface DecryptOptions {
   historyReplay?: boolean
   /** When an archived message was sent. */
   stamp?: number
+  /** Nobody reads it again: its key isn't kept. */
+  readOnce?: boolean
 }
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
@@ -55,7 +57,7 @@ interface Reading {
   sender: string
   /** Bare: the room, or the other person. */
   conversation: string
-  /** Where the payload's key is kept once it was opened; none without a payload. */
+  /** Where the payload's key is kept once it was opened; none without a payload, nor for what is read once. */
   cacheAddress?: string
   historyReplay: boolean
   trace: (kind: 'info' | 'ok' | 'warn' | 'error', text: string, detail?: string) => void
@@ -81,7 +83,7 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
 
 async function openMessage(message: Element, options: DecryptOptions): Promise<string | null> {
   spent.delete(message)
-  const { diagnosticId, historyReplay = false, stamp } = options
+  const { diagnosticId, historyReplay = false, stamp, readOnce } = options
   const trace: Reading['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
   }
@@ -138,7 +140,7 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
   }
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
-  const cacheAddress = payloadB64 ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
+  const cacheAddress = payloadB64 && !readOnce ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
   const reading: Reading = { ...opening, cacheAddress }
   const known = await openWithCachedKey(reading)
   if (known !== null) return known
@@ -271,7 +273,6 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
     if (fresh) await workerDecryptPreKeyFresh(account, sender, senderDevice, bodyB64)
     else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
   } else {
-    if (!cacheAddress) throw new Error('Payload authentication context unavailable')
     const payload = { ivB64, payloadB64, hash: cacheAddress }
     text = (await workerDecryptPayload(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }

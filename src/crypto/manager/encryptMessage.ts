@@ -115,7 +115,7 @@ async function encryptFor(
   const sealed = await sealOmemoPayload(text)
   const { keyB64, ivB64, payloadB64 } = payloadTexts(sealed)
   const context = { sender: account, senderDevice: thisDevice, destination: peer, group }
-  const cacheAddress = await payloadCacheAddress(context, ivB64, payloadB64)
+  const cacheAddress = options.readOnce ? undefined : await payloadCacheAddress(context, ivB64, payloadB64)
   const targets = recipients.filter((device) => withSession.has(device))
   const keys = await wrapKeys(targets, { account, keyB64, cacheAddress, group }, check)
   demandReached(audience, targets, new Set(keys.keys()), {

@@ -12,6 +12,8 @@ export interface EncryptOptions {
   awayMembers?: readonly string[]
   /** Every device of the recipient must be verified. */
   requireVerifiedRecipients?: boolean
+  /** Nobody reads it again: its key doesn't take the place of one that opens the history. */
+  readOnce?: boolean
 }
 
 /** Whom a text is for. */

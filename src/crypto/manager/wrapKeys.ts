@@ -14,8 +14,8 @@ export const isNoSessionError = (error: unknown): boolean =>
 export interface KeyToWrap {
   account: string
   keyB64: string
-  /** Where this device keeps the key for itself, to read its own text again. */
-  cacheAddress: string
+  /** Where this device keeps the key for itself, to read its own text again; none when nobody will. */
+  cacheAddress: string | undefined
   group: boolean
 }
 
@@ -38,7 +38,7 @@ export async function wrapKeys(
       else if (outcome) wrapped.set(device, outcome)
     }
     check()
-    await keys.cachePayloadKey(key.cacheAddress, key.keyB64)
+    if (key.cacheAddress) await keys.cachePayloadKey(key.cacheAddress, key.keyB64)
   })
   check()
 

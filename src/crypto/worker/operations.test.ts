@@ -77,7 +77,6 @@ test('a payload opens with its key, which is kept; any failure gives the key bac
 
   const before = await snapshotOf(anna)
   await expect(open({ payloadB64: btoa('else') })).rejects.toThrow('OperationError')
-  await expect(open({ hash: '' })).rejects.toThrow('Error: OMEMO payload cache address is missing')
   expect(await snapshotOf(anna)).toEqual(before)
 
   expect(await open({})).toEqual({ text: 'text', keyB64 })

@@ -55,9 +55,8 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
   decryptPayload: async (store, { payload, fresh, ...received }) => {
     const key = await (fresh ? decryptFresh : decrypt)(store, received)
     const text = await decryptOmemoPayload(key, fromBase64(payload.ivB64), fromBase64(payload.payloadB64))
-    if (!payload.hash) throw new Error('OMEMO payload cache address is missing')
     const keyB64 = toBase64(key)
-    putCachedPayloadKey(store, payload.hash, keyB64)
+    if (payload.hash) putCachedPayloadKey(store, payload.hash, keyB64)
     return { keyB64, text }
   },
   removeSession: (store, device) => store.removeSession(deviceAddress(device)),

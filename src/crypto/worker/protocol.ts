@@ -46,8 +46,8 @@ export interface ReceivedKey extends DeviceRef {
 export interface ReceivedPayload {
   ivB64: string
   payloadB64: string
-  /** The address under which the opened key is kept in the payload-key cache. */
-  hash: string
+  /** The address under which the opened key is kept in the payload-key cache; none for what nobody reads again. */
+  hash?: string
 }
 
 export interface OpenedPayload {
