@@ -10,8 +10,8 @@ import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMa
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
 import { currentCabin } from '@/media/ports'
+import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { control, encryption } from '@/xmpp/ports'
 
 /* While the user wishes it, all of his people see where he is. */
@@ -70,11 +70,10 @@ const liveElement = (): Element =>
 const unreached = new Set<string>()
 
 async function sendToAll(): Promise<void> {
-  const client = getXmpp()
-  const own = ownJid()
+  const { client, account: own, isCurrent } = captureSession()
   if (!client || !own || !encryption.canEncrypt()) return // the next round comes soon
   const sharing = isSharing()
-  const stillMeant = () => getXmpp() === client && ownJid() === own && isSharing() === sharing
+  const stillMeant = () => isCurrent() && isSharing() === sharing
 
   const sendTo = async ({ jid, type }: GeoRecipient) => {
     try {

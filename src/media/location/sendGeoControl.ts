@@ -3,8 +3,8 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { geoMessage } from '@/media/location/geoElements'
 import { geoGeneration, useGeoSession } from '@/media/location/geoSession'
+import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'
 
 /** A position goes out only while the user shares it with this very chat. */
@@ -15,12 +15,11 @@ function isStillMeant(chat: string, { name, attrs }: Element): boolean {
 
 /** Sends one element of the GPS link, sealed. Throws with a text for the user. */
 export async function sendGeoControl(chat: string, element: Element): Promise<void> {
-  const client = getXmpp()
-  const local = getLocalJid()
+  const { client, account, isCurrent } = captureSession()
   const started = geoGeneration()
-  if (!client || !local) throw new Error('Нет сети')
+  if (!client || !account) throw new Error('Нет сети')
   const check = () => {
-    const same = getXmpp() === client && getLocalJid() === local && geoGeneration() === started
+    const same = isCurrent() && geoGeneration() === started
     if (!same || !isStillMeant(chat, element)) throw new Error('Передача GPS отменена')
   }
   check()

@@ -8,8 +8,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
 import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
 import { applyChange } from '@/xmpp/actions/recentChanges'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
@@ -24,10 +24,8 @@ interface Connection {
 }
 
 export function requireConnection(): Connection {
-  const client = getXmpp()
-  const account = bareJid(getLocalJid() ?? useSession.getState().jid)
+  const { client, account, isCurrent } = captureSession()
   if (!client || !account) throw new Error('Not connected')
-  const isCurrent = () => getXmpp() === client && bareJid(getLocalJid() ?? useSession.getState().jid) === account
   return { client, account, isCurrent }
 }
 

@@ -352,7 +352,7 @@ export function catchUpArchive(): Promise<CatchUpResult> {
   const account = bareJid(useSession.getState().jid)
   if (!client || !account) return Promise.resolve(NOTHING)
   if (running?.owner.current) return running.promise
-  const owner = captureArchiveQuery(client, account)
+  const owner = captureArchiveQuery()
   setArchiveCatchUpActive(true)
   const promise = catchUpWhole(client, account, owner).finally(() => {
     if (running?.owner !== owner) return

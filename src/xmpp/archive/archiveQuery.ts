@@ -3,8 +3,8 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { recovery } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
@@ -51,15 +51,12 @@ export interface ArchiveOwner {
   check(): void
 }
 
-export function captureArchiveQuery(client: XmppClient, account: string): ArchiveOwner {
+export function captureArchiveQuery(): ArchiveOwner {
+  const { isCurrent } = captureSession()
   const generation = recovery.getGeneration()
   return {
     get current() {
-      return (
-        getXmpp() === client &&
-        bareJid(useSession.getState().jid) === account &&
-        recovery.getGeneration() === generation
-      )
+      return isCurrent() && recovery.getGeneration() === generation
     },
     check() {
       if (this.current) return

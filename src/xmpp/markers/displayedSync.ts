@@ -3,9 +3,9 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { publishNode } from '@/xmpp/client/publishNode'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 
@@ -52,8 +52,7 @@ function mayConfigure(): boolean {
 
 /** Tells the user's other devices that the chat was read up to the message with that stanza id. */
 export async function publishDisplayedMds(jid: string, stanzaId: string, { group = false } = {}): Promise<void> {
-  const client = getXmpp()
-  const account = bareJid(useSession.getState().jid)
+  const { client, account, isCurrent } = captureSession()
   const chat = bareJid(jid)
   if (!client || !account || !stanzaId || mdsDisplayedByPeer.get(chat) === stanzaId) return
   const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
@@ -68,7 +67,7 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
         tell: (step, error) => (error ? log.warn('mam', STEPS[step], { error }) : log.info('mam', STEPS[step])),
       },
     )
-    if (getXmpp() === client) mdsDisplayedByPeer.set(chat, stanzaId)
+    if (isCurrent()) mdsDisplayedByPeer.set(chat, stanzaId)
     if (way === 'at once') log.info('mam', 'MDS опубликован', { chat })
     else if (way === 'once configured') log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
     else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
@@ -125,14 +124,13 @@ function applyItems(items: Element | undefined): number {
 
 /** Reads the whole node after signing in. */
 export async function readMdsAtLogin(stillWanted: () => boolean = () => true): Promise<number> {
-  const client = getXmpp()
-  const account = bareJid(useSession.getState().jid)
-  const isCurrent = () => getXmpp() === client && bareJid(useSession.getState().jid) === account && stillWanted()
-  if (!client || !isCurrent()) return 0
+  const { client, isCurrent } = captureSession()
+  const isWanted = () => isCurrent() && stillWanted()
+  if (!client || !isWanted()) return 0
   try {
     const request = xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node: NODE }))
     const answer = await client.iqCaller.request(xml('iq', { type: 'get', id: makeId('mdsq') }, request))
-    if (!isCurrent()) return 0
+    if (!isWanted()) return 0
     const count = applyItems(answer.getChild('pubsub', NS.PUBSUB)?.getChild('items'))
     log.info('mam', 'MDS прочитан при входе', { count })
     return count

@@ -1,12 +1,10 @@
-import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { HIDDEN_BODY_PREFIXES, isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { readRecoveryContent, RECOVERY_PREFIX, type RecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type MessageAction, parseMessageAction } from '@/xmpp/actions/messageActionPayload'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { recovery, roomInvites } from '@/xmpp/ports'
 import type { Envelope } from '@/xmpp/receiving/envelope'
 import { type MediaDescriptor, parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
@@ -28,13 +26,11 @@ export type Opened = OpenedText | 'drop' | 'consume'
 const ROOM_INVITE_PREFIX = 'urn:tremzor:room-invite:1\n'
 const MAX_CABIN_NAME = 180
 
-/** True while account, connection and recovery generation are those of now. */
-export function captureSession(): () => boolean {
-  const client = getXmpp()
-  const account = bareJid(useSession.getState().jid)
+/** True while a text that came in may go on being opened. */
+export function captureOpening(): () => boolean {
+  const { sameAccount } = captureSession()
   const generation = recovery.getGeneration()
-  return () =>
-    getXmpp() === client && bareJid(useSession.getState().jid) === account && recovery.getGeneration() === generation
+  return () => sameAccount() && recovery.getGeneration() === generation
 }
 
 async function openInvite(
@@ -42,7 +38,7 @@ async function openInvite(
   { message, me, group, sender, recipient, mine }: Envelope,
   options: ParseOptions,
 ): Promise<Opened> {
-  const isCurrent = captureSession()
+  const isCurrent = captureOpening()
   const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
   if (!invite) return 'consume'
@@ -65,7 +61,7 @@ async function openReplacement(
   parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
 ): Promise<Opened> {
   if (options.deferRecoveryReplacement) {
-    const isCurrent = captureSession()
+    const isCurrent = captureOpening()
     await recovery.waitForHistory()
     if (!isCurrent()) return 'drop'
     if (!recovery.isAuthorized(me, sender, content.messageId, messagesWith(sender))) return 'consume'

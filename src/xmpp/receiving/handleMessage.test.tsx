@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
-import { xml } from '@/xmpp/client/createXmppClient'
-import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
 import { encryption } from '@/xmpp/ports'
+import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
@@ -20,6 +21,7 @@ beforeEach(() => {
 afterEach(() => {
   useSession.getState().reset()
   setLocalJid(null)
+  setXmpp(null)
   vi.useRealTimers()
 })
 
@@ -80,4 +82,23 @@ test.each([
   await handleChatMessage(xml('message', { type: 'groupchat', from, to: anna, id: 'g1' }, child()))
   expect(useSession.getState().contacts).toEqual(contacts)
   expect(useSession.getState().messages).toEqual(messages)
+})
+
+test('a text that is being opened while the line breaks and returns shows once', async () => {
+  let open = (_text: string) => {}
+  const opened = new Promise<string>((resolve) => (open = resolve))
+  plug(encryption.decryptMessage, () => opened)
+  const text = () => xml('message', { type: 'chat', from: `${boris}/x`, to: anna, id: 'm1' }, ...sealed('Привет'))
+  setXmpp({} as XmppClient)
+  const live = handleChatMessage(text())
+  useSession.getState().setReconnecting()
+  setXmpp({} as XmppClient)
+  setLocalJid(`${anna}/2`)
+  useSession.getState().setOnline(`${anna}/2`)
+  const repeated = handleChatMessage(text())
+  open('Привет')
+  await live
+  expect(messagesWith(boris)).toMatchObject([{ body: 'Привет' }])
+  await repeated
+  expect(messagesWith(boris)).toHaveLength(1)
 })

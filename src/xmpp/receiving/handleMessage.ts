@@ -1,4 +1,3 @@
-import { accountGeneration } from '@/core/account/accountReset'
 import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
@@ -12,6 +11,7 @@ import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf, publishDisplayedMds } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
@@ -180,7 +180,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
 
 /** Takes every live message that no feature took. */
 export async function handleChatMessage(stanza: Element, arrivedAt = Date.now()): Promise<void> {
-  const generation = accountGeneration()
+  const { sameAccount } = captureSession()
   const localJid = getLocalJid()
   const me = bareJid(localJid ?? session().jid)
   const signal = isSignalChatMessage(stanza)
@@ -208,7 +208,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     arrivedAt,
     archiveTs: replayedAt,
   })
-  if (accountGeneration() !== generation || getLocalJid() !== localJid || bareJid(session().jid) !== me) {
+  if (!sameAccount()) {
     log.info('msg', 'receive cancelled after account change')
     return
   }

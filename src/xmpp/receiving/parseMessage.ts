@@ -12,7 +12,7 @@ import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
-import { captureSession, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
+import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
 import { authorOf, type Envelope, hasReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
 import { getDelayStamp, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
@@ -202,7 +202,7 @@ export async function parseChatMessageEl(message: Element, options: ParseOptions
   let diagnosticId: string | undefined
   if (envelope.omemo || omemoFallbackBody(bodyText)) {
     const { me, group, mine, sender, recipient, nick, id } = envelope
-    const isCurrent = captureSession()
+    const isCurrent = captureOpening()
     diagnosticId = await omemoDiagnosticId(me, mine && !group ? recipient : sender, mine, nick, id)
     if (!isCurrent()) return null
   }

@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
@@ -74,9 +75,8 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<void> {
 
 /** Lists the account's rooms and enters those that it wants to be in. */
 export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => true): Promise<void> {
-  const client = getXmpp()
-  const account = useSession.getState().jid
-  const isWanted = () => getXmpp() === client && useSession.getState().jid === account && stillWanted()
+  const { isCurrent } = captureSession()
+  const isWanted = () => isCurrent() && stillWanted()
   const bookmarks = new Map<string, Bookmark>()
   for (const load of [loadPrivate, loadPublished]) {
     await load(bookmarks)

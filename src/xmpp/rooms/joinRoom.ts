@@ -5,6 +5,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushActiveTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -47,7 +48,7 @@ function joinPresence(room: string, occupant: string, password: string | undefin
 function confirmCircleCabinJoin(client: XmppClient, occupant: string, presence: Element): Promise<void> {
   const localJid = getLocalJid()
   if (!localJid) return Promise.reject(new Error('Нет аккаунта'))
-  const isCurrent = () => getXmpp() === client && getLocalJid() === localJid
+  const { isCurrent } = captureSession()
   return new Promise((resolve, reject) => {
     const settle = (failure?: string) => {
       clearTimeout(timer)
@@ -81,10 +82,8 @@ interface JoinOptions {
 }
 
 async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
-  const client = getXmpp()
+  const { client, isCurrent } = captureSession()
   if (!client) throw new Error('Not connected')
-  const localJid = getLocalJid()
-  const isCurrent = () => getXmpp() === client && getLocalJid() === localJid
   const nick = options.nick || nickFromJid()
   const occupant = `${room}/${nick}`
   const circle = isCircleCabin(room)

@@ -5,8 +5,8 @@ import { NS } from '@/core/namespaces'
 import type { MucMember } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
 const AFFILIATIONS = ['owner', 'admin', 'member'] as const
 
@@ -32,14 +32,13 @@ async function askFor(client: XmppClient, room: string, affiliation: string): Pr
 
 /** Reads who belongs to the room, whether or not he is there now. */
 export async function fetchMucRoster(jid: string): Promise<void> {
-  const client = getXmpp()
+  const { client, isCurrent } = captureSession()
   const room = bareJid(jid)
   if (!client) return
-  const localJid = getLocalJid()
   const generation = (mucRosterGeneration.get(room) ?? 0) + 1
   mucRosterGeneration.set(room, generation)
   const lists = await Promise.all(AFFILIATIONS.map((affiliation) => askFor(client, room, affiliation)))
-  if (getXmpp() !== client || getLocalJid() !== localJid || mucRosterGeneration.get(room) !== generation) return
+  if (!isCurrent() || mucRosterGeneration.get(room) !== generation) return
 
   const members = lists.flatMap((list) => list ?? [])
   const listed = new Set(members.map((member) => member.jid))

@@ -8,6 +8,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp, secureTransportClients } from '@/xmpp/client/sessionRuntime'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
@@ -88,12 +89,11 @@ export async function sendPlainChatText(account: string, to: string, text: strin
 }
 
 /** Nothing about the text or the session may have changed since the user agreed. */
-function checkUnchanged(message: ChatMessage, item: OutboxItem, client: XmppClient): void {
+function checkUnchanged(message: ChatMessage, item: OutboxItem, isCurrent: () => boolean): void {
   const own = findOwnMessage(message.id, message.to)
-  const current = getXmpp() === client && isStillSignedIn(message.from)
   const waiting = own && !own.retracted && !own.encrypted && (own.receipt === 'sending' || own.receipt === 'failed')
   const same = bareJid(item.to) === bareJid(message.to) && item.body === message.body && item.body === own?.body
-  if (!current || !waiting || !same || !isPlainTextEligible(item.body, item.id))
+  if (!isCurrent() || !waiting || !same || !isPlainTextEligible(item.body, item.id))
     throw new Error('Сообщение изменилось или больше недоступно для отправки.')
 }
 
@@ -102,10 +102,10 @@ export async function sendTextWithoutOmemo(message: ChatMessage): Promise<void> 
   if (!canUsePlainChatMode(message.to) || signalModeKind(message.id))
     throw new Error('Без шифрования можно отправить только текст в личном чате.')
   const client = requireSecureClient(message.from)
-  const isCurrent = () => getXmpp() === client && isStillSignedIn(message.from)
+  const { isCurrent } = captureSession()
   const { patchOwnMessage, updateReceipt } = useSession.getState()
   await getTextOutbox().sendWithoutOmemoOnce(message.id, async (item) => {
-    checkUnchanged(message, item, client)
+    checkUnchanged(message, item, isCurrent)
     try {
       await sendPlainStanza(client, item.to, item.id, item.body, true)
     } catch (error) {

@@ -5,8 +5,8 @@ import { NS } from '@/core/namespaces'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'
 
 /** Everything that one person reacted with on one message. */
@@ -37,15 +37,13 @@ export function parseReactions(message: Element): ParsedReactions | null {
 
 /** Adds or takes back one reaction. It shows at once, and disappears again when it can't be sent. */
 export async function toggleReaction(chatJid: string, messageId: string, emoji: string): Promise<void> {
-  const client = getXmpp()
+  const { client, account: own, sameAccount, isCurrent } = captureSession()
   const store = useSession.getState()
-  if (!client || !store.jid) throw new Error('Not connected')
+  if (!client || !own) throw new Error('Not connected')
 
-  const own = bareJid(store.jid)
   const chat = bareJid(chatJid)
   const before = store.getMyReactions(chat, messageId)
   const after = before.includes(emoji) ? before.filter((other) => other !== emoji) : [...before, emoji]
-  const sameSession = () => getXmpp() === client && bareJid(useSession.getState().jid) === own
   store.setMessageReactions(chat, messageId, own, after)
   try {
     const type = isRoom(findContact(store.contacts, chat)) ? 'groupchat' : 'chat'
@@ -55,14 +53,14 @@ export async function toggleReaction(chatJid: string, messageId: string, emoji: 
       ...after.map((each) => xml('reaction', {}, each)),
     )
     const sealed = await control.seal('reactions', chat, type, reactions)
-    if (!sameSession()) throw new Error('Сеанс сменился')
+    if (!isCurrent()) throw new Error('Сеанс сменился')
     await client.send(
       xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS })),
     )
     log.info('msg', 'encrypted reaction sent', { messageId, count: after.length, to: chat })
   } catch (error) {
     log.error('msg', 'reaction send failed', error)
-    if (bareJid(useSession.getState().jid) === own) store.setMessageReactions(chat, messageId, own, before)
+    if (sameAccount()) store.setMessageReactions(chat, messageId, own, before)
     throw error
   }
 }

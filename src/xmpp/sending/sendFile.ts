@@ -7,8 +7,8 @@ import type { MediaKind } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
 import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
@@ -41,15 +41,6 @@ interface Outgoing {
   name: string
   mime: string
   mediaKind?: MediaKind
-}
-
-/** Throws when the session is another one than at the beginning: the file belongs to that one. */
-function sessionGuard(account: string, client: XmppClient): () => void {
-  const localJid = getLocalJid()
-  return () => {
-    const same = getXmpp() === client && getLocalJid() === localJid && useSession.getState().jid === account
-    if (!same) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
-  }
 }
 
 function groupReaders(account: string, room: string): EncryptOptions {
@@ -110,9 +101,11 @@ export async function sendFileMessage(
   const peer = bareJid(to)
   if (account && signalMode.chatCryptoMode(account, peer))
     throw new Error('Для отправки файла переключите шифрование чата на OMEMO.')
-  const client = getXmpp()
+  const { client, isCurrent } = captureSession()
   if (!client || !account) throw new Error('Not connected')
-  const check = sessionGuard(account, client)
+  const check = () => {
+    if (!isCurrent()) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
+  }
   const out: Outgoing = {
     id: existingId ?? makeId('m'),
     peer,
