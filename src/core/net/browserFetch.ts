@@ -1,8 +1,7 @@
 import { isAllowedFetchUrl, MAX_FETCH_BYTES } from '@/core/net/fetchPolicy'
 import { readBodyLimited, type FetchProgress } from '@/core/net/readBody'
+import { whileBytesArrive } from '@/core/net/whileBytesArrive'
 import type { FetchRequest, FetchResult } from '@/core/platform/bridgeTypes'
-
-const BROWSER_FETCH_TIMEOUT_MS = 180_000
 
 function parsedJson(text: string): unknown {
   try {
@@ -46,4 +45,4 @@ export async function browserFetch(
 }
 
 export const browserFetchWithTimeout = (request: FetchRequest, onProgress?: FetchProgress): Promise<FetchResult> =>
-  browserFetch(request, AbortSignal.timeout(BROWSER_FETCH_TIMEOUT_MS), onProgress)
+  whileBytesArrive((signal, report) => browserFetch(request, signal, report), onProgress)

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { MAX_FETCH_BYTES } from '@/core/net/fetchPolicy'
 import { fetchErrorText } from '@/core/net/fetchErrorText'
 import type { NativeHttpResponse } from '@/core/net/nativeFetch'
@@ -67,6 +67,31 @@ test('a body over the cap is never held whole', async () => {
     [chunk.length, 2_000_000],
   ])
   expect(reports.slice(2).every(([received, total]) => received > 2_000_000 === (total === null))).toBe(true)
+})
+
+test('a slow file has all the time it needs, a line that went silent three minutes', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const piecesEveryTwoMinutes =
+    (count: number) =>
+    (_url: string, { signal }: RequestInit) => {
+      let sent = 0
+      const body = new ReadableStream<Uint8Array>({
+        start: (stream) => signal?.addEventListener('abort', () => stream.error(signal.reason)),
+        pull: (stream) =>
+          new Promise((resolve) => {
+            if (sent++ < count) setTimeout(() => resolve(stream.enqueue(new Uint8Array(1))), 120_000)
+          }),
+      })
+      return Promise.resolve(new Response(body))
+    }
+  vi.stubGlobal('fetch', piecesEveryTwoMinutes(9))
+  const settled = vi.fn()
+  void platformNetFetch({ url, responseType: 'arrayBuffer' }).then(settled)
+  await vi.advanceTimersByTimeAsync(9 * 120_000 + 170_000)
+  expect(settled).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(settled).toHaveBeenCalledWith({ ok: false, error: 'signal timed out' })
 })
 
 test('the Android app follows five redirects and checks each', async () => {

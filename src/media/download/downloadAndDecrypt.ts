@@ -18,7 +18,8 @@ import { abortError, isAbortError, MediaKeyError } from '@/media/transport/media
 import { type FetchedMedia, fetchMediaBytes, type StepListener } from '@/media/transport/mediaFetch'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 
-const MEDIA_DOWNLOAD_TIMEOUT_MS = 240_000
+/** As long as for an upload: a shell that fetches by itself tells nothing on its way. */
+const MEDIA_DOWNLOAD_TIMEOUT_MS = 30 * 60 * 1000
 
 export interface DownloadOptions extends SlotOptions {
   onProgress?: FetchProgress

@@ -62,7 +62,10 @@ function GateState({ media, onShowTrace }: { media: DecryptedMedia; onShowTrace:
   if (loading)
     return (
       <>
-        <span role="status">🔓 Расшифровка…</span>
+        <span>
+          <span role="status">🔓 Расшифровка…</span>
+          {progress !== undefined && <span aria-hidden> {Math.floor(progress * 100)}%</span>}
+        </span>
         <Progress label="Расшифровка" hideLabel value={progress} />
         {traceButton}
       </>

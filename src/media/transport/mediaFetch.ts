@@ -4,12 +4,11 @@ import { fetchErrorText } from '@/core/net/fetchErrorText'
 import { isAllowedFetchUrl, MAX_FETCH_BYTES, maxFetchRedirects, redirectDecision } from '@/core/net/fetchPolicy'
 import { fetchShell, platformNetFetch } from '@/core/net/platformFetch'
 import { type FetchProgress, readBodyLimited } from '@/core/net/readBody'
+import { whileBytesArrive } from '@/core/net/whileBytesArrive'
 import type { FetchResult } from '@/core/platform/bridgeTypes'
 import type { TraceStepKind } from '@/core/traces/processTrace'
 import { asWebUrl } from '@/media/transport/encryptedLink'
 import { type MediaFetchDetail, MediaFetchError } from '@/media/transport/mediaErrors'
-
-const MEDIA_FETCH_TIMEOUT_MS = 180_000
 
 /** Hears what is being done, for the process trace. */
 export type StepListener = (kind: TraceStepKind, text: string, detail?: string) => void
@@ -33,8 +32,10 @@ function linkHostAndScheme(url: string): { host: string; scheme: string } {
 type DirectResult = { buf: Bytes; mime?: string; status: number } | { buf?: undefined; status: number; error: string }
 
 /** A GET by the page that checks every redirect it gets to see. */
-export async function directMediaFetch(url: string, onProgress?: FetchProgress): Promise<DirectResult> {
-  const signal = AbortSignal.timeout(MEDIA_FETCH_TIMEOUT_MS)
+export const directMediaFetch = (url: string, onProgress?: FetchProgress): Promise<DirectResult> =>
+  whileBytesArrive((signal, report) => fetchChecked(url, signal, report), onProgress)
+
+async function fetchChecked(url: string, signal: AbortSignal, onProgress: FetchProgress): Promise<DirectResult> {
   let next = url
   for (let redirects = 0; ; redirects++) {
     if (!isAllowedFetchUrl(next)) return { status: 0, error: 'URL not allowed' }
