@@ -5,7 +5,7 @@ export default defineConfig({
   testDir: 'e2e',
   globalSetup: './e2e/support/buildPages.ts',
   fullyParallel: true,
-  workers: 4,
+  workers: Number(process.env.WORKERS ?? 4), // WORKERS=8 npm test
   timeout: 90_000, // a busy machine is no failure
   expect: { timeout: 15_000 },
   forbidOnly: Boolean(process.env.CI),
@@ -13,4 +13,9 @@ export default defineConfig({
   use: {
     launchOptions: launchOptions(),
   },
+  // The longest one starts first: last, it would keep everybody waiting.
+  projects: [
+    { name: 'soak', testMatch: 'soak.spec.ts' },
+    { name: 'journeys', testIgnore: 'soak.spec.ts' },
+  ],
 })

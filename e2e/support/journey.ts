@@ -85,6 +85,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
       // Without a graphics card every moving sky costs half a core; a journey that needs motion asks for it.
       const context = await browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce', ...options })
       cleanUp.push(() => context.close())
+      await context.addInitScript(pressThroughStartCover)
       const page = await context.newPage()
       await page.goto(address)
       return page
@@ -118,6 +119,13 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
     for (const undo of cleanUp.reverse()) await undo()
   },
 })
+
+/** The start cover lies over the window for three seconds after each sign-in and reload; no press waits for it. */
+function pressThroughStartCover(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('.boot-cover { pointer-events: none }')
+  document.adoptedStyleSheets.push(sheet)
+}
 
 let madeSoFar = 0
 
