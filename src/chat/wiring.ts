@@ -2,7 +2,6 @@ import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
-import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
@@ -14,7 +13,6 @@ import { isPlainChatMode } from '@/xmpp/ports'
 /** Plugs the chat screens into the session. */
 export function wireChats(): void {
   accountReset.join(clearPendingAttachments)
-  accountReset.join(() => replyDraftStore.getState().clearReply())
   accountReset.join(clearAllChatDrafts)
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)

@@ -7,12 +7,10 @@ import { forgetDownloadsWithAccount } from '@/media/download/downloadJobs'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
 import { resetGeoSession } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
-import { clearDomvaraPositions } from '@/media/location/peoplePositions'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { abortAllTransfers, handleP2pFileMessage } from '@/media/transfer/transferSession'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
-import { resetUploadLimit } from '@/media/transport/uploadLimit'
 import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
 
 /** Plugs attachments into the session and into encryption. */
@@ -27,9 +25,7 @@ export function wireMedia(): void {
   forgetDownloadsWithAccount()
   messageTakers.join(handleGeoMessage)
   accountReset.join(resetGeoSession)
-  accountReset.join(clearDomvaraPositions)
   accountReset.join(abortAllTransfers)
   messageTakers.join(handleP2pFileMessage)
-  accountReset.join(resetUploadLimit)
   accountReset.join(revokeMediaObjectUrls)
 }

@@ -5,20 +5,13 @@ import {
   leaveMuc as leaveMucSlot,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
-import { forgetRecentChanges } from '@/xmpp/actions/recentChanges'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { forgetReadPages } from '@/xmpp/archive/archiveOrder'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
-import {
-  applyPendingMdsWhenHistoryReady,
-  handleMdsEvent,
-  readMdsAtLogin,
-  resetDisplayedSync,
-} from '@/xmpp/markers/displayedSync'
-import { resetSentMarkers } from '@/xmpp/markers/receiptsAndMarkers'
+import { applyPendingMdsWhenHistoryReady, handleMdsEvent, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
 import { dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
 import {
   archive,
@@ -55,12 +48,7 @@ export function wireMessaging(): void {
   archive.catchUpAgain.connect(readArchivesAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   archive.readLastMessages.connect(readLastMessages)
-  accountReset.join(forgetRecentChanges)
   accountReset.join(forgetReadPages)
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.join(revokeAllBlobUrls)
-  accountReset.join(() => {
-    resetDisplayedSync()
-    resetSentMarkers()
-  })
 }

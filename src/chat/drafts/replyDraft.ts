@@ -1,4 +1,4 @@
-import { observableStore } from '@/core/observableStore'
+import { perAccountStore } from '@/core/account/perAccount'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
@@ -12,7 +12,7 @@ interface ReplyDraftStore {
   clearReply: () => void
 }
 
-export const replyDraftStore = observableStore<ReplyDraftStore>((set) => ({
+export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   reply: null,
   setReply(message) {
     if (!message) return set({ reply: null })

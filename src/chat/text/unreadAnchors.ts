@@ -1,16 +1,17 @@
+import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 
-const anchors = new Map<string, number>()
+const anchors = perAccount(() => new Map<string, number>())
 
 /** Keeps how many messages of a chat were unread just before it is opened, which marks them read. */
 export function rememberUnreadAnchor(jid: string, count: number): void {
-  if (count > 0) anchors.set(bareJid(jid), count)
+  if (count > 0) anchors().set(bareJid(jid), count)
 }
 
 /** The remembered count, once; 0 without one. */
 export function takeUnreadAnchor(jid: string): number {
   const key = bareJid(jid)
-  const count = anchors.get(key) ?? 0
-  anchors.delete(key)
+  const count = anchors().get(key) ?? 0
+  anchors().delete(key)
   return count
 }

@@ -70,7 +70,7 @@ export async function fetchBundle(jid: string, deviceId: number, fingerprint?: s
   if (fingerprint !== undefined && verifiedDevice(peer, deviceId)?.fingerprint !== fingerprint) return null
   if (!pinDeviceIdentity(peer, deviceId, bundle.identityKey)) {
     unreadable.add(key)
-    sessionErrors.set(key, 'Ключ устройства изменился. Отправка приостановлена.')
+    sessionErrors().set(key, 'Ключ устройства изменился. Отправка приостановлена.')
     return null
   }
   misses.delete(key)

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -37,13 +38,13 @@ export interface DecryptOptions {
 }
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
-const hints = new Map<string, string>()
+const hints = perAccount(() => new Map<string, string>())
 /** Messages that failed only because they had been read before. */
 const spent = new WeakSet<Element>()
 /** Live messages in a row without a key for us: somebody has an old device list. Only logged. */
 let noKeyStreak = 0
 
-export const getDecryptFailHint = (jid: string): string | null => hints.get(bareJid(jid)) ?? null
+export const getDecryptFailHint = (jid: string): string | null => hints().get(bareJid(jid)) ?? null
 
 /** Whether the message failed only because it had been read before. Answers once. */
 export const consumeDecryptWasSpent = (message: Element): boolean => spent.delete(message)
@@ -124,7 +125,7 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
   const isThisDevice = own && senderDevice === thisDevice
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
   if (reason && !isThisDevice) {
-    hints.set(conversation, approvalHint(reason, own))
+    hints().set(conversation, approvalHint(reason, own))
     if (group && !historyReplay) noteLockedInRoom(conversation)
     return fail(
       'Нужна проверка устройства',
@@ -156,7 +157,7 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
 
 function noteOpened({ conversation, trace, finish }: Reading, step: string, detail: string): void {
   noKeyStreak = 0
-  hints.delete(conversation)
+  hints().delete(conversation)
   trace('ok', step, detail)
   finish(true)
 }
@@ -191,7 +192,7 @@ function noteNoKey(reading: Reading, thisDevice: number, group: boolean, stamp: 
     if (!group) noteSenderDevice(conversation, senderDevice)
   }
   const when = historyReplay ? `история ${isoStamp(stamp)}` : 'живое'
-  hints.set(
+  hints().set(
     conversation,
     `no-key: rid ${thisDevice}, sid ${senderDevice}, ${when}, в конверте rids [${deviceIds.join(', ')}]`,
   )
@@ -238,7 +239,7 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
   const alreadyRead = onlySpent || keptSession
   if (alreadyRead) spent.add(reading.message)
   const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)
-  hints.set(conversation, hint)
+  hints().set(conversation, hint)
   trace('error', 'Расшифровать не вышло', known ? hint : 'ошибка обработки конверта')
   finish(false)
   if (alreadyRead)

@@ -36,7 +36,7 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
   const { account } = omemo
   const key = deviceKey(jid, deviceId)
   const refuse = (reason: string) => {
-    sessionErrors.set(key, reason)
+    sessionErrors().set(key, reason)
     return false
   }
   try {
@@ -57,7 +57,7 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
       if (omemo.account !== account) return false
       log.info('omemo', 'session ok', { jid, deviceId })
     }
-    sessionErrors.delete(key)
+    sessionErrors().delete(key)
     return true
   } catch (error) {
     log.error('omemo', 'ensureSession failed', { jid, deviceId, err: error })
@@ -79,10 +79,10 @@ async function refreshAfter(other: Promise<boolean> | undefined, peer: string, d
     const bundle = await fetchBundle(peer, deviceId)
     if (!bundle || omemo.account !== account || !omemo.online || !canEncryptToDevice(peer, deviceId)) return false
     await workerProcessPreKey(account, peer, deviceId, bundle, true)
-    sessionErrors.delete(key)
+    sessionErrors().delete(key)
     return true
   } catch (error) {
-    sessionErrors.set(key, errorText(error))
+    sessionErrors().set(key, errorText(error))
     return false
   }
 }

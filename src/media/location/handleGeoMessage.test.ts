@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { closeGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
-import { clearDomvaraPositions, useDomvaraPositions } from '@/media/location/peoplePositions'
+import { useDomvaraPositions } from '@/media/location/peoplePositions'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { control } from '@/xmpp/ports'
 
@@ -30,7 +31,7 @@ beforeEach(() => {
 afterEach(() => {
   unplug()
   resetGeoSession()
-  clearDomvaraPositions()
+  forgetAccountValues()
   useSession.getState().reset()
 })
 

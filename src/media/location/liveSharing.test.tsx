@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { findGeoElement } from '@/media/location/geoElements'
 import { startLiveGeoSharing, useGeoShareStatus } from '@/media/location/liveSharing'
-import { clearDomvaraPositions, isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
+import { isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
 import { testGps } from '@/media/location/testGps'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -49,7 +50,7 @@ afterEach(() => {
   useSettings.getState().patch({ geoShare: false })
   for (const stop of undo.splice(0)) stop()
   setXmpp(null)
-  clearDomvaraPositions()
+  forgetAccountValues()
   useSession.getState().reset()
   vi.unstubAllGlobals()
   vi.useRealTimers()

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
@@ -67,7 +68,7 @@ const liveElement = (): Element =>
     : geoElement('geo-off', { session: LIVE_SESSION })
 
 /** Whom the last attempt didn't reach: logged once, not every time. */
-const unreached = new Set<string>()
+const unreached = perAccount(() => new Set<string>())
 
 async function sendToAll(): Promise<void> {
   const { client, account: own, isCurrent } = captureSession()
@@ -80,10 +81,10 @@ async function sendToAll(): Promise<void> {
       const sealed = await control.seal('geo', jid, type, liveElement())
       if (!stillMeant()) return
       await client.send(geoMessage(jid, type, sealed))
-      unreached.delete(jid)
+      unreached().delete(jid)
     } catch (error) {
-      if (!unreached.has(jid)) log.warn('ui', 'geo live encrypted send', { to: jid, error })
-      unreached.add(jid)
+      if (!unreached().has(jid)) log.warn('ui', 'geo live encrypted send', { to: jid, error })
+      unreached().add(jid)
     }
   }
   const { contacts } = useSession.getState()

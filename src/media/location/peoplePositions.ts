@@ -1,4 +1,4 @@
-import { observableStore } from '@/core/observableStore'
+import { perAccountStore } from '@/core/account/perAccount'
 import type { Movement } from '@/media/location/geoElements'
 import type { GeoPoint } from '@/media/map/mercator'
 
@@ -21,7 +21,7 @@ export interface DomvaraPosition extends GeoPoint, Movement {
 
 const FRESH_MS = 90_000
 
-export const useDomvaraPositions = observableStore<readonly DomvaraPosition[]>(() => [])
+export const useDomvaraPositions = perAccountStore<readonly DomvaraPosition[]>(() => [])
 
 export const isDomvaraPositionFresh = ({ sharing, ts }: DomvaraPosition, now = Date.now()): boolean =>
   sharing && now - ts < FRESH_MS
@@ -41,5 +41,3 @@ export function stopDomvaraPosition(whose: string): void {
       true,
     )
 }
-
-export const clearDomvaraPositions = (): void => useDomvaraPositions.setState([], true)

@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -10,7 +11,7 @@ import { resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { changeGeoSession, findGeoPin, MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
-import { clearDomvaraPositions, useDomvaraPositions } from '@/media/location/peoplePositions'
+import { useDomvaraPositions } from '@/media/location/peoplePositions'
 import { GpsLinkOverlay } from '@/media/map/GpsLinkOverlay'
 import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -32,7 +33,7 @@ beforeEach(() => {
 afterEach(() => {
   unplug()
   resetGeoSession()
-  clearDomvaraPositions()
+  forgetAccountValues()
   useSettings.getState().patch({ geoMapTiles: false })
   useSession.getState().reset()
 })
@@ -77,7 +78,7 @@ const arrives = (from: string, element: Element) =>
 
 /** The user shows herself to Boris, and sees him. */
 function startLink(): void {
-  clearDomvaraPositions()
+  forgetAccountValues()
   startGeoSession(boris, { session: 'g1', open: true })
   changeGeoSession({ mySharing: true })
   const track = continueTrack(undefined, { lat: 55.75, lon: 37.62 }, {})

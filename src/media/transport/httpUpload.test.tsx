@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { putTimeoutMs, uploadViaHttpSlot } from '@/media/transport/httpUpload'
-import { cachedUploadLimit, resetUploadLimit } from '@/media/transport/uploadLimit'
+import { cachedUploadLimit } from '@/media/transport/uploadLimit'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -33,7 +34,7 @@ const refusal = (...reasons: Element[]) => {
 }
 
 beforeEach(() => {
-  resetUploadLimit()
+  forgetAccountValues()
   limit = '10485760'
   slot = () => xml('slot', { xmlns: NS.HTTP_UPLOAD }, put(), xml('get', { url: 'https://share.test/1' }))
   status = 201

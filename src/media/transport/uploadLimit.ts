@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { appConfig } from '@/core/config'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
@@ -7,26 +8,20 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 
 /** Undefined until the server was asked, null when it didn't tell. */
-let uploadLimitCache: number | null | undefined
-let resets = 0
+const known = perAccount((): { limit?: number | null } => ({}))
 
 export const uploadServiceHost = (): string => `share.${getDomain() || appConfig.domain}`
 
 /** The largest file that the server takes, if it is known already. */
-export const cachedUploadLimit = (): number | null => uploadLimitCache ?? null
-
-export function resetUploadLimit(): void {
-  uploadLimitCache = undefined
-  resets++
-}
+export const cachedUploadLimit = (): number | null => known().limit ?? null
 
 /** Asks once per login. Never rejects: without a known limit the server's own refusal decides. */
 export async function fetchUploadLimit(): Promise<number | null> {
-  if (uploadLimitCache !== undefined) return uploadLimitCache
-  uploadLimitCache = null
+  const login = known()
+  if (login.limit !== undefined) return login.limit
+  login.limit = null
   const client = getXmpp()
   if (!client) return null
-  const login = resets
   try {
     const query = xml('query', { xmlns: NS.DISCO_INFO })
     const answer = await client.iqCaller.request(
@@ -39,8 +34,7 @@ export async function fetchUploadLimit(): Promise<number | null> {
       .find((value) => Number.isFinite(value) && value > 0)
     if (limit === undefined) log.info('upload', 'сервер не сообщил предел размера')
     else log.info('upload', 'предел сервера', { bytes: limit, size: megabytes(limit) })
-    if (login !== resets) return null
-    return (uploadLimitCache = limit ?? null)
+    return (login.limit = limit ?? null)
   } catch (error) {
     log.warn('upload', 'не спросили предел размера', { error })
     return null

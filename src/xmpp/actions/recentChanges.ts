@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 
 /** An edit or a removal of a message. */
@@ -11,19 +12,18 @@ interface Change {
 
 const KEPT_PER_CHAT = 500
 
-const changes = new Map<string, Change[]>()
-
-export const forgetRecentChanges = (): void => changes.clear()
+const changes = perAccount(() => new Map<string, Change[]>())
+const changesOf = (chat: string) => changes().get(bareJid(chat)) ?? []
 
 /** Applies the change, and keeps it for `repeatChanges`. */
 export function applyChange(chat: string, change: Change): void {
-  const others = changes.get(bareJid(chat))?.filter(({ id }) => id !== change.id) ?? []
-  changes.set(bareJid(chat), [...others, change].slice(-KEPT_PER_CHAT))
+  const others = changesOf(chat).filter(({ id }) => id !== change.id)
+  changes().set(bareJid(chat), [...others, change].slice(-KEPT_PER_CHAT))
   change.apply()
 }
 
 /** An archive is read backwards: an older page brings messages as they were before what is known to have changed them. */
 export function repeatChanges(chat: string, targetIds: ReadonlySet<string>): void {
-  const known = changes.get(bareJid(chat))?.filter(({ targetId }) => targetIds.has(targetId)) ?? []
+  const known = changesOf(chat).filter(({ targetId }) => targetIds.has(targetId))
   for (const change of known.toSorted((a, b) => a.ts - b.ts)) change.apply()
 }

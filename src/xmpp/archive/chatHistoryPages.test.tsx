@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
-import { forgetRecentChanges } from '@/xmpp/actions/recentChanges'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { ensureChatHistoryLoaded, fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
@@ -42,7 +42,7 @@ beforeEach(() => {
   setLocalJid(`${anna}/1`)
   session().reset()
   session().setOnline(`${anna}/1`)
-  forgetRecentChanges()
+  forgetAccountValues()
   plugMessaging()
 })
 afterEach(() => void vi.useRealTimers())

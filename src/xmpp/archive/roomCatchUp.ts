@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -70,7 +71,7 @@ const withAbsentAuthors = new Set<string>()
 const untried = new Map<string, number>()
 
 /** The newest activity known of a room before it was joined: everything up to there has been counted. */
-const countedUntil = new Map<string, number>()
+const countedUntil = perAccount(() => new Map<string, number>())
 
 const replayClocks = new Map<string, ArchiveClock>()
 
@@ -78,12 +79,12 @@ export function expectRoomHistory(room: string): void {
   replayClocks.set(room, createArchiveClock())
   withAbsentAuthors.delete(room)
   const gapWasClosed = complete.delete(room)
-  if (gapWasClosed || !countedUntil.has(room)) countedUntil.set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
+  if (gapWasClosed || !countedUntil().has(room)) countedUntil().set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
 }
 
 /** Whether a text that a room or its archive tells again is news to the user. */
 export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
-  message.ts > (countedUntil.get(room) ?? 0) && countsAsUnread(message, useChatPrefs.getState().get(room))
+  message.ts > (countedUntil().get(room) ?? 0) && countsAsUnread(message, useChatPrefs.getState().get(room))
 
 const archiveIdIn = (message: Element, room: string) => stanzaIdsOf(message).find(({ by }) => bareJid(by) === room)?.id
 
@@ -127,7 +128,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   const known = newestKnown(room)
   const untriedBefore = untried.get(room)
   // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
-  const wasHere = Boolean(known ?? countedUntil.get(room))
+  const wasHere = Boolean(known ?? countedUntil().get(room))
   let beforeId: string | undefined
   let newest: string | undefined
   try {

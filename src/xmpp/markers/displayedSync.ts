@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -17,17 +18,11 @@ const NODE = NS.MDS_DISPLAYED
 const NS_EVENT = 'http://jabber.org/protocol/pubsub#event'
 
 /** The stanza id last read from or written to the node, by chat. */
-const mdsDisplayedByPeer = new Map<string, string>()
+const mdsDisplayedByPeer = perAccount(() => new Map<string, string>())
 /** Marks whose message isn't loaded yet, by chat. */
-const pendingMarks = new Map<string, string>()
-let nodeConfigured = false
+const pendingMarks = perAccount(() => new Map<string, string>())
+const node = perAccount(() => ({ configured: false }))
 let boundToHistory = false
-
-/** Another account must not inherit the marks of this one. */
-export function resetDisplayedSync(): void {
-  mdsDisplayedByPeer.clear()
-  pendingMarks.clear()
-}
 
 const NODE_OPTIONS = {
   persist_items: 'true',
@@ -45,8 +40,8 @@ const STEPS = {
 
 /** Once per run: a node made by another program may refuse the options. */
 function mayConfigure(): boolean {
-  const first = !nodeConfigured
-  nodeConfigured = true
+  const first = !node().configured
+  node().configured = true
   return first
 }
 
@@ -54,7 +49,7 @@ function mayConfigure(): boolean {
 export async function publishDisplayedMds(jid: string, stanzaId: string, { group = false } = {}): Promise<void> {
   const { client, account, isCurrent } = captureSession()
   const chat = bareJid(jid)
-  if (!client || !account || !stanzaId || mdsDisplayedByPeer.get(chat) === stanzaId) return
+  if (!client || !account || !stanzaId || mdsDisplayedByPeer().get(chat) === stanzaId) return
   const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
   const content = xml('displayed', { xmlns: NODE }, mark)
   try {
@@ -67,7 +62,7 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
         tell: (step, error) => (error ? log.warn('mam', STEPS[step], { error }) : log.info('mam', STEPS[step])),
       },
     )
-    if (isCurrent()) mdsDisplayedByPeer.set(chat, stanzaId)
+    if (isCurrent()) mdsDisplayedByPeer().set(chat, stanzaId)
     if (way === 'at once') log.info('mam', 'MDS опубликован', { chat })
     else if (way === 'once configured') log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
     else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
@@ -79,21 +74,21 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
 /** Marks the chat read here too; waits when the message isn't loaded yet. */
 function applyMdsDisplayed(chat: string, stanzaId: string): void {
   if (useSession.getState().markReadUpTo(chat, stanzaId)) {
-    pendingMarks.delete(chat)
+    pendingMarks().delete(chat)
     refreshAppBadge()
     log.info('mam', 'MDS применён', { chat })
   } else {
-    pendingMarks.set(chat, stanzaId)
+    pendingMarks().set(chat, stanzaId)
     log.debug('mam', 'MDS отложен – сообщения ещё нет', { chat })
   }
 }
 
 export function applyPendingMds(): void {
-  for (const [chat, stanzaId] of pendingMarks) applyMdsDisplayed(chat, stanzaId)
+  for (const [chat, stanzaId] of pendingMarks()) applyMdsDisplayed(chat, stanzaId)
 }
 
 export function applyPendingMdsOf(chat: string): void {
-  const stanzaId = pendingMarks.get(chat)
+  const stanzaId = pendingMarks().get(chat)
   if (stanzaId) applyMdsDisplayed(chat, stanzaId)
 }
 
@@ -103,7 +98,7 @@ export function applyPendingMdsWhenHistoryReady(): void {
   boundToHistory = true
   onLocalHistoryReady(() => {
     boundToHistory = false
-    log.info('mam', 'локальная история готова – применяем отложенный MDS', { count: pendingMarks.size })
+    log.info('mam', 'локальная история готова – применяем отложенный MDS', { count: pendingMarks().size })
     applyPendingMds()
   })
 }
@@ -115,7 +110,7 @@ function applyItems(items: Element | undefined): number {
     const chat = bareJid(item.attrs.id)
     const stanzaId = item.getChild('displayed', NODE)?.getChild('stanza-id', NS.SID)?.attrs.id
     if (!chat || !stanzaId) continue
-    mdsDisplayedByPeer.set(chat, stanzaId)
+    mdsDisplayedByPeer().set(chat, stanzaId)
     applyMdsDisplayed(chat, stanzaId)
     count += 1
   }

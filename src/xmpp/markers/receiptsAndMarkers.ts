@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
 import { makeId } from '@/core/ids'
@@ -14,9 +15,7 @@ import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isReturned, originId } from '@/xmpp/receiving/messageElement'
 
 /** The last displayed marker sent, by chat. */
-const lastDisplayedSent = new Map<string, string>()
-
-export const resetSentMarkers = (): void => lastDisplayedSent.clear()
+const lastDisplayedSent = perAccount(() => new Map<string, string>())
 
 async function send(message: Element, done: string, failed: string): Promise<void> {
   try {
@@ -56,8 +55,8 @@ export async function markChatDisplayed(
 ): Promise<void> {
   const chat = bareJid(jid)
   const last = ids.at(-1)
-  if (!last || lastDisplayedSent.get(chat) === last) return
-  lastDisplayedSent.set(chat, last)
+  if (!last || lastDisplayedSent().get(chat) === last) return
+  lastDisplayedSent().set(chat, last)
   await sendDisplayedMarker(chat, last, options)
 }
 

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -19,7 +20,7 @@ import { isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts
 
 /** Further messages of one person within this time stay quiet. */
 const CHAT_ALERT_GAP_MS = 30_000
-const lastChatAlertAt = new Map<string, number>()
+const lastChatAlertAt = perAccount(() => new Map<string, number>())
 
 export interface IncomingMessage {
   /** The chat: a person or a room. */
@@ -65,10 +66,10 @@ export async function isViewing(peer: string): Promise<boolean | undefined> {
 }
 
 function burstPause(peer: string): number | undefined {
-  const last = lastChatAlertAt.get(peer)
+  const last = lastChatAlertAt().get(peer)
   const since = last === undefined ? Infinity : Date.now() - last
   if (since < CHAT_ALERT_GAP_MS) return since
-  lastChatAlertAt.set(peer, Date.now())
+  lastChatAlertAt().set(peer, Date.now())
   return undefined
 }
 

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
@@ -16,12 +17,12 @@ export function noteMucLeft(room: string): void {
 }
 
 /** The own affiliation by room, from the last own presence there. */
-const mucAffiliations = new Map<string, string>()
+const mucAffiliations = perAccount(() => new Map<string, string>())
 
-export const myMucAffiliation = (room: string): string => mucAffiliations.get(bareJid(room)) ?? ''
+export const myMucAffiliation = (room: string): string => mucAffiliations().get(bareJid(room)) ?? ''
 export const setMyMucAffiliation = (room: string, affiliation: string): void =>
-  void mucAffiliations.set(bareJid(room), affiliation)
-export const forgetMyMucAffiliation = (room: string): void => void mucAffiliations.delete(bareJid(room))
+  void mucAffiliations().set(bareJid(room), affiliation)
+export const forgetMyMucAffiliation = (room: string): void => void mucAffiliations().delete(bareJid(room))
 
 function announcement<A extends unknown[]>() {
   const listeners = new Set<(...args: A) => void>()

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -11,17 +12,17 @@ const REPEAT_MS = 1500
 const PAUSE_MS = 3000
 
 /** The last state sent to each peer. */
-const lastChatStates = new Map<string, { state: ChatState; at: number }>()
+const lastChatStates = perAccount(() => new Map<string, { state: ChatState; at: number }>())
 
 /** Tells the other side what the user does. Never rejects, and sends nothing that the peer knows already. */
 export async function sendChatState(peer: string, state: ChatState): Promise<void> {
   const client = getXmpp()
   if (!client) return
   const to = bareJid(peer)
-  const last = lastChatStates.get(to)
+  const last = lastChatStates().get(to)
   if (last?.state === state && Date.now() - last.at < REPEAT_MS) return
   if (state === 'paused' && last?.state !== 'composing') return
-  lastChatStates.set(to, { state, at: Date.now() })
+  lastChatStates().set(to, { state, at: Date.now() })
   try {
     await client.send(xml('message', { type: 'chat', to, id: makeId('cs') }, xml(state, { xmlns: NS.CHATSTATES })))
     log.debug('msg', 'chatstate sent', { to, state })

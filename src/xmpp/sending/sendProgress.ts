@@ -1,5 +1,5 @@
+import { perAccountStore } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
-import { observableStore } from '@/core/observableStore'
 
 export type SendStage = 'encrypting' | 'transmitting' | 'success' | 'error'
 type LineKind = 'info' | 'ok' | 'warn' | 'err'
@@ -64,7 +64,7 @@ const lineKindOf: Record<SendStage, LineKind> = {
   error: 'err',
 }
 
-export const sendProgressStore = observableStore<ProgressStore>((set, get) => {
+export const sendProgressStore = perAccountStore<ProgressStore>((set, get) => {
   const write = (chat: string, entry: SendProgress) => set({ byChat: { ...get().byChat, [chat]: entry } })
 
   /** Changes an entry that exists and appends a line to its log. */

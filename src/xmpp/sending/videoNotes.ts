@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
@@ -9,7 +10,7 @@ import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 /** A recording can't be picked again like a file: it is kept by message id until it is sent. */
-const videoNoteRecordings = new Map<string, Blob>()
+const videoNoteRecordings = perAccount(() => new Map<string, Blob>())
 
 const SHORTEST_BYTES = 800
 
@@ -32,7 +33,7 @@ export async function sendVideoNoteMessage(
   const fileName = `poop-note-${Date.now()}.${mime.includes('mp4') ? 'mp4' : 'webm'}`
   const peer = bareJid(to)
   const id = existingId ?? makeId('m')
-  videoNoteRecordings.set(id, recording)
+  videoNoteRecordings().set(id, recording)
   if (existingId) patchOwnMessage(id, { receipt: 'sending', sendError: undefined, returned: undefined })
   else if (account) {
     const preview = URL.createObjectURL(recording)
@@ -59,7 +60,7 @@ export async function sendVideoNoteMessage(
   } catch (error) {
     return fail(friendlySendError(errorText(error)))
   }
-  videoNoteRecordings.delete(id)
+  videoNoteRecordings().delete(id)
   const group = isRoomJid(peer)
   patchOwnMessage(id, { sendError: undefined, ...(group && { receipt: undefined }) })
   // Never lowers: the peer's receipt may have come first.
@@ -67,7 +68,7 @@ export async function sendVideoNoteMessage(
 }
 
 export async function retryVideoNote(id: string, peer: string): Promise<void> {
-  const recording = videoNoteRecordings.get(id)
+  const recording = videoNoteRecordings().get(id)
   if (recording) return sendVideoNoteMessage(peer, recording, { existingId: id })
   useSession
     .getState()
@@ -77,7 +78,7 @@ export async function retryVideoNote(id: string, peer: string): Promise<void> {
 /** Sends what the last connection lost. */
 export function retryFailedPoops(): void {
   if (useSession.getState().conn !== 'online') return
-  for (const id of videoNoteRecordings.keys()) {
+  for (const id of videoNoteRecordings().keys()) {
     const message = findOwnMessage(id)
     if (message?.receipt === 'failed') void retryVideoNote(id, message.to)
   }
