@@ -5,6 +5,7 @@ local code   = ENV_SPACE_CODE            -- the folder of this file
 local domain = ENV_SPACE_DOMAIN
 local port   = tonumber(ENV_SPACE_PORT)  -- +0 TCP, +1 http and ws, +2 https and wss, +3 components, +4 TURN
 local tested = ENV_SPACE_TESTED == "1"
+local old_clients = ENV_SPACE_OLD_CLIENTS == "1" and "old_clients" or nil
 
 -- Process ---------------------------------------------------------------
 run_as_root   = true          -- without it Prosody refuses to run as root, as it must in a container
@@ -76,7 +77,7 @@ turn_external_tcp    = true
 VirtualHost (domain)
 	http_host = domain
 	people = ENV_SPACE_PEOPLE          -- "anna:secret boris:secret"
-	modules_enabled = tested and { "test_control"; "old_clients"; "witness" } or {}
+	modules_enabled = tested and { "test_control"; "witness"; old_clients } or {}
 
 Component ("groups." .. domain) "muc"
 	name = "Groups"

@@ -33,6 +33,8 @@ export interface SpaceOptions {
   port: number
   people?: Person[]
   forTests?: boolean
+  /** Makes tests kind to profanity. It also lets everybody read keys that their owner published for contacts only. */
+  oldClients?: boolean
   /** The largest file that it takes, in bytes. */
   fileLimit?: number
 }
@@ -43,6 +45,7 @@ export async function startSpace({
   port,
   people = [],
   forTests = false,
+  oldClients = forTests,
   fileLimit = 256 * 1024 ** 2,
 }: SpaceOptions): Promise<Space> {
   for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
@@ -60,6 +63,7 @@ export async function startSpace({
       SPACE_PORT: String(port),
       SPACE_PEOPLE: listPeople(people),
       SPACE_TESTED: forTests ? '1' : '0',
+      SPACE_OLD_CLIENTS: oldClients ? '1' : '0',
       SPACE_FILE_LIMIT: String(fileLimit),
       SPACE_TURN_SECRET: randomBytes(16).toString('hex'),
     },

@@ -30,6 +30,8 @@ interface PerWorker {
   build: 'web' | 'product'
   /** The largest file that the server takes, where it isn't the usual one. */
   fileLimit: number | undefined
+  /** False: the server does nothing for old programs, as in life. */
+  oldClients: boolean
   space: Space
   /** Where the built page is served. */
   pageAddress: string
@@ -46,6 +48,7 @@ interface Ports {
 export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   build: ['web', { option: true, scope: 'worker' }],
   fileLimit: [undefined, { option: true, scope: 'worker' }],
+  oldClients: [true, { option: true, scope: 'worker' }],
 
   ports: [
     async ({ build }, provide) => {
@@ -60,9 +63,9 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   pageAddress: [({ ports }, provide) => provide(`http://localhost:${ports.page}/`), { scope: 'worker' }],
 
   space: [
-    async ({ ports, fileLimit }, provide) => {
+    async ({ ports, fileLimit, oldClients }, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'space-'))
-      const space = await startSpace({ folder, port: ports.space, forTests: true, fileLimit })
+      const space = await startSpace({ folder, port: ports.space, forTests: true, fileLimit, oldClients })
       await provide(space)
       await space.stop()
       rmSync(folder, { recursive: true, force: true })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { bundleNode, itemContent, publishRequest, readRequest } from '@/crypto/manager/pepNodes'
+import { bundleNode, itemContent, publishKeyNode, readRequest } from '@/crypto/manager/pepNodes'
 import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
@@ -64,7 +64,7 @@ test('a contact whose published key changed gets nothing more', async () => {
   await here.sends(boris, 'Привет')
   const reply = await here.client.iqCaller.request(readRequest(anna, bundleNode(here.omemo.deviceId!)))
   const foreignKeys = itemContent(reply, 'bundle')!
-  await there.client.iqCaller.request(publishRequest(bundleNode(there.omemo.deviceId!), foreignKeys))
+  await publishKeyNode(there.client, bundleNode(there.omemo.deviceId!), foreignKeys)
   const [device] = await here.listContactDevices(boris)
   expect(device!.trust.reason).toBe('identity_changed')
   expect(await here.encryptMessage(boris, 'Тайна')).toBeNull()

@@ -24,6 +24,8 @@ interface KnownList {
   readAt: number
   /** The last read failed: the ids may be out of date. */
   unreadable: boolean
+  /** The server said that we may not read it: an older or other program shows its keys to contacts only. */
+  refused?: boolean
 }
 
 /** The last list of every account, read, published or pushed. Stays when the account changes. */
@@ -42,12 +44,13 @@ function remember(peer: string, ids: readonly number[]): readonly number[] {
   return kept
 }
 
-function markUnreadable(peer: string): void {
+function markUnreadable(peer: string, refused: boolean): void {
   const readAt = Date.now() - DEVICE_LIST_MAX_AGE_MS + DEVICE_LIST_RETRY_MS
-  lists.set(peer, { ids: lists.get(peer)?.ids ?? [], readAt, unreadable: true })
+  lists.set(peer, { ids: lists.get(peer)?.ids ?? [], readAt, unreadable: true, refused })
 }
 
 export const isDeviceListUnreadable = (jid: string): boolean => lists.get(bareJid(jid))?.unreadable === true
+export const isDeviceListRefused = (jid: string): boolean => lists.get(bareJid(jid))?.refused === true
 export const knownDeviceIds = (jid: string): readonly number[] => lists.get(bareJid(jid))?.ids ?? []
 export const rememberDeviceIds = (jid: string, ids: readonly number[]): void => void remember(bareJid(jid), ids)
 
@@ -121,11 +124,11 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     if (verify) verifiedRosters.set(peer, { account: capture.account, xmpp, ids, checkedAt: Date.now() })
     return ids
   }
+  let failure: unknown
   const refuse = () => {
-    markUnreadable(peer)
+    markUnreadable(peer, REFUSALS.includes(String((failure as { condition?: string } | undefined)?.condition)))
     return verify ? [] : knownDeviceIds(peer)
   }
-  let failure: unknown
   let reply: Element | undefined
   try {
     reply = await withTimeout(
@@ -152,6 +155,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
 }
 
 const TIMEOUT = 'OMEMO_DEVICE_LIST_TIMEOUT'
+const REFUSALS = ['forbidden', 'not-authorized']
 
 export const isItemNotFound = (error: unknown): boolean =>
   error instanceof Error && `${(error as { condition?: string }).condition} ${error.message}`.includes('item-not-found')

@@ -1,11 +1,18 @@
 import { fromBase64 } from '@/core/bytes'
+import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { isWorkerDead } from '@/crypto/keys/workerClient'
 import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { isDeadDevice } from '@/crypto/manager/bundles'
-import { fetchDeviceList, getOwnDirectRoster, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
+import {
+  fetchDeviceList,
+  getOwnDirectRoster,
+  isDeviceListRefused,
+  isDeviceListUnreadable,
+} from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
 import {
   DeviceListOutdated,
@@ -87,8 +94,7 @@ async function encryptFor(
   const lists = await readLists(audience, verified)
   capture.check()
   const bundles = verified && (await verifiedBundles(verified))
-  if (group && people.some(isDeviceListUnreadable))
-    throw new EncryptRefused('no_devices', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
+  if (group && people.some(isDeviceListUnreadable)) throw unreadableMembers(audience)
 
   const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
   const check = recipientCheck(capture, audience, recipients, verified)
@@ -166,6 +172,17 @@ async function openSessions(
 function demandConfirmedPeople({ account, peer, group, people, away }: Audience, refusal: string): void {
   if (group && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
     throw new EncryptRefused('no_trusted', refusal)
+}
+
+function unreadableMembers({ peer, people }: Audience): EncryptRefused {
+  const { contacts } = useSession.getState()
+  const refused = people.filter(isDeviceListRefused).map((jid) => roomMemberName(contacts, peer, jid))
+  return new EncryptRefused(
+    'no_devices',
+    refused.length > 0
+      ? `Не прочитаны ключи: ${refused.join(', ')}. Добавьте друг друга в контакты и отправьте снова.`
+      : 'Список устройств участника группы не прочитан. Сообщение не отправлено.',
+  )
 }
 
 async function readLists(

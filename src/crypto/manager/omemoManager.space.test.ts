@@ -5,7 +5,8 @@ import {
   bundleNode,
   DEVICE_LIST_NODE,
   deviceListElement,
-  publishRequest,
+  publishKeyNode,
+  readRequest,
 } from '@/crypto/manager/pepNodes'
 import {
   openTestDevice,
@@ -17,13 +18,13 @@ import {
 import { getPublicBundle } from '@/crypto/worker/identity'
 import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { configureRequest } from '@/xmpp/client/publishNode'
 import { connectPeer, makePeople, type Peer } from '@/xmpp/testing/people'
 
 prepareTestDevices()
 afterEach(() => void vi.useRealTimers())
 
-const publish = (peer: Peer | TestDevice, node: string, item: Element) =>
-  peer.client.iqCaller.request(publishRequest(node, item))
+const publish = (peer: Peer | TestDevice, node: string, item: Element) => publishKeyNode(peer.client, node, item)
 
 test('two people write to each other', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
@@ -167,6 +168,35 @@ test('another program that drops this device from the own list is corrected, wit
     const ids = await publishedIds(here, anna!.jid, DEVICE_LIST_NODE, 'device')
     return ids.includes(String(here.omemo.deviceId)) && ids.includes('4242')
   }, 15_000)
+})
+
+test('keys that older versions showed to contacts only are opened for everybody, also those of a device that is off', async () => {
+  const [[anna], [vera]] = [await makePeople('anna'), await makePeople('vera')]
+  const before = await openTestDevice(anna!)
+  await before.start()
+  const phone = await getPublicBundle(new SnapshotKeyStore())
+  const ids = [before.omemo.deviceId!, phone.deviceId]
+  await publish(before, bundleNode(phone.deviceId), bundleElement(phone))
+  await publish(before, DEVICE_LIST_NODE, deviceListElement(ids))
+  const nodes = [DEVICE_LIST_NODE, ...ids.map(bundleNode)]
+  for (const node of nodes)
+    await before.client.iqCaller.request(configureRequest(node, { access_model: 'presence' }, 'close'))
+  before.pauseAutomaticRepair({ forget: true })
+
+  const stranger = await openTestDevice(vera!)
+  await stranger.start()
+  const room = 'club@groups.kavinta.test'
+  stranger.saveRoomRecipients(vera!.jid, room, [anna!.jid])
+  expect(await stranger.encryptMessage(room, 'Всем', { members: [anna!.jid] })).toBeNull()
+  expect(stranger.getLastEncryptError()).toBe(
+    `Не прочитаны ключи: ${anna!.jid}. Добавьте друг друга в контакты и отправьте снова.`,
+  )
+
+  const after = await openTestDevice(anna!)
+  await after.init(anna!.jid)
+  for (const node of nodes)
+    await vi.waitUntil(() => stranger.client.iqCaller.request(readRequest(anna!.jid, node)).catch(() => false), 10_000)
+  expect(await stranger.encryptMessage(room, 'Всем', { members: [anna!.jid] })).not.toBeNull()
 })
 
 test('a group text goes to confirmed people only, and is read once its sender is known', async () => {

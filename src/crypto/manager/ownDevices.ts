@@ -1,9 +1,11 @@
+import { perAccount } from '@/core/account/perAccount'
 import { log } from '@/core/log/logger'
 import { workerGetPinnedIdentities, workerGetPublicBundle } from '@/crypto/keys/workerOperations'
 import { fetchBundle, isBundleUnreadable } from '@/crypto/manager/bundles'
 import {
   fetchDeviceList,
   isDeviceListUnreadable,
+  isItemNotFound,
   knownDeviceIds,
   rememberDeviceIds,
   sameDevices,
@@ -14,7 +16,8 @@ import {
   bundleNode,
   DEVICE_LIST_NODE,
   deviceListElement,
-  publishRequest,
+  openKeyNodeRequest,
+  publishKeyNode,
 } from '@/crypto/manager/pepNodes'
 import { listDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { PublicBundle } from '@/crypto/worker/protocol'
@@ -24,8 +27,8 @@ const SELF_HEAL_PAUSE_MS = 30_000
 
 async function publishDeviceList(ids: readonly number[], capture: OperationCapture): Promise<void> {
   capture.check()
-  await capture.xmpp?.iqCaller.request(publishRequest(DEVICE_LIST_NODE, deviceListElement(ids)))
-  capture.check()
+  const list = deviceListElement(ids)
+  if (capture.xmpp) await publishKeyNode(capture.xmpp, DEVICE_LIST_NODE, list, () => capture.check())
 }
 
 /**
@@ -77,6 +80,28 @@ export async function publishBundleAndDevices(): Promise<void> {
     devices: knownDeviceIds(capture.account),
     preKeys: bundle.preKeys.length,
   })
+  void openOwnNodes(capture)
+}
+
+/** Nodes that this run has opened already, or that can't be opened. */
+const openedNodes = perAccount(() => new Set<string>())
+
+/**
+ * Older versions published keys for contacts only, and a list that doesn't change isn't published again. A device that
+ * is switched off can't open its own node, so each opens those of all.
+ */
+async function openOwnNodes(capture: OperationCapture): Promise<void> {
+  const opened = openedNodes()
+  for (const node of [DEVICE_LIST_NODE, ...knownDeviceIds(capture.account).map(bundleNode)]) {
+    if (opened.has(node) || !capture.isCurrent()) continue
+    try {
+      await capture.xmpp?.iqCaller.request(openKeyNodeRequest(node))
+    } catch (error) {
+      if (!(error as { condition?: string }).condition) return // the line is gone: the next connection goes on
+      if (!isItemNotFound(error)) log.warn('omemo', 'key node stays closed', { node, error })
+    }
+    opened.add(node)
+  }
 }
 
 /** The one-time prekeys on the server, so far as we know. */
@@ -93,8 +118,8 @@ async function publishBundle(capture: OperationCapture, onlyIfChanged = false): 
   capture.check()
   omemo.deviceId = bundle.deviceId
   if (!onlyIfChanged || preKeyIds(bundle) !== publishedPreKeys) {
-    await capture.xmpp?.iqCaller.request(publishRequest(bundleNode(bundle.deviceId), bundleElement(bundle)))
-    capture.check()
+    const node = bundleNode(bundle.deviceId)
+    if (capture.xmpp) await publishKeyNode(capture.xmpp, node, bundleElement(bundle), () => capture.check())
     publishedPreKeys = preKeyIds(bundle)
   }
   withdrawnPreKeys = used

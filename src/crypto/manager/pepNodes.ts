@@ -1,7 +1,9 @@
 import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import type { PeerBundle, PublicBundle } from '@/crypto/worker/protocol'
-import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { configureRequest, publishNode } from '@/xmpp/client/publishNode'
 
 /** The two kinds of nodes in which every account announces its devices and their public keys. */
 export const DEVICE_LIST_NODE = `${NS.OMEMO}.devicelist`
@@ -17,12 +19,26 @@ export const readRequest = (jid: string, node: string): Element =>
     xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node })),
   )
 
-export const publishRequest = (node: string, content: Element): Element =>
-  xml(
-    'iq',
-    { type: 'set', id: makeId(idPrefix(node)) },
-    xml('pubsub', { xmlns: NS.PUBSUB }, xml('publish', { node }, xml('item', {}, content))),
+/** Whoever writes in a group needs the keys of people who aren't his contacts. */
+const OPEN = { access_model: 'open' }
+
+/** Publishes keys for everybody to read. `check` throws once that isn't wanted any more. */
+export async function publishKeyNode(
+  client: XmppClient,
+  node: string,
+  content: Element,
+  check?: () => void,
+): Promise<void> {
+  const way = await publishNode(
+    client,
+    { node, content, options: OPEN, idPrefix: idPrefix(node) },
+    { orPlainly: true, check, tell: (step, error) => log.info('omemo', 'key node', { node, step, error }) },
   )
+  if (way === 'plainly') log.warn('omemo', 'keys published for contacts only', { node })
+}
+
+/** Opens a node that was published for contacts only. */
+export const openKeyNodeRequest = (node: string): Element => configureRequest(node, OPEN, idPrefix(node))
 
 export const deviceListElement = (deviceIds: readonly number[]): Element =>
   xml('list', { xmlns: NS.OMEMO }, ...deviceIds.map((id) => xml('device', { id: String(id) })))

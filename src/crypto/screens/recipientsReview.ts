@@ -1,8 +1,7 @@
 import { useState, useSyncExternalStore } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { onAnnounced } from '@/core/appBus'
-import { sameBareJid } from '@/core/jid'
-import { contactByJid } from '@/core/session/contactList'
+import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import { saveRoomRecipients, unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
@@ -21,10 +20,8 @@ export function groupRecipientsReview(account: string, room: string): Recipients
   const { contacts } = useSession.getState()
   const ids = roomMemberIds(room)
   const pending = new Set(unconfirmedRoomRecipients(account, room, ids))
-  const nicks = contactByJid(contacts, room)?.mucMembers ?? []
-  const nameOf = (jid: string) =>
-    contactByJid(contacts, jid)?.name || nicks.find((member) => sameBareJid(member.jid, jid))?.nick || jid
-  return { ids, members: ids.map((jid) => ({ jid, name: nameOf(jid), pending: pending.has(jid) })) }
+  const members = ids.map((jid) => ({ jid, name: roomMemberName(contacts, room, jid), pending: pending.has(jid) }))
+  return { ids, members }
 }
 
 export const sameMembers = (a: RecipientsReview, b: RecipientsReview): boolean =>
