@@ -10,6 +10,9 @@ export const DEFAULT_TURN_HOST = env.VITE_TURN_HOST ?? `turn.${DEFAULT_XMPP_DOMA
 /** The retired server: the host and all of its subdomains are refused. */
 export const LEGACY_HOST = env.VITE_LEGACY_HOST ?? 'old-space.test'
 
+/** Public servers that tell a device its outside address, on port 19302. */
+export const PUBLIC_STUN_HOSTS: readonly string[] = (env.VITE_STUN_HOSTS ?? 'one.stun.test two.stun.test').split(' ')
+
 /** Where the service's own web application is served; its clock is the reference for time-checked messages. */
 export const WEB_APP_ORIGIN = env.VITE_WEB_APP_ORIGIN ?? `https://web.${DEFAULT_XMPP_DOMAIN}`
 

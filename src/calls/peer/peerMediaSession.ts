@@ -1,5 +1,18 @@
+import { buildIceServers, sanitizeIceServers } from '@/calls/ice/iceServers'
+import type { MicrophoneTrack } from '@/calls/devices/microphoneVerdict'
+import { waitIceGathering } from '@/calls/peer/gatherCandidates'
+import { openCallMedia } from '@/calls/peer/openCallMedia'
+import {
+  describeTrack,
+  findAudioSender,
+  findVideoSender,
+  pickAudioTransceiver,
+  pickVideoTransceiver,
+  tuneSenders,
+} from '@/calls/peer/senders'
 import type { MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
 import type { RtcStatsSummary } from '@/calls/stats/statsSummary'
+import { log } from '@/core/log/logger'
 import type { DisplayCaptureOptions } from '@/core/ports'
 
 /** What the connection tells its owner, but nothing any more once it is closed. */
@@ -17,73 +30,251 @@ export interface PeerMediaHooks {
   tuneSenders?(): void | Promise<void>
 }
 
-export type SdpText = { type: RTCSdpType; sdp: string }
+export interface SdpText {
+  type: RTCSdpType
+  sdp: string
+}
 
-const notReady = (): Promise<never> => Promise.reject(new Error('Звонок завершён'))
+const OVER = 'Звонок завершён'
+/** A change in a running call needs no new addresses. */
+const RENEGOTIATION_CAP_MS = 300
 
-/** One peer connection with what it sends and receives. It knows nothing of XMPP: the owner carries its texts over. */
+const firstAudio = (stream: MediaStream | null) => stream?.getAudioTracks()[0]
+
+/**
+ * One peer connection with what it sends and receives. It knows nothing of XMPP: the owner carries its texts over. All
+ * that belongs to the connection is kept here, since a cabin has up to nine of them at once.
+ */
 export class PeerMediaSession {
   readonly pc: RTCPeerConnection
-  /** The object stays the same for the whole session. */
+  /** The object stays the same for the whole session, with one track of each kind at most. */
   readonly remoteStream = new MediaStream()
+  /** The microphone, and the camera or screen. */
   localStream: MediaStream | null = null
+  /** False for a stream that the owner lent: it outlives the session. */
+  ownsLocalStream = true
   isClosed = false
-  protected readonly hooks: PeerMediaHooks
+  readonly hooks: PeerMediaHooks
 
-  constructor(iceServers: RTCIceServer[], hooks: PeerMediaHooks, iceTransportPolicy: RTCIceTransportPolicy = 'all') {
+  constructor(
+    iceServers: readonly RTCIceServer[],
+    hooks: PeerMediaHooks = {},
+    iceTransportPolicy: RTCIceTransportPolicy = 'all',
+  ) {
     this.hooks = hooks
-    this.pc = new RTCPeerConnection({ iceServers, iceTransportPolicy })
+    this.pc = new RTCPeerConnection({
+      iceServers: sanitizeIceServers(iceServers.length > 0 ? iceServers : buildIceServers().slice(0, 1)),
+      iceTransportPolicy,
+      bundlePolicy: 'max-bundle',
+      rtcpMuxPolicy: 'require',
+    })
+    this.listen()
+  }
+
+  private listen(): void {
+    const { pc, hooks } = this
+    pc.onicecandidate = ({ candidate }) => {
+      if (candidate?.candidate) hooks.onIceCandidate?.(candidate)
+    }
+    pc.onconnectionstatechange = () => {
+      hooks.onConnectionState?.(pc.connectionState)
+      if (pc.connectionState === 'connected') void this.tuneSenders()
+    }
+    pc.oniceconnectionstatechange = () => hooks.onIceConnectionState?.(pc.iceConnectionState)
+    pc.onicecandidateerror = ({ url, errorCode, errorText }) =>
+      hooks.onIceCandidateError?.({ url, errorCode, errorText })
+    // The translated descriptions name no streams: the track is all there is.
+    pc.ontrack = ({ track }) => this.takeRemoteTrack(track)
+  }
+
+  private takeRemoteTrack(track: MediaStreamTrack): void {
+    track.enabled = true
+    for (const old of this.remoteStream.getTracks())
+      if (old.kind === track.kind && old.id !== track.id) this.remoteStream.removeTrack(old)
+    this.remoteStream.addTrack(track)
+    const { kind, id, muted, enabled } = track
+    const tracks = this.remoteStream.getTracks().map((other) => other.kind)
+    log.info('webrtc', `remote track ${kind} ${id} muted=${muted} enabled=${enabled} tracks=${tracks.join(',')}`)
+    this.hooks.onRemoteStream?.(this.remoteStream)
+  }
+
+  /** After a wait: nothing may be done any more for a session that ended meanwhile. */
+  assertOpen(message = OVER): void {
+    if (this.isClosed) throw new Error(message)
   }
 
   /** Opens the microphone, and the camera with `video`. Rejects with a text for the user. */
-  getLocalMedia(_video: boolean): Promise<MediaStream> {
-    return notReady()
+  async getLocalMedia(video: boolean): Promise<MediaStream> {
+    this.ownsLocalStream = true
+    const stream = await openCallMedia(video)
+    if (this.isClosed) {
+      for (const track of stream.getTracks()) track.stop()
+      throw new Error(OVER)
+    }
+    this.localStream = stream
+    for (const track of stream.getTracks()) {
+      const { kind, label, enabled } = track
+      log.info('webrtc', 'local track', { kind, label, deviceId: track.getSettings().deviceId, enabled })
+    }
+    // The voice first: both sides tell their sections by the order.
+    this.sendOrReceive('audio', stream, stream.getAudioTracks()[0])
+    if (!video) return stream
+    const [camera] = stream.getVideoTracks()
+    if (!camera) log.error('webrtc', 'VIDEO requested but no video track')
+    this.sendOrReceive('video', stream, camera)
+    return stream
   }
+
+  private sendOrReceive(kind: 'audio' | 'video', stream: MediaStream, track: MediaStreamTrack | undefined): void {
+    if (track) this.pc.addTrack(track, stream)
+    else this.pc.addTransceiver(kind, { direction: 'recvonly' })
+  }
+
+  /** Sends from a stream that stays the owner's. */
+  adoptLocalStream(stream: MediaStream): void {
+    this.ownsLocalStream = false
+    this.localStream = stream
+    this.sendOrReceive('audio', stream, stream.getAudioTracks()[0])
+    const [video] = stream.getVideoTracks()
+    if (video) this.pc.addTrack(video, stream)
+  }
+
+  addCabinVideo(track: MediaStreamTrack, receiveToo: boolean): RTCRtpTransceiver {
+    return this.pc.addTransceiver(track, { direction: receiveToo ? 'sendrecv' : 'sendonly' })
+  }
+
+  /** False when the connection has no place for a voice. */
+  async replaceAdoptedAudio(track: MediaStreamTrack | null): Promise<boolean> {
+    const sender = pickAudioTransceiver(this.pc.getTransceivers())?.sender
+    await sender?.replaceTrack(track)
+    return Boolean(sender)
+  }
+
+  /** False when the connection has no place for a picture. */
+  async replaceOutboundVideo(track: MediaStreamTrack | null): Promise<boolean> {
+    const sender = pickVideoTransceiver(this.pc.getTransceivers())?.sender
+    if (!sender) return false
+    await sender.replaceTrack(track)
+    await this.tuneSenders()
+    return true
+  }
+
+  /** Answers the peer's offer of a picture with one of ours; false when it offered none. */
+  async bindOfferedVideo(track: MediaStreamTrack | null, direction: RTCRtpTransceiverDirection): Promise<boolean> {
+    const transceiver = pickVideoTransceiver(this.pc.getTransceivers())
+    if (!transceiver?.mid) return false
+    transceiver.direction = direction
+    await transceiver.sender.replaceTrack(track)
+    await this.tuneSenders()
+    return true
+  }
+
   isMicEnabled(): boolean {
-    return false
+    const track = firstAudio(this.localStream)
+    return track?.readyState === 'live' && track.enabled
   }
-  setMicEnabled(_on: boolean): void {}
+  /** The microphone stays open while it is off, so that it is back at once. */
+  setMicEnabled(on: boolean): void {
+    for (const track of this.localStream?.getAudioTracks() ?? []) track.enabled = on
+    log.info('webrtc', 'mic', on ? 'on' : 'off')
+  }
+  audioSender(track?: MediaStreamTrack | null): RTCRtpSender | null {
+    return findAudioSender(this.pc, track)
+  }
   /** Opens the chosen microphone anew; true when it is in the call. */
   replaceMicrophone(): Promise<boolean> {
     return Promise.resolve(false)
   }
-  micProbeTrack(): { readyState: MediaStreamTrackState; deviceId: string; groupId: string } | null {
+  micProbeTrack(): MicrophoneTrack | null {
     return null
   }
 
-  createOffer(_video: boolean, _capMs?: number): Promise<SdpText> {
-    return notReady()
-  }
-  restartIceAndOffer(_capMs?: number): Promise<SdpText> {
-    return notReady()
-  }
-  renegotiationOffer(_capMs?: number): Promise<SdpText> {
-    return notReady()
-  }
-  createAnswer(_capMs?: number): Promise<SdpText> {
-    return notReady()
-  }
-  setRemoteDescription(_description: SdpText): Promise<void> {
-    return notReady()
-  }
-  /** Never rejects. */
-  addIceCandidate(_candidate: RTCIceCandidateInit): Promise<void> {
-    return Promise.resolve()
-  }
-  rollback(): Promise<void> {
-    return Promise.resolve()
+  /** Never fails. */
+  async tuneSenders(): Promise<void> {
+    if (!this.hooks.tuneSenders) return tuneSenders(this.pc, (track) => this.isScreenTrack(track))
+    try {
+      await this.hooks.tuneSenders()
+    } catch {
+      // Its owner's choice of quality; the call goes on without.
+    }
   }
 
-  transceiverForMid(_mid: string): RTCRtpTransceiver | null {
-    return null
+  videoSender(mid?: string): RTCRtpSender | null {
+    return findVideoSender(this.pc, mid)
+  }
+  transceiverForMid(mid: string): RTCRtpTransceiver | null {
+    return this.pc.getTransceivers().find((transceiver) => transceiver.mid === mid) ?? null
   }
   addVideoTransceiver(track: MediaStreamTrack | null, direction: RTCRtpTransceiverDirection): RTCRtpTransceiver {
-    return this.pc.addTransceiver(track ?? 'video', { direction })
+    const streams = this.localStream ? [this.localStream] : []
+    return this.pc.addTransceiver(track ?? 'video', { direction, streams })
   }
-  dropTransceiver(_transceiver: RTCRtpTransceiver): void {}
+  dropTransceiver(transceiver: RTCRtpTransceiver): void {
+    transceiver.sender.replaceTrack(null).catch(() => {})
+    try {
+      transceiver.stop()
+    } catch {
+      // The connection is closed, and with it the transceiver.
+    }
+  }
   /** For the call report, in Russian. */
   transceiverSummary(): Record<string, string | null>[] {
-    return []
+    try {
+      return this.pc.getTransceivers().map(({ mid, direction, currentDirection, sender }) => ({
+        mid,
+        направление: direction,
+        согласовано: currentDirection,
+        отправитель: describeTrack(sender.track),
+      }))
+    } catch {
+      return []
+    }
+  }
+
+  private async describe(make: () => Promise<RTCSessionDescriptionInit>, capMs?: number): Promise<SdpText> {
+    this.assertOpen()
+    const description = await make()
+    this.assertOpen()
+    await this.pc.setLocalDescription(description)
+    await waitIceGathering(this.pc, capMs)
+    this.assertOpen()
+    const { type, sdp } = this.pc.localDescription!
+    return { type, sdp }
+  }
+
+  createOffer(video: boolean, capMs?: number): Promise<SdpText> {
+    // A plain false would tell the browser to stop receiving the picture that both sides agreed on.
+    const wanted = { offerToReceiveAudio: true, ...(video && { offerToReceiveVideo: true }) }
+    return this.describe(() => this.pc.createOffer(wanted), capMs)
+  }
+  createOfferFromTransceivers(): Promise<SdpText> {
+    return this.describe(() => this.pc.createOffer())
+  }
+  restartIceAndOffer(capMs?: number): Promise<SdpText> {
+    return this.describe(() => this.pc.createOffer({ iceRestart: true }), capMs)
+  }
+  renegotiationOffer(capMs = RENEGOTIATION_CAP_MS): Promise<SdpText> {
+    return this.describe(() => this.pc.createOffer(), capMs)
+  }
+  createAnswer(capMs?: number): Promise<SdpText> {
+    return this.describe(() => this.pc.createAnswer(), capMs)
+  }
+  async setRemoteDescription(description: SdpText): Promise<void> {
+    await this.pc.setRemoteDescription(description)
+    void this.tuneSenders()
+  }
+  /** Never rejects. */
+  async addIceCandidate(candidate: RTCIceCandidateInit): Promise<void> {
+    try {
+      await this.pc.addIceCandidate(candidate)
+    } catch (error) {
+      log.warn('webrtc', 'addIceCandidate failed', error)
+    }
+  }
+  /** Takes back the offer that waits for its answer, whoever made it. */
+  async rollback(): Promise<void> {
+    if (this.pc.signalingState === 'have-remote-offer') await this.pc.setRemoteDescription({ type: 'rollback' })
+    else if (this.pc.signalingState === 'have-local-offer') await this.pc.setLocalDescription({ type: 'rollback' })
   }
 
   startScreenShare(_options: Partial<DisplayCaptureOptions> = {}, _mid?: string): Promise<boolean> {
@@ -117,7 +308,7 @@ export class PeerMediaSession {
     return false
   }
   openCamera(): Promise<MediaStreamTrack> {
-    return notReady()
+    return Promise.reject(new Error(OVER))
   }
   attachCamera(_mid: string, _track: MediaStreamTrack): Promise<boolean> {
     return Promise.resolve(false)
@@ -126,7 +317,7 @@ export class PeerMediaSession {
     return Promise.resolve()
   }
   switchCamera(): Promise<'user' | 'environment'> {
-    return notReady()
+    return Promise.reject(new Error(OVER))
   }
   currentFacing(): 'user' | 'environment' {
     return 'user'
@@ -140,7 +331,17 @@ export class PeerMediaSession {
   }
 
   close(): void {
+    if (this.isClosed) return
     this.isClosed = true
-    this.pc.close()
+    const { pc } = this
+    pc.onicecandidate = pc.onconnectionstatechange = pc.oniceconnectionstatechange = null
+    pc.onicecandidateerror = pc.ontrack = null
+    if (this.ownsLocalStream) for (const track of this.localStream?.getTracks() ?? []) track.stop()
+    this.localStream = null
+    for (const track of this.remoteStream.getTracks()) {
+      track.stop()
+      this.remoteStream.removeTrack(track)
+    }
+    pc.close()
   }
 }

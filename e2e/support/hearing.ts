@@ -1,0 +1,36 @@
+import type { Page } from '@playwright/test'
+
+/**
+ * Ears for a page: `loudest(stream)` tells how loud a stream gets, from 0 to 1. The made-up microphone beeps once a
+ * second, and without a sound card the connection's own statistics stay silent.
+ */
+export async function giveEars(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    Object.assign(window, {
+      async loudest(stream: MediaStream, ms = 1600): Promise<number> {
+        const context = new AudioContext()
+        const element = new Audio() // a remote track flows only while something plays it
+        element.srcObject = stream
+        element.muted = true
+        await Promise.all([element.play(), context.resume()])
+        const analyser = context.createAnalyser()
+        context.createMediaStreamSource(stream).connect(analyser)
+        const samples = new Float32Array(analyser.fftSize)
+        let loudest = 0
+        for (const end = performance.now() + ms; performance.now() < end;) {
+          await new Promise((resolve) => setTimeout(resolve, 20))
+          analyser.getFloatTimeDomainData(samples)
+          loudest = Math.max(loudest, ...samples.map(Math.abs))
+        }
+        await context.close()
+        return loudest
+      },
+    })
+  })
+}
+
+declare global {
+  interface Window {
+    loudest(stream: MediaStream, ms?: number): Promise<number>
+  }
+}

@@ -1,0 +1,39 @@
+import { isAndroidPage, isPhoneLikePage, resolveMediaDevices } from '@/calls/devices/mediaDevices'
+import { useSettings } from '@/core/settings/settingsStore'
+
+export const CAMERA_SIZE = { width: { ideal: 1280 }, height: { ideal: 720 } } as const
+
+/** What a capture is opened with; each part says something, and nothing is asked in passing. */
+export interface CaptureConstraints extends MediaStreamConstraints {
+  audio: MediaTrackConstraints
+  video: MediaTrackConstraints | false
+}
+
+export const noiseSuppressionEnabled = (): boolean => useSettings.getState().noiseSuppression !== 'off'
+
+/** Android leads the sound itself; there a device of the list would be the wrong one. */
+const voice = (deviceId?: string): MediaTrackConstraints => ({
+  echoCancellation: true,
+  noiseSuppression: noiseSuppressionEnabled(),
+  autoGainControl: true,
+  ...(deviceId && { deviceId: { ideal: deviceId } }),
+})
+
+export async function callMediaConstraints(video: boolean): Promise<CaptureConstraints> {
+  const rearCamera = { ...CAMERA_SIZE, facingMode: 'environment' }
+  if (isAndroidPage()) return { audio: voice(), video: video && rearCamera }
+  const { audioInputId, videoInputId } = await resolveMediaDevices()
+  const chosenCamera = useSettings.getState().videoInputId || 'default'
+  const camera =
+    isPhoneLikePage() && chosenCamera === 'default' ? rearCamera : { ...CAMERA_SIZE, deviceId: { ideal: videoInputId } }
+  return { audio: voice(audioInputId), video: video && camera }
+}
+
+export const microphoneConstraints = (): Promise<CaptureConstraints> => callMediaConstraints(false)
+
+/** Why no microphone opened, for the user: browsers say it in English. */
+export function microphoneErrorText(error: unknown): string {
+  const name = error instanceof Error ? error.name : ''
+  if (name === 'NotAllowedError' || name === 'SecurityError') return 'Нет доступа к микрофону'
+  return name === 'NotFoundError' ? 'Микрофон не найден' : 'Микрофон не открылся'
+}
