@@ -146,9 +146,10 @@ async function readUntilLoaded(owner: string, load: number): Promise<Chats | und
  * has it, or the user may send it again; it doesn't stay under way for ever.
  */
 function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatMessage {
-  if (!message.mine || message.receipt !== 'sending' || activeTextOutbox()?.has(message.id)) return message
+  const outbox = activeTextOutbox()
+  if (!message.mine || message.receipt !== 'sending' || outbox?.has(message.id)) return message
   // At the time of its writing, a text that waited would pass for read with those that left before it.
-  const ts = sent.get(message.id)
+  const ts = sent.get(message.id) ?? (outbox?.hasLeft(message.id) ? message.ts : undefined)
   if (ts !== undefined) return { ...message, ts, receipt: 'sent', encrypted: true, sendError: undefined }
   return message.mediaKind === 'text' ? { ...message, receipt: 'failed', sendError: 'Не отправилось' } : message
 }

@@ -1,6 +1,7 @@
 import { onAnnounced } from '@/core/appBus'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
@@ -41,10 +42,23 @@ function create(): TextOutbox {
     transmit: transmitEncryptedText,
     ensureBubble(item) {
       const account = session().jid
-      if (!account || findOwnMessage(item.id)) return
+      if (!account) return
+      const own = findOwnMessage(item.id)
+      if (own) {
+        // The local history took it for lost, as long as only the database knew that it waits.
+        if (own.receipt === 'failed' && !item.failed)
+          session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
+        return
+      }
       // The bookmarks come later, and the bubble alone would make a person of its room.
       if (isRoomJid(item.to) && !findContact(session().contacts, item.to)) ensureContact(item.to, { kind: 'group' })
       session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
+    },
+    onGone(item, left) {
+      const state: Partial<ChatMessage> = left
+        ? { receipt: isRoomJid(item.to) ? undefined : 'sent', encrypted: true, sendError: undefined }
+        : { receipt: 'failed', sendError: 'Не отправилось' }
+      session().patchOwnMessage(item.id, state)
     },
     onRetryLater(item) {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })

@@ -94,6 +94,7 @@ export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean
 }
 
 export const outboxKey = (account: string): string => `tremzor.textOutbox.${bareJid(account)}`
+const numberKey = (account: string) => `tremzor.textOutboxNumber.${bareJid(account)}`
 
 function loadItem(entry: unknown): OutboxItem[] {
   if (!entry || typeof entry !== 'object') return []
@@ -104,26 +105,40 @@ function loadItem(entry: unknown): OutboxItem[] {
   return [{ ...item, attempts, nextAt: item.failed ? Infinity : 0 }]
 }
 
-/** The stored queue: after a restart every item that hasn't failed is due at once. */
+/** After a restart every item that hasn't failed is due at once. */
+export const loadItems = (stored: unknown): OutboxItem[] => (Array.isArray(stored) ? stored.flatMap(loadItem) : [])
+
 export function loadOutbox(storage: Storage | null, account: string): OutboxItem[] {
   try {
-    const stored: unknown = JSON.parse(storage?.getItem(outboxKey(account)) ?? '[]')
-    return Array.isArray(stored) ? stored.flatMap(loadItem) : []
+    return loadItems(JSON.parse(storage?.getItem(outboxKey(account)) ?? '[]'))
   } catch {
     return []
   }
 }
 
-/** The stored form of a queue; due times mean nothing to the next run. */
-export const storedOutbox = (items: readonly OutboxItem[]): string =>
-  items.length === 0 ? '' : JSON.stringify(items.map((item) => ({ ...item, nextAt: 0 })))
-
-/** A storage that refuses leaves the queue in memory only. */
-export function saveOutbox(storage: Storage | null, account: string, items: readonly OutboxItem[]): void {
+/** How often the stored queue was changed. */
+export function readNumber(storage: Storage | null, account: string): number {
   try {
-    const text = storedOutbox(items)
-    if (text) storage?.setItem(outboxKey(account), text)
+    return Number(storage?.getItem(numberKey(account))) || 0
+  } catch {
+    return 0
+  }
+}
+
+/** The stored form of a queue; due times mean nothing to the next run. */
+export const storedItems = (items: readonly OutboxItem[]): OutboxItem[] => items.map((item) => ({ ...item, nextAt: 0 }))
+
+/** A storage that refuses keeps what it had, with the old number. An emptied queue keeps its number too. */
+export function saveOutbox(
+  storage: Storage | null,
+  account: string,
+  items: readonly OutboxItem[],
+  number: number,
+): void {
+  try {
+    if (items.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(storedItems(items)))
     else storage?.removeItem(outboxKey(account))
+    storage?.setItem(numberKey(account), String(number))
   } catch {
     // full or blocked storage
   }

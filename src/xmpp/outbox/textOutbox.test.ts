@@ -39,10 +39,9 @@ function start(hooks: Partial<OutboxHooks> = {}): TextOutbox {
   outbox = createTextOutbox({
     account: () => state.account,
     online: () => state.online,
-    transmit: (item, mark) => {
-      if (!mark()) throw new Error('changed')
+    transmit: async (item, mark) => {
+      if (!(await mark())) throw new Error('changed')
       sent.push(item.id)
-      return Promise.resolve()
     },
     ensureBubble: () => {},
     subscribe: (listener) => {
@@ -174,7 +173,7 @@ test('a text that is being sealed when a device is confirmed lets the parked one
         outbox.resumeTrust('bob@a.test')
       }
       if (!trusted) throw new TextOmemoTrustRequired('Подтвердите')
-      if (!mark()) throw new ConnectionChanged()
+      if (!(await mark())) throw new ConnectionChanged()
       sent.push(item.id)
     },
   })
@@ -239,4 +238,55 @@ test('the text pushed out by the 501st tells its bubble', () => {
   expect(outbox.items()).toHaveLength(500)
   expect(outbox.items().at(-1)!.body).toHaveLength(60_000)
   expect(failed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'm1' }))
+})
+
+/** What an earlier run left, and a database that answers when told to. */
+function killedRun([localNumber, storedNumber]: readonly [number, number]) {
+  storage.setItem(outboxKey('ann@a.test'), JSON.stringify([text('m1'), text('m2')]))
+  storage.setItem('tremzor.textOutboxNumber.ann@a.test', String(localNumber))
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  const stored = { number: storedNumber, items: [text('m2'), text('m3')], left: ['m1'] }
+  const write = vi.fn((_key: string, _value: unknown) => Promise.resolve())
+  return { answer, write, database: { read: () => answered.then(() => stored), write } }
+}
+
+test.each([
+  { newer: 'database', numbers: [4, 5], waiting: ['m2', 'm3', 'm4'], gone: [['m1', true]] },
+  { newer: 'local storage', numbers: [5, 5], waiting: ['m1', 'm2', 'm4'], gone: [] },
+] as const)('after a kill the newer copy counts: the $newer', async ({ numbers, waiting, gone }) => {
+  const { answer, database } = killedRun(numbers)
+  const told: unknown[] = []
+  start({ database, onGone: (item, left) => told.push([item.id, left]) })
+  outbox.enqueue(text('m4'))
+  void outbox.flush()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent).toEqual([])
+  answer()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(waiting)
+  expect(told).toEqual(gone)
+})
+
+test('whoever signed out before the database answered finds nothing queued later', async () => {
+  const { answer, write, database } = killedRun([4, 5])
+  start({ database })
+  outbox.clear()
+  answer()
+  await vi.runAllTimersAsync()
+  expect(outbox.items()).toEqual([])
+  expect(write).toHaveBeenLastCalledWith(outboxKey('ann@a.test'), expect.objectContaining({ items: [] }))
+})
+
+test('a text leaves once the database has it, and also when the database fails', async () => {
+  let fail = () => {}
+  const write = vi.fn(() => new Promise<void>((_, reject) => (fail = () => reject(new Error('full')))))
+  start({ database: { read: () => Promise.resolve(undefined), write } })
+  outbox.enqueue(text('m1'))
+  void outbox.flush()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toEqual([])
+  fail()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['m1'])
 })

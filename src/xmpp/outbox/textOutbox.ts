@@ -8,7 +8,6 @@ import {
 } from '@/xmpp/outbox/outboxErrors'
 import {
   isPlaintextCandidate,
-  loadOutbox,
   nextItems,
   noteFailure,
   OUTBOX_BODY_LIMIT,
@@ -16,12 +15,12 @@ import {
   outboxPhase,
   outboxStorage,
   resetItem,
-  saveOutbox,
-  storedOutbox,
+  storedItems,
   upsertItem,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { browserDatabase, openQueueCopies, type QueueCopies, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 
 const DEFER_MS = 400
 const RESUME_MS = 300
@@ -33,9 +32,11 @@ export interface OutboxHooks {
   /** Whether a text may be sent now. */
   online(): boolean
   /** One attempt. Calls `markWireAttempted` right before it writes, and gives up when that answers false. */
-  transmit(item: OutboxItem, markWireAttempted: () => boolean): Promise<void>
+  transmit(item: OutboxItem, markWireAttempted: () => Promise<boolean>): Promise<void>
   /** Makes sure that a loaded item has its bubble. */
   ensureBubble(item: OutboxItem): void
+  /** A text that seemed to wait isn't in the queue any more; `left` when the server has it. */
+  onGone?(item: OutboxItem, left: boolean): void
   onRetryLater?(item: OutboxItem): void
   onTrustPending?(item: OutboxItem): void
   onFailed?(item: OutboxItem): void
@@ -46,6 +47,7 @@ export interface OutboxHooks {
   now?(): number
   rand?(): number
   storage?: Storage | null
+  database?: RecordDatabase | null
 }
 
 export type TextOutbox = ReturnType<typeof createTextOutbox>
@@ -62,18 +64,23 @@ export function createTextOutbox(hooks: OutboxHooks) {
   const now = () => hooks.now?.() ?? Date.now()
   const rand = () => hooks.rand?.() ?? Math.random()
   const storage = hooks.storage === undefined ? outboxStorage() : hooks.storage
+  const database = hooks.database === undefined ? browserDatabase() : hooks.database
 
   let account = ''
   let items: OutboxItem[] = []
   let inflight = new Set<string>()
   let saved = ''
+  let copies: QueueCopies | undefined
+  /** While the database is being read, nothing leaves: its copy may know better what still waits. */
+  let reading: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let loop: Promise<void> | undefined
   let wasOnline = false
   let trustGeneration = 0
 
   const find = (id: string) => items.find((item) => item.id === id)
-  const mayHaveLeft = (item: OutboxItem) => inflight.has(item.id) || item.wireAttempted !== false
+  const mayHaveLeft = (item: OutboxItem) =>
+    inflight.has(item.id) || item.wireAttempted !== false || (reading && copies?.first.includes(item))
 
   function publish(): void {
     const online = hooks.online()
@@ -96,10 +103,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Writes only what changed: the queue can hold megabytes. */
   function save(): void {
     if (!account) return
-    const text = storedOutbox(items)
+    const text = JSON.stringify(storedItems(items))
     if (text === saved) return
     saved = text
-    saveOutbox(storage, account, items)
+    copies?.save(items)
   }
 
   function store(next: OutboxItem[]): void {
@@ -112,11 +119,29 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const current = bareJid(hooks.account())
     if (current === account) return
     account = current
-    items = account ? loadOutbox(storage, account) : []
-    saved = storedOutbox(items)
+    copies = account ? openQueueCopies(account, storage, database) : undefined
+    items = copies?.first ?? []
+    saved = JSON.stringify(storedItems(items))
     inflight = new Set()
+    reading = copies?.newer && takeNewer(copies, copies.newer)
     for (const item of items) hooks.ensureBubble(item)
     publish()
+  }
+
+  /** The database's copy replaces what local storage held. What the user did in the meantime stays done. */
+  async function takeNewer(from: QueueCopies, answer: Promise<OutboxItem[] | undefined>): Promise<void> {
+    const stored = await answer
+    if (copies !== from || !reading) return
+    reading = undefined
+    if (!stored) return
+    const { first } = from
+    const dropped = new Set(first.filter((item) => !find(item.id)).map(({ id }) => id))
+    const known = new Set([...first, ...stored].map(({ id }) => id))
+    const gone = items.filter(({ id }) => known.has(id) && !stored.some((item) => item.id === id))
+    store([...stored.filter(({ id }) => !dropped.has(id)), ...items.filter(({ id }) => !known.has(id))])
+    for (const item of gone) hooks.onGone?.(item, from.hasLeft(item.id))
+    for (const item of items) hooks.ensureBubble(item)
+    if (hooks.online()) resumeTrust()
   }
 
   function cancelTimer(): void {
@@ -169,12 +194,17 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   /** A text of an earlier account went out: take it from that account's stored queue. */
-  const removeStored = (owner: string, id: string) =>
-    saveOutbox(
-      storage,
-      owner,
-      loadOutbox(storage, owner).filter((item) => item.id !== id),
-    )
+  async function removeStored(owner: string, id: string): Promise<void> {
+    const stored = openQueueCopies(owner, storage, database)
+    const waiting = (await stored.newer) ?? stored.first
+    stored.noteLeft(id)
+    stored.save(waiting.filter((item) => item.id !== id))
+  }
+
+  function removeSent(id: string): void {
+    copies?.noteLeft(id)
+    items = items.filter((item) => item.id !== id)
+  }
 
   async function attempt(item: OutboxItem): Promise<void> {
     const owner = account
@@ -187,7 +217,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
         items = upsertItem(items, { ...item, nextAt: now() + DEFER_MS })
         return
       }
-      await hooks.transmit(item, () => {
+      await hooks.transmit(item, async () => {
+        await copies?.kept()
         if (stale() || !hooks.online()) return false
         // Older texts that were parked for a confirmation may have got it while this one was sealed.
         if (!nextItems(items).some(({ id }) => id === item.id)) return false
@@ -195,8 +226,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
         save()
         return true
       })
-      if (account === owner) items = items.filter(({ id }) => id !== item.id)
-      else removeStored(owner, item.id)
+      if (account === owner) removeSent(item.id)
+      else await removeStored(owner, item.id)
     } catch (error) {
       if (!stale()) settleFailure(item.id, error, generation)
     } finally {
@@ -211,7 +242,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
   const nextDue = () => nextItems(items).find((item) => item.nextAt <= now() && !inflight.has(item.id))
 
   async function run(): Promise<void> {
-    for (let item = nextDue(); item && hooks.online(); item = nextDue()) await attempt(item)
+    for (;;) {
+      while (reading) await reading
+      const item = nextDue()
+      if (!item || !hooks.online()) return
+      await attempt(item)
+    }
   }
 
   function flush(): Promise<void> {
@@ -268,6 +304,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       syncAccount()
       return find(id) !== undefined
     },
+    /** The server took this text, lately. */
+    hasLeft: (id: string): boolean => copies?.hasLeft(id) ?? false,
     retryNow(id: string): void {
       syncAccount()
       const item = find(id)
@@ -277,6 +315,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     /** Hands one text that encryption held back to a sender that writes it in the clear. */
     async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
       syncAccount()
+      while (reading) await reading
       const owner = account
       const item = find(id)
       if (!owner || !item || !isPlaintextCandidate(item) || inflight.has(id))
@@ -286,8 +325,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       store(upsertItem(items, held))
       try {
         await sender(held)
-        if (account === owner) items = items.filter((other) => other.id !== id)
-        else removeStored(owner, id)
+        if (account === owner) removeSent(id)
+        else await removeStored(owner, id)
       } finally {
         if (account === owner) {
           inflight.delete(id)
@@ -327,6 +366,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       syncAccount()
       const removed = items
       cancelTimer()
+      reading = undefined
+      saved = '' // also stored when local storage held nothing: the database may
       store([])
       return removed
     },

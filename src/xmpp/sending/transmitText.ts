@@ -59,7 +59,7 @@ async function seal(item: OutboxItem, options: EncryptOptions): Promise<Element[
   )
 }
 
-async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Promise<void> {
+async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<boolean>): Promise<void> {
   if (signalModeKind(item.id)) throw new Error('Сообщение ожидает отправки в защищённой очереди.')
   const client = getXmpp()
   if (!client) {
@@ -107,7 +107,8 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
   progress.addLog(peer, `OMEMO: ключи сформированы (${sealed.length} блоков, ${wire.length} байт)`, 'ok')
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
-  if (getXmpp() !== client || markWireAttempted?.() === false) throw new ConnectionChanged()
+  const mayLeave = getXmpp() === client && (await markWireAttempted?.()) !== false
+  if (!mayLeave || getXmpp() !== client) throw new ConnectionChanged()
   dateByLeaving(id, peer)
   await sendConfirmed(client, stanza)
   noteSent(account, findOwnMessage(id, peer) ?? item)
@@ -127,7 +128,10 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => boolean): Pr
 }
 
 /** One encrypted attempt of a text: resolves when the server has it. */
-export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: () => boolean): Promise<void> {
+export async function transmitEncryptedText(
+  item: OutboxItem,
+  markWireAttempted?: () => Promise<boolean>,
+): Promise<void> {
   const client = getXmpp()
   try {
     await transmit(item, markWireAttempted)

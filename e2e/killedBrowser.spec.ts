@@ -1,0 +1,74 @@
+import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { expect, test } from './support/journey'
+import { signIn, untilRemembered } from './support/signIn'
+
+const texts = ['один', 'два', 'три', 'четыре', 'пять']
+
+test.slow()
+
+test('texts written without a line outlive the death of the browser, and each goes out once', async ({
+  people,
+  launchOptions,
+  pageAddress,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const there = await boris.opens()
+  await signIn(there, boris)
+  await there.getByRole('button', { name: anna.name }).click()
+
+  const profile = mkdtempSync(join(tmpdir(), 'killed-'))
+  const starts = async () => {
+    const context = await chromium.launchPersistentContext(profile, { ...launchOptions, reducedMotion: 'reduce' })
+    const page = context.pages()[0]!
+    await page.goto(pageAddress)
+    return { context, page }
+  }
+  const writes = async (page: Page, text: string) => {
+    await page.getByRole('textbox', { name: 'Сообщение', exact: true }).fill(text)
+    await page.keyboard.press('Enter')
+  }
+
+  const first = await starts()
+  await signIn(first.page, anna)
+  await untilRemembered(first.page)
+  await first.page.getByRole('button', { name: boris.name }).click()
+  await writes(first.page, 'при связи')
+  await confirmDevices(first.page)
+  await expect(there.getByRole('region', { name: anna.name }).getByText('при связи')).toBeVisible()
+  await first.context.close() // now the login and the confirmation are on the disk
+
+  const { context, page } = await starts()
+  await page.getByRole('button', { name: boris.name }).click()
+  await context.setOffline(true)
+  for (const text of texts) await writes(page, text)
+  await expect(page.getByRole('region', { name: boris.name }).getByText('пять')).toBeVisible()
+  const stored = () =>
+    page.evaluate(
+      () =>
+        new Promise<string>((resolve) => {
+          const open = indexedDB.open('tremzorchat-records')
+          open.onsuccess = () => {
+            const all = open.result.transaction('records').objectStore('records').getAll()
+            all.onsuccess = () => resolve(JSON.stringify(all.result))
+            open.result.close()
+          }
+        }),
+    )
+  await expect.poll(stored).toContain('пять')
+  const gone = context.waitForEvent('close')
+  process.kill(Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)), 'SIGKILL')
+  await gone
+
+  const again = await starts()
+  const chat = there.getByRole('region', { name: anna.name })
+  for (const text of texts) await expect(chat.getByText(text, { exact: true })).toHaveCount(1)
+  await again.page.getByRole('button', { name: boris.name }).click()
+  for (const text of texts)
+    await expect(again.page.getByRole('region', { name: boris.name }).getByText(text, { exact: true })).toHaveCount(1)
+  await again.context.close()
+  rmSync(profile, { recursive: true, force: true })
+})
