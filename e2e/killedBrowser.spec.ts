@@ -8,7 +8,7 @@ import { signIn, untilRemembered } from './support/signIn'
 
 const texts = ['один', 'два', 'три', 'четыре', 'пять']
 
-test.slow()
+test.slow() // four starts of a browser
 
 test('texts written without a line outlive the death of the browser, and each goes out once', async ({
   people,
