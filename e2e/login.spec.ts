@@ -86,3 +86,29 @@ test('a saved password that the server refuses is tried once, and forgotten', as
   await enterAccount(page, { ...anna, password: 'another' })
   await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
 })
+
+test('a program that loaded only in part says so, and a restart mends it, for a saved account by itself', async ({
+  people,
+}) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  const wiring = /\/wiring-/
+  const missing = page.getByRole('alert').filter({ hasText: 'Программа загрузилась не вся' })
+  const restart = page.getByRole('button', { name: 'Перезапустить' })
+
+  await page.route(wiring, (route) => route.abort())
+  await page.reload()
+  await enterAccount(page, anna)
+  await expect(missing).toBeVisible()
+  await page.unroute(wiring)
+  await restart.click()
+  await signIn(page, anna)
+  await untilRemembered(page)
+
+  await page.route(wiring, (route) => route.abort())
+  await page.reload()
+  await expect(missing).toBeVisible()
+  await page.unroute(wiring)
+  await restart.click()
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
+})

@@ -1,8 +1,10 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
+import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
+import { afterStart } from '@/core/afterStart'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
@@ -19,6 +21,7 @@ export function wireChats(): void {
   cancelSignalQueueSlot.connect(cancelSignalQueue)
   chatPlaces.SignalModeSlot.connect(SignalModeSlot)
   onFileSettled(settleQueuedAttachment)
+  afterStart.join(loadHintProverbs)
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {
     if (jid && !sameBareJid(jid, before.jid)) claimChatDrafts(jid)

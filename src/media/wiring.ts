@@ -1,4 +1,5 @@
 import { accountReset } from '@/core/account/accountReset'
+import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
@@ -8,6 +9,7 @@ import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOu
 import { resetGeoSession } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { sniffStickerType } from '@/media/stickers/stickerType'
+import { removeOldPrivateFiles } from '@/media/transfer/pageSinks'
 import { abortAllTransfers, handleP2pFileMessage } from '@/media/transfer/transferSession'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
@@ -28,4 +30,5 @@ export function wireMedia(): void {
   accountReset.join(abortAllTransfers)
   messageTakers.join(handleP2pFileMessage)
   accountReset.join(revokeMediaObjectUrls)
+  afterStart.join(removeOldPrivateFiles)
 }

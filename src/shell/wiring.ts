@@ -15,8 +15,19 @@ import { wireMusic } from '@/music/wiring'
 import { wireNotes } from '@/notes/wiring'
 import { wirePassport } from '@/passport/wiring'
 import { wireSettings } from '@/settings/wiring'
+import { startApkUpdater } from '@/core/ports'
+import { flushOmemoNow } from '@/crypto/keys/snapshotFlush'
+import { startAvatarSync } from '@/look/avatars/avatarSync'
+import { startDuties } from '@/shell/duties/startDuties'
 import { openChat } from '@/shell/main/chatNavigation'
+import { flushLocalHistoryNow, initLocalHistory } from '@/xmpp/history/localHistory'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { openNotifiedChat } from '@/xmpp/ports'
+
+/* Everything behind the login form. `featuresReady` loads it, and nobody else may. */
+
+export { waitForLocalHistory } from '@/xmpp/history/localHistory'
+export { connectXmpp } from '@/xmpp/session/connect'
 
 /**
  * The one place that shows who plugs into what, highest folder first: whoever knows a special case joins a list
@@ -42,3 +53,15 @@ export function connectPorts(): void {
   wireLook()
   wireMessaging()
 }
+
+/** What goes on from now on for whoever signs in. */
+export function followSession(): void {
+  initLocalHistory()
+  startAvatarSync()
+  getTextOutbox()
+  startDuties()
+  startApkUpdater()
+}
+
+/** Writes what isn't written yet: the program ends. */
+export const flushAccount = (): Promise<unknown> => Promise.allSettled([flushLocalHistoryNow(), flushOmemoNow()])

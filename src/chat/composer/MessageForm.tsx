@@ -4,7 +4,7 @@ import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
 import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
 import { MessageField } from '@/chat/composer/MessageField'
-import { pickHintProverb } from '@/chat/composer/pickHintProverb'
+import { useHintProverb } from '@/chat/composer/pickHintProverb'
 import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
 import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
@@ -75,7 +75,7 @@ export function MessageForm({
   const field = useAutoGrow(text)
   const chooser = useRef<HTMLInputElement>(null)
   const [sending, setSending] = useState<'text' | 'files'>()
-  const [hint, setHint] = useState(() => pickHintProverb())
+  const [hint, nextHint] = useHintProverb()
   const [offer, setOffer] = useState<DirectTransferOffer>()
   const [pickerOpen, setPickerOpen] = useState(false)
   const pickerButton = useRef<HTMLButtonElement>(null)
@@ -145,7 +145,7 @@ export function MessageForm({
     const attachments = takePendingAttachments(to)
     write('')
     clearReply()
-    setHint(pickHintProverb(hint))
+    nextHint()
     requestScrollToBottom()
     focusField()
     if (written) {

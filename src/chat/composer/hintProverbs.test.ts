@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { hintProverbs } from '@/chat/composer/hintProverbs'
-import { pickHintProverb } from '@/chat/composer/pickHintProverb'
+import { loadHintProverbs, pickHintProverb } from '@/chat/composer/pickHintProverb'
 
 test('the sayings are 1200 different lines that fit the field', () => {
   expect(new Set(hintProverbs).size).toBe(1200)
@@ -11,7 +11,8 @@ test('the sayings are 1200 different lines that fit the field', () => {
   expect(hintProverbs.filter((saying) => saying.endsWith('.'))).toHaveLength(1188)
 })
 
-test('a new saying is another one', () => {
+test('a new saying is another one', async () => {
+  await loadHintProverbs()
   let saying = pickHintProverb()
   for (let n = 0; n < 300; n++) {
     const next = pickHintProverb(saying)

@@ -2,14 +2,7 @@ import { APP_VERSION } from '@/core/config'
 import { type PlatformBridge, platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import { isNativeApp } from '@/core/platform/nativeRuntime'
-import {
-  checkApkUpdate,
-  downloadApkUpdate,
-  getApkUpdateState,
-  installApkUpdate,
-  onApkUpdateState,
-  startApkUpdater,
-} from '@/core/ports'
+import { checkApkUpdate, downloadApkUpdate, getApkUpdateState, installApkUpdate, onApkUpdateState } from '@/core/ports'
 
 /** What a page can do by itself in place of a shell. It has no log file: the console shows every line anyway. */
 function pageBridge(): PlatformBridge {
@@ -76,7 +69,5 @@ export function ensurePlatformBridge(): void {
   const files = brought.saveFile ? {} : ownFiles
   const bridge = (window.tremzorchat ??= pageBridge())
   Object.assign(bridge, { netFetch }, files, android && androidUpdates, brought)
-  if (!android) return
-  bridge.platform = 'android'
-  startApkUpdater()
+  if (android) bridge.platform = 'android'
 }

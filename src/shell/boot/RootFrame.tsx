@@ -1,12 +1,13 @@
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
-import { DownloadAnnouncements } from '@/media/download/DownloadAnnouncements'
-import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { ErrorBoundary } from '@/shell/errors/ErrorBoundary'
 import { LocalErrorsDialogHost } from '@/shell/errors/LocalErrorsDialog'
 import { AppShell } from '@/shell/main/AppShell'
 import { WindowChrome } from '@/shell/titlebar/WindowChrome'
 
-/** Everything on the page; never taken down. */
+/**
+ * Everything on the page; never taken down. It is drawn before any port is plugged, so nothing here may be a place or
+ * a hook that a higher folder brings.
+ */
 export function RootFrame() {
   return (
     <>
@@ -14,8 +15,6 @@ export function RootFrame() {
         <WindowChrome />
         <AppShell />
         <ConfirmationDialog />
-        <DownloadAnnouncements />
-        <MediaDownloadTraceOverlay />
       </ErrorBoundary>
       {/* Outside, so that it opens over the restart screen too. */}
       <LocalErrorsDialogHost />

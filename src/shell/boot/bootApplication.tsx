@@ -10,16 +10,11 @@ import { applyShellDataset, detectPlatform } from '@/core/platform/detect'
 import { ensurePlatformBridge } from '@/core/platform/installBridge'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
-import { startAvatarSync } from '@/look/avatars/avatarSync'
 import { startShareIntake } from '@/media/share/shareIntake'
-import { removeOldPrivateFiles } from '@/media/transfer/pageSinks'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
 import { RootFrame } from '@/shell/boot/RootFrame'
 import { darkenStatusBar } from '@/shell/boot/statusBar'
-import { connectPorts } from '@/shell/wiring'
-import { initLocalHistory } from '@/xmpp/history/localHistory'
-import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 
 /** The log's own hooks count failures; these lines hold them whole. */
 function logFailures(): void {
@@ -34,11 +29,6 @@ function logFailures(): void {
 
 /** Starts the program, once for each load of the page. */
 export function bootApplication(): void {
-  connectPorts()
-  initLocalHistory()
-  startAvatarSync()
-  getTextOutbox()
-  void removeOldPrivateFiles()
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()
   installWindowsInputFocus()

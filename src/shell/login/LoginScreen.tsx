@@ -9,6 +9,7 @@ import { PasswordField } from '@/look/controls/PasswordField'
 import { BootSplash } from '@/look/splash/BootSplash'
 import { LoginMatter } from '@/look/splash/LoginMatter'
 import { setGuestMode } from '@/core/account/guestMode'
+import { loadRestSoon, PARTLY_LOADED } from '@/shell/boot/featuresReady'
 import { LoginHelp } from '@/shell/login/LoginHelp'
 import { emptyLogin, type LoginState, restoreProfile } from '@/shell/login/restoreProfile'
 import { abandonLogin, type LoginForm, submitLogin } from '@/shell/login/submitLogin'
@@ -65,6 +66,7 @@ export function LoginScreen() {
   }, [error, locked])
 
   const waits = (!profileLoaded && !connecting) || autoLogin === 'running' || (settling && autoLogin === 'over')
+  useEffect(() => (waits ? undefined : loadRestSoon()), [waits])
   if (waits || onlySplash())
     return <BootSplash status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />
 
@@ -169,7 +171,12 @@ export function LoginScreen() {
         </Button>
         {error && (
           <div ref={bringIntoView}>
-            <Notice tone="error">{error}</Notice>
+            <Notice
+              tone="error"
+              action={error === PARTLY_LOADED && <Button onClick={() => location.reload()}>Перезапустить</Button>}
+            >
+              {error}
+            </Notice>
           </div>
         )}
       </form>

@@ -6,8 +6,7 @@ import { log } from '@/core/log/logger'
 import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
 import type { SavedAccountRecord } from '@/core/platform/bridgeTypes'
 import { useSettings } from '@/core/settings/settingsStore'
-import { type LoginForm, showLoginError } from '@/shell/login/submitLogin'
-import { connectXmpp } from '@/xmpp/session/connect'
+import { connectWhenReady, type LoginForm, showLoginError } from '@/shell/login/submitLogin'
 
 export interface LoginState extends LoginForm {
   /** The account or domain belongs to the retired server: offers the way to the new one. */
@@ -46,7 +45,7 @@ async function signInAgain(user: string, password: string, domain: string, updat
   update({ autoLogin: 'running' })
   log.info('ui', 'autoLogin starting')
   try {
-    await connectXmpp({ user, password, domain, verified: true })
+    await connectWhenReady({ user, password, domain, verified: true })
   } catch (error) {
     showLoginError(error)
   }

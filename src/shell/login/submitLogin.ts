@@ -9,7 +9,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { getLocalJid, setIntentionalStop } from '@/xmpp/client/sessionRuntime'
 import { link } from '@/xmpp/ports'
-import { connectXmpp } from '@/xmpp/session/connect'
+import { featuresReady } from '@/shell/boot/featuresReady'
+import type { Login } from '@/xmpp/session/openSession'
 import { accountJidOf } from '@/xmpp/session/loginFailure'
 import { stopXmppClient } from '@/xmpp/session/stopClient'
 
@@ -30,6 +31,22 @@ async function enrolInLink(account: string): Promise<void> {
   }
 }
 
+/** Raised by each sign-in, and when one is given up. */
+let tries = 0
+
+/**
+ * Signs in as soon as the rest of the program is there. True when the session is online, false when the user gave up
+ * meanwhile or another sign-in took over.
+ */
+export async function connectWhenReady(login: Login): Promise<boolean> {
+  const thisTry = ++tries
+  useSession.getState().setConnecting()
+  const features = await featuresReady().catch((error: unknown) => {
+    if (thisTry === tries) throw error
+  })
+  return features && thisTry === tries ? features.connectXmpp(login) : false
+}
+
 let stopWaiting = () => {}
 
 /** The server couldn't be reached and the session tries again by itself: a later success counts too. */
@@ -44,6 +61,7 @@ function whenAcceptedLater(remember: () => Promise<void>): void {
 /** The user changes what he typed, or goes elsewhere: the session stops trying with the former login. */
 export function abandonLogin(): void {
   stopWaiting()
+  tries++
   const { jid, conn } = useSession.getState()
   if (jid || (conn !== 'connecting' && conn !== 'reconnecting')) return
   setIntentionalStop(true)
@@ -63,7 +81,7 @@ async function signIn(user: string, password: string, domain: string): Promise<v
     await enrolInLink(accountJidOf(user, domain))
   }
   stopWaiting()
-  const online = await connectXmpp({ user, password, domain, verified: false }).catch((error: unknown) => {
+  const online = await connectWhenReady({ user, password, domain, verified: false }).catch((error: unknown) => {
     if (useSession.getState().conn === 'reconnecting') whenAcceptedLater(remember)
     throw error
   })

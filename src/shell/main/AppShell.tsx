@@ -1,48 +1,57 @@
 import { lazy, Suspense, useEffect } from 'react'
+import { setGuestMode, useGuestMode } from '@/core/account/guestMode'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { startDuties } from '@/shell/duties/startDuties'
-import { setGuestMode, useGuestMode } from '@/core/account/guestMode'
-import { GuestShell } from '@/shell/guest/GuestShell'
+import { BootSplash } from '@/look/splash/BootSplash'
+import { featuresReady, loaded, loadMainWindow } from '@/shell/boot/featuresReady'
+import { publishState } from '@/shell/duties/rootAttributes'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { BootCover } from '@/shell/main/BootCover'
-import { openNotifiedChats } from '@/shell/main/shellEvents'
 import { useShell } from '@/shell/main/shellStore'
 
-const loadMainWindow = () => import('@/shell/main/MainWindow')
+const LONGEST_WAIT_MS = 8000
+
 const MainWindow = lazy(async () => ({ default: (await loadMainWindow()).MainWindow }))
 
-/** While the user types his password, the rest of the program comes. */
-function loadMainWindowSoon(): () => void {
-  const timer = setTimeout(() => void loadMainWindow().catch(() => {}), 500) // a failure shows once it is needed
-  return () => clearTimeout(timer)
+const GuestShell = lazy(async () => {
+  const [{ GuestShell: default_ }] = await Promise.all([loaded(import('@/shell/guest/GuestShell')), featuresReady()])
+  return { default: default_ }
+})
+
+/** The code of the main window, and the chats that this device has. */
+async function mainWindowFilled(): Promise<void> {
+  const { waitForLocalHistory } = await featuresReady()
+  await Promise.all([loadMainWindow(), waitForLocalHistory(LONGEST_WAIT_MS)])
 }
 
 /** The login screen, or the program of whoever is signed in. */
 export function AppShell() {
   const account = useSession((session) => bareJid(session.jid))
   const guest = useGuestMode()
-  useEffect(startDuties, [])
-  useEffect(loadMainWindowSoon, [])
+  useEffect(publishState, [])
   useEffect(() => {
     if (account) setGuestMode(false)
   }, [account])
   if (account) return <SignedIn key={account} account={account} />
-  return guest ? <GuestShell /> : <LoginScreen />
+  if (!guest) return <LoginScreen />
+  return (
+    <Suspense fallback={<BootSplash status="Загрузка…" />}>
+      <GuestShell />
+    </Suspense>
+  )
 }
 
 function SignedIn({ account }: { account: string }) {
-  useEffect(() => {
-    const stop = openNotifiedChats()
-    return () => {
-      stop?.()
+  useEffect(
+    () => () => {
       useShell.setState({ screen: 'chats' })
       useSession.getState().setActive(null)
-    }
-  }, [])
+    },
+    [],
+  )
   return (
     <>
-      <BootCover loadMainWindow={loadMainWindow} />
+      <BootCover until={mainWindowFilled} />
       <Suspense>
         <MainWindow account={account} />
       </Suspense>

@@ -1,22 +1,18 @@
 import { useEffect, useState } from 'react'
 import { runAfterStart } from '@/core/afterStart'
 import { BootSplash } from '@/look/splash/BootSplash'
-import { waitForLocalHistory } from '@/xmpp/history/localHistory'
 
 const SHORTEST_MS = 3000
-const LONGEST_MS = 8000
 /** The cover's last frame and the first sight of the chats come first. */
 const REST_MS = 1000
 
-/** Hides the main window until its code and the stored chats are there, so that nobody watches it fill. */
-export function BootCover({ loadMainWindow }: { loadMainWindow: () => Promise<unknown> }) {
+/** Hides the main window until it is filled, so that nobody watches that. */
+export function BootCover({ until }: { until: () => Promise<unknown> }) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
   useEffect(() => {
     const shortest = new Promise((resolve) => setTimeout(resolve, SHORTEST_MS))
-    void Promise.allSettled([shortest, waitForLocalHistory(LONGEST_MS), loadMainWindow()]).then(() =>
-      setPhase('leaving'),
-    )
-  }, [loadMainWindow])
+    void Promise.allSettled([shortest, until()]).then(() => setPhase('leaving'))
+  }, [until])
   useEffect(() => {
     if (phase !== 'gone') return undefined
     const timer = setTimeout(() => void runAfterStart(), REST_MS)

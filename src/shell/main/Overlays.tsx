@@ -4,9 +4,11 @@ import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { OmemoTrustPane } from '@/crypto/screens/OmemoTrustPane'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
+import { DownloadAnnouncements } from '@/media/download/DownloadAnnouncements'
 import { GpsLinkOverlay } from '@/media/map/GpsLinkOverlay'
 import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
 import { usePeopleMap } from '@/media/map/peopleMap'
+import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { DroppedFiles } from '@/shell/main/fileDrop'
 
 /** Where one's people are. */
@@ -34,5 +36,7 @@ export const Overlays = () => (
     <PeopleMap />
     <EncryptionSettings />
     <OpenPromptDialog />
+    <DownloadAnnouncements />
+    <MediaDownloadTraceOverlay />
   </>
 )

@@ -63,8 +63,9 @@ export function listenToShellEvents(): () => void {
   }
 }
 
-/** A click on a notification opens its chat, whatever is on screen. */
-export const openNotifiedChats = (): (() => void) | undefined =>
+/** A click on a notification opens its chat, whatever is on screen. An old one may still lie there after a sign-out. */
+export function openNotifiedChats(): void {
   platformBridge()?.onNotifyClick?.(({ peerJid }) => {
-    if (peerJid) openChat(peerJid)
+    if (peerJid && useSession.getState().jid) openChat(peerJid)
   })
+}
