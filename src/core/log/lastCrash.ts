@@ -1,9 +1,11 @@
 const STORAGE_KEY = 'tc_last_error'
 
 /** Keeps the latest crash of a screen, for the settings and for a report. */
-export function rememberCrash({ message, stack }: Error, componentStack: string): void {
+export function rememberCrash(error: Error, componentStack: string): void {
+  const { message, stack, cause } = error
+  const whole = cause instanceof Error ? `${stack}\n${cause.stack}` : stack
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify({ msg: message, stack, componentStack, ts: Date.now() }))
+    localStorage.setItem(STORAGE_KEY, JSON.stringify({ msg: message, stack: whole, componentStack, ts: Date.now() }))
   } catch {
     // The console has it too.
   }

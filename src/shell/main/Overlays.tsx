@@ -1,7 +1,8 @@
 import { ChatOverlays } from '@/chat/menus/ChatOverlays'
+import { reportLocalError } from '@/core/log/errorJournal'
 import { useSettings } from '@/core/settings/settingsStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
-import { OmemoTrustPane } from '@/crypto/screens/OmemoTrustPane'
+import { Late } from '@/look/controls/Late'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { DownloadAnnouncements } from '@/media/download/DownloadAnnouncements'
@@ -14,13 +15,15 @@ import { DroppedFiles } from '@/shell/main/fileDrop'
 /** Where one's people are. */
 const PeopleMap = () => usePeopleMap() && <OwnPeopleMap variant="overlay" />
 
+const loadTrustPane = async () => (await import('@/crypto/screens/OmemoTrustPane')).OmemoTrustPane
+
 /** The one section of the settings that people need to write to each other: they compare fingerprints there. */
 function EncryptionSettings() {
   const shown = useSettings((settings) => settings.open && settings.section === 'encryption')
   return (
     shown && (
       <Dialog wide focusClose title="Настройки" onClose={() => useSettings.getState().setOpen(false)}>
-        <OmemoTrustPane />
+        <Late load={loadTrustPane} onFailure={() => reportLocalError('app', 'screen')} />
       </Dialog>
     )
   )
