@@ -145,3 +145,29 @@ test('a message counts as read only once the user looks at it', async ({ people,
   await other.receives(/<displayed [^>]*id=['"]unseen/)
   await expect(page.getByRole('button', { name: 'Чаты', exact: true })).toBeVisible()
 })
+
+test('what opens while a part of the page fills the screen can be seen and pressed', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: 'Сервисы' }).click()
+  await page.getByRole('heading', { name: 'Сервисы' }).waitFor()
+  await page.evaluate(() => {
+    const stage = document.body.appendChild(document.createElement('div'))
+    stage.textContent = 'Сцена'
+    stage.style.cssText = 'position: fixed; inset: 0; z-index: 99; background: black'
+    stage.addEventListener('click', () => void stage.requestFullscreen(), { once: true })
+  })
+  await page.getByText('Сцена').click()
+  await expect.poll(() => page.evaluate(() => document.fullscreenElement?.textContent)).toContain('Сцена')
+  await page.evaluate(() => alert('Вам пишут'))
+  await page.getByRole('button', { name: 'Закрыть уведомление' }).click()
+  await page.getByRole('button', { name: 'Что здесь' }).evaluate((button) => (button as HTMLElement).click())
+  const help = page.getByText('Всё, кроме Паспорта')
+  await help.click()
+  await page.evaluate(() => document.exitFullscreen())
+  await page.getByText('Сцена').evaluate((stage) => stage.remove())
+  await help.click()
+  await page.keyboard.press('Escape')
+  await expect(help).toHaveCount(0)
+})

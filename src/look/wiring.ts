@@ -1,7 +1,9 @@
 import { handleAvatarEvent } from '@/look/avatars/avatarSync'
+import { followFullScreen } from '@/look/overlay/fullScreen'
 import { eventTakers } from '@/xmpp/ports'
 
 /** Connects what the session calls but files of this folder do. */
 export function wireLook(): void {
   eventTakers.join(handleAvatarEvent)
+  followFullScreen()
 }

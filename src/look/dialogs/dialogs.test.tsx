@@ -4,6 +4,7 @@ import { cancelConfirm, confirmAction } from '@/core/ask/confirm'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { handleBackNavigation } from '@/core/window/backNavigation'
 import { ContextMenu } from '../menu/ContextMenu'
+import { STAYS_USABLE } from '../overlay/overlayStack'
 import { button, mount, press } from '../testMount'
 import { ConfirmationDialog } from './ConfirmationDialog'
 import { OpenPromptDialog, PromptDialog } from './PromptDialog'
@@ -42,6 +43,26 @@ it('covers the page but not the toasts', async () => {
   press('Escape')
   expect(host.hasAttribute('inert')).toBe(false)
   toasts.remove()
+})
+
+it('leaves in reach what is marked so, but nothing that a screen puts beside it meanwhile', async () => {
+  unmount = mount(
+    <>
+      <header>
+        <b {...{ [STAYS_USABLE]: '' }} />
+      </header>
+      <main />
+      <ConfirmationDialog />
+    </>,
+  )
+  const host = document.body.lastElementChild!
+  await ask()
+  const late = host.appendChild(document.createElement('aside'))
+  await vi.waitFor(() => expect(late.closest('[inert]')).toBe(late))
+  expect(host.querySelector('main')!.closest('[inert]')).not.toBeNull()
+  expect(host.querySelector('b')!.closest('[inert]')).toBeNull()
+  press('Escape')
+  expect(document.querySelector('[inert]')).toBeNull()
 })
 
 it('gives the focus back to the row whose menu asked', async () => {

@@ -1,11 +1,20 @@
-import { type ReactNode, type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
-import { pushOverlay } from './overlayStack'
+import { layAboveFullScreen } from './fullScreen'
+import { type DismissedBy, pushOverlay } from './overlayStack'
 
 interface OverlayProps {
-  /** Escape, a back step, or a press elsewhere. */
-  onDismiss: () => void
+  /** Escape, a back step, or a press elsewhere. Whoever must not close on one of them stays. */
+  onDismiss: (by: DismissedBy) => void
   /** Presses outside that leave it open. */
   keeps?: (pressed: Node) => boolean
   /** Covers the page: nothing below can be reached. */
@@ -34,11 +43,12 @@ export function Overlay({ onDismiss, keeps, modal = false, firstFocus, children 
     return Boolean(firstFocus)
   })
 
+  useLayoutEffect(() => (ref.current ? layAboveFullScreen(ref.current) : undefined), [])
   useEffect(() => {
     const element = ref.current
     if (!element) return
     rememberFocus(element, origin)
-    const remove = pushOverlay({ element, modal, keeps: (pressed) => kept(pressed), dismiss: () => dismiss() })
+    const remove = pushOverlay({ element, modal, keeps: (pressed) => kept(pressed), dismiss: (by) => dismiss(by) })
     const moved = placeFocus(element)
     return () => {
       remove()

@@ -1,5 +1,11 @@
 import { addBackHandler } from '@/core/window/backNavigation'
 
+/** What asks an overlay to close. It may decline by staying. */
+export type DismissedBy = 'escape' | 'back' | 'press'
+
+/** An element with this attribute can be reached while something modal covers the rest of the page. */
+export const STAYS_USABLE = 'data-stays-usable'
+
 /** Something that lies over the page until it is dismissed. */
 export interface Overlay {
   element: HTMLElement
@@ -7,7 +13,7 @@ export interface Overlay {
   modal: boolean
   /** Whether a press at this place leaves it open. */
   keeps: (pressed: Node) => boolean
-  dismiss: () => void
+  dismiss: (by: DismissedBy) => void
 }
 
 let open: readonly Overlay[] = []
@@ -15,13 +21,13 @@ let open: readonly Overlay[] = []
 function onPress({ target }: Event): void {
   const top = open.at(-1)
   if (!top || top.modal || !(target instanceof Node)) return // beside a modal one there are only toasts
-  if (!top.element.contains(target) && !top.keeps(target)) top.dismiss()
+  if (!top.element.contains(target) && !top.keeps(target)) top.dismiss('press')
 }
 
 function onKey(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
   event.preventDefault()
-  open.at(-1)?.dismiss()
+  open.at(-1)?.dismiss('escape')
 }
 
 function listen(): void {
@@ -37,13 +43,35 @@ function stopListening(): void {
   document.removeEventListener('keydown', onKey)
 }
 
+let shielded: Element[] = []
+/** What a screen adds beside the spared elements meanwhile is covered too. */
+let additions: MutationObserver | undefined
+
+/** Makes the element unreachable, but for the spared ones in it. */
+function shield(element: Element, spared: readonly Element[]): void {
+  if (spared.includes(element)) return
+  if (!spared.some((other) => element.contains(other))) {
+    element.toggleAttribute('inert', true)
+    shielded.push(element)
+    return
+  }
+  additions ??= new MutationObserver(() => shieldPage())
+  additions.observe(element, { childList: true })
+  for (const child of element.children) shield(child, spared)
+}
+
 /** Makes everything below the newest modal overlay unreachable, for the keyboard and for screen readers too. */
 function shieldPage(): void {
-  const cover = open.findLast((overlay) => overlay.modal)?.element
-  for (const child of document.body.children) {
-    const below = cover && cover.compareDocumentPosition(child) & Node.DOCUMENT_POSITION_PRECEDING
-    child.toggleAttribute('inert', Boolean(below) && child.id !== 'toast-root')
+  const before = shielded
+  shielded = []
+  additions?.disconnect()
+  const cover = open.findLastIndex((overlay) => overlay.modal)
+  if (cover >= 0) {
+    const marked = document.querySelectorAll(`[${STAYS_USABLE}], #toast-root`)
+    const spared = [...open.slice(cover).map(({ element }) => element), ...marked]
+    for (const child of document.body.children) shield(child, spared)
   }
+  for (const element of before) if (!shielded.includes(element)) element.removeAttribute('inert')
 }
 
 /** Escape, a back step and presses elsewhere go to the newest overlay alone. The answer takes it off again. */
@@ -52,7 +80,7 @@ export function pushOverlay(overlay: Overlay): () => void {
   open = [...open, overlay]
   shieldPage()
   const removeBack = addBackHandler(() => {
-    overlay.dismiss()
+    overlay.dismiss('back')
     return true
   })
   return () => {

@@ -5,6 +5,7 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
+import { STAYS_USABLE } from '@/look/overlay/overlayStack'
 import { isChatListHidden, useShell } from '@/shell/main/shellStore'
 import { setNavigationSlot } from '@/shell/titlebar/navigationSlot'
 import { SpaceLabel } from '@/shell/titlebar/SpaceLabel'
@@ -98,7 +99,7 @@ function WindowButtons() {
   const bridge = platformBridge()
   return (
     // Like the system's own, they leave the focus where the user types.
-    <div className="window-buttons" onMouseDown={(event) => event.preventDefault()}>
+    <div className="window-buttons" {...{ [STAYS_USABLE]: '' }} onMouseDown={(event) => event.preventDefault()}>
       {button('В трей', 'M1 6.5h10', () => bridge?.windowMinimize?.())}
       {maximized
         ? button('Окно', 'M1.5 3.5h7v7h-7zM3.5 3.5v-2h7v7h-2', () => bridge?.windowToggleMaximize?.())
