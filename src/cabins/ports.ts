@@ -1,0 +1,34 @@
+import { port } from '@/core/ports'
+import { type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
+
+/** Asks the user; true for yes. */
+export type Asker = (question: string) => Promise<boolean>
+
+const nothing = () => port((): void => {})
+const noSession = () => Promise.reject(new Error('Каюта не открылась'))
+
+/** The open cabin, its voice and its music, which lie above the list. Without them no cabin opens. */
+export const cabinSession = {
+  snapshot: port((): MusicRoomSnapshot => NO_CABIN),
+  /** The answer unsubscribes. */
+  on: port((_listener: () => void): (() => void) => () => {}),
+  /** Rejects with what the user should read. */
+  open: port((_room: string, _name?: string, _pin?: string): Promise<void> => noSession()),
+  close: port((): Promise<void> => Promise.resolve()),
+  /** False when the user declined, or the cabin changed meanwhile. */
+  leaveCabin: port((_ask?: Asker): Promise<boolean> => Promise.resolve(true)),
+  leaveQuestion: port((): string | null => null),
+  leaveWarning: port((): string | null => null),
+  joinVoice: port((_options?: { listenOnly?: boolean }): Promise<void> => noSession()),
+  joinVoiceQuestion: port((): string | null => null),
+  leaveVoice: port((): Promise<void> => Promise.resolve()),
+  setMicOn: port((_on: boolean): void => {}),
+  setDeafened: port((_deafened: boolean): void => {}),
+  setPtt: port((_on: boolean): void => {}),
+  pttDown: nothing(),
+  pttUp: nothing(),
+  /** Forgets the music that this user hosts in the cabin. */
+  dropHostedMusic: port((_room: string): void => {}),
+  /** In a press: browsers give no sound before one. */
+  unlockMusicContext: nothing(),
+}
