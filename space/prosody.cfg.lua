@@ -61,8 +61,9 @@ modules_enabled = {
 	"carbons"; "smacks"; "csi_simple"; "mam";
 	"pep"; "private"; "bookmarks"; "vcard4"; "vcard_legacy"; "blocklist";
 	"ping"; "time"; "version"; "uptime"; "lastactivity"; "register"; "adhoc";
-	"external_services"; "turn_external";
+	"external_services";
 	"people";                          -- ours: accounts and their contacts, the "ready" line
+	ENV_SPACE_TURN_SECRET ~= "" and "turn_external" or nil; -- a relay that nobody runs makes every call wait for it
 }
 -- "offline" ignores the no-store hint, and the archive holds what was missed. "limits" stays out too:
 -- it lets a client send 10 kB a second.

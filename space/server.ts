@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable } from 'node:stream'
 import { tiedToUs } from '../tools/childProcess.js'
+import { type Relay, startRelay } from './relay.ts'
 
 export const domain = 'kavinta.test'
 
@@ -24,6 +25,8 @@ export interface Space {
   /** Stands still with all its connections open, until "thaw". */
   freeze(): void
   thaw(): void
+  /** Of the calls; only with `turn`. */
+  relay?: Relay
   stop(): Promise<void>
 }
 
@@ -37,6 +40,8 @@ export interface SpaceOptions {
   oldClients?: boolean
   /** The largest file that it takes, in bytes. */
   fileLimit?: number
+  /** With a relay for calls, which it then announces. */
+  turn?: boolean
 }
 
 /** Resolves when the server takes connections. */
@@ -47,10 +52,13 @@ export async function startSpace({
   forTests = false,
   oldClients = forTests,
   fileLimit = 256 * 1024 ** 2,
+  turn = false,
 }: SpaceOptions): Promise<Space> {
   for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
   makeCertificate(join(folder, 'certs', domain))
   const code = import.meta.dirname
+  const secret = randomBytes(16).toString('hex')
+  const relay = turn ? await startRelay({ folder, port: port + 4, secret }) : undefined
   const [command, args] = tiedToUs('prosody', ['-F', '--config', join(code, 'prosody.cfg.lua')])
   const server = spawn(command, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -65,7 +73,7 @@ export async function startSpace({
       SPACE_TESTED: forTests ? '1' : '0',
       SPACE_OLD_CLIENTS: oldClients ? '1' : '0',
       SPACE_FILE_LIMIT: String(fileLimit),
-      SPACE_TURN_SECRET: randomBytes(16).toString('hex'),
+      SPACE_TURN_SECRET: turn ? secret : '',
     },
   })
   const ended = new Promise((resolve) => server.once('close', resolve))
@@ -83,10 +91,11 @@ export async function startSpace({
     control,
     freeze: () => void server.kill('SIGSTOP'),
     thaw: () => void server.kill('SIGCONT'),
+    relay,
     stop: async () => {
       server.kill('SIGCONT') // a frozen one would not hear of its end
       server.kill()
-      await ended
+      await Promise.all([ended, relay?.stop()])
     },
   }
 }

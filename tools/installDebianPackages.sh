@@ -14,9 +14,12 @@ if [ ! -e /usr/sbin/policy-rc.d ]; then           # 101: an installation may sta
 fi
 trap '[ -z "$made" ] || rm -f /usr/sbin/policy-rc.d' EXIT
 
-had_prosody=$(command -v prosody || true)
+new_services=
+for service in prosody:prosody coturn:turnserver; do
+	command -v "${service#*:}" > /dev/null || new_services+=" ${service%:*}"
+done
 apt-get -o DPkg::Lock::Timeout=300 update -qq
 apt-get -o DPkg::Lock::Timeout=300 install -qq --no-install-recommends "$@"
-if [ -z "$had_prosody" ] && [ -e /lib/systemd/system/prosody.service ]; then
-	systemctl disable prosody.service 2>/dev/null || true
-fi
+for service in $new_services; do
+	[ ! -e "/lib/systemd/system/$service.service" ] || systemctl disable "$service.service" 2> /dev/null || true
+done

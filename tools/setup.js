@@ -20,6 +20,7 @@ const browser = ubuntu ? 'chromium-browser' : 'chromium chromium-sandbox'
 /** @type {SystemPackage[]} */
 const forRunning = [
   { name: 'prosody', proof: ['prosody'], why: 'the local XMPP service' },
+  { name: 'coturn', proof: ['turnserver'], why: 'its relay for calls' },
   { name: 'openssl', proof: ['openssl'], why: 'its certificate' },
   { name: browser, proof: browserNames, why: 'the program runs in it' },
   { name: 'fonts-noto-core', proof: '/usr/share/fonts/truetype/noto/NotoSans-Regular.ttf', why: 'Cyrillic letters' },

@@ -65,7 +65,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   space: [
     async ({ ports, fileLimit, oldClients }, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'space-'))
-      const space = await startSpace({ folder, port: ports.space, forTests: true, fileLimit, oldClients })
+      const space = await startSpace({ folder, port: ports.space, forTests: true, fileLimit, oldClients, turn: true })
       await provide(space)
       await space.stop()
       rmSync(folder, { recursive: true, force: true })
