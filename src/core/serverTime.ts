@@ -27,6 +27,13 @@ const state = perAccount((): { difference: number; answered: ClockReading | null
 /** Now, in ms: by the server's clock while this device's is known to differ, else by the device's. */
 export const serverNow = (): number => Date.now() + state().difference
 
+/**
+ * Whether another device said at about this time that it is now: by the server's clock, or by a right one of a program
+ * that doesn't ask for the server's.
+ */
+export const isAboutNow = (time: number, toleranceMs: number): boolean =>
+  [serverNow(), Date.now()].some((now) => Math.abs(now - time) <= toleranceMs)
+
 /** Whether the server told its time, so that `serverNow()` holds on every device. */
 export const isServerTimeKnown = (): boolean => state().answered !== null
 

@@ -10,6 +10,7 @@ import {
   isCallToken,
   isEnvelopeFor,
 } from '@/calls/sealing/callEnvelope'
+import { isAboutNow } from '@/core/serverTime'
 import { callSession } from '@/calls/sealing/callMemory'
 import { deviceRoute, isCallJid, localRoomRoute, peerIdentity } from '@/calls/sealing/callParties'
 import { decryptMessage } from '@/crypto/manager/decryptMessage'
@@ -119,7 +120,7 @@ function checkRoute(
     MISMATCH,
     'SIGNALING_CONTEXT_ID_MISMATCH',
   )
-  demand(Math.abs(Date.now() - envelope.issuedAt) <= CLOCK_WINDOW_MS, MISMATCH, 'SIGNALING_CONTEXT_CLOCK_OUT_OF_RANGE')
+  demand(isAboutNow(envelope.issuedAt, CLOCK_WINDOW_MS), MISMATCH, 'SIGNALING_CONTEXT_CLOCK_OUT_OF_RANGE')
   if (roomRoute)
     demand(envelope.routeTo === roomRoute, 'Encrypted call room does not match', 'SIGNALING_CONTEXT_ROUTE_MISMATCH')
   else

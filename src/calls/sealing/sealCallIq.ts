@@ -3,6 +3,7 @@ import { isCabinRoom } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { callElementToTree, CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'
+import { serverNow } from '@/core/serverTime'
 import { encryptForCabinPeer } from '@/calls/sealing/cabinKeys'
 import { CALL_ENCRYPTED_NS, CALL_SIGNAL_MAX_BYTES, type CallEnvelope, isCallToken } from '@/calls/sealing/callEnvelope'
 import { callSession } from '@/calls/sealing/callMemory'
@@ -61,7 +62,7 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
     sender: local,
     recipient: identity,
     routeTo: to,
-    issuedAt: Date.now(),
+    issuedAt: serverNow(),
     nonce: crypto.randomUUID(),
     jingle: callElementToTree(jingle),
     ...(withCabinKeys && { cabinKeys: true }),

@@ -1,3 +1,4 @@
+import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 
 export interface ContactCard {
@@ -18,7 +19,7 @@ export function parseContactCard(text: string): ContactCard | undefined {
 /** Opens the chat with a shared contact, under the name that the card gives. */
 export function openContactCard(jid: string, name?: string): void {
   const { touchContact, setContactName, setActive } = useSession.getState()
-  touchContact(jid, `📇 ${name || 'Контакт'}`, Date.now())
+  touchContact(jid, `📇 ${name || 'Контакт'}`, serverNow())
   if (name) setContactName(jid, name)
   setActive(jid)
 }

@@ -21,6 +21,16 @@ export interface ChatPrefEntry {
   archived?: true
 }
 
+/** What a server's whole seconds and a device's clock may differ by. */
+const NEARLY_NOW_MS = 60_000
+const RISING_TIMES = ['lastTs', 'readUpToTs', 'peerReadUpToTs'] as const
+
+/** Times from a fast clock or a forged date come down to the present. The same entry when there are none. */
+export function withoutFuture(entry: ChatPrefEntry, now: number): ChatPrefEntry {
+  const ahead = RISING_TIMES.filter((name) => (entry[name] ?? 0) > now + NEARLY_NOW_MS)
+  return ahead.length > 0 ? { ...entry, ...Object.fromEntries(ahead.map((name) => [name, now])) } : entry
+}
+
 export interface ChatFolder {
   id: string
   name: string

@@ -137,6 +137,17 @@ test('read times only grow, the id and the count are taken as they come', async 
   expect(prefs().get('A@a.test/pc')).toEqual({ unread: 0, readUpToId: 'm1', readUpToTs: 20, peerReadUpToTs: 20 })
 })
 
+test('times that a fast clock or a forged date put into the future come down to the present', async () => {
+  const prefs = await startedPrefs()
+  prefs().setReadState('a@a.test', { readUpToTs: NOW + HOUR, unread: 1 })
+  prefs().touchChat('a@a.test', NOW + 2 * HOUR)
+  prefs().touchChat('b@a.test', NOW + 50_000)
+  const untouched = prefs().get('b@a.test')
+  prefs().endFuture(NOW)
+  expect(prefs().get('a@a.test')).toEqual({ readUpToTs: NOW, lastTs: NOW, unread: 1 })
+  expect(prefs().get('b@a.test')).toBe(untouched)
+})
+
 test('a burst of changes is written twice, and leaving the page writes what waits', async () => {
   const written = smallStorage(Infinity)
   const prefs = await startedPrefs()

@@ -1,5 +1,11 @@
 import { filterChats, chatDisplayName, orderChats, type ChatFilter } from '@/core/chatprefs/chatOrder'
-import { isChatMuted, isChatPinned, type ChatFolder, type ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
+import {
+  isChatMuted,
+  isChatPinned,
+  type ChatFolder,
+  type ChatPrefEntry,
+  withoutFuture,
+} from '@/core/chatprefs/chatPrefEntry'
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
 import { bareJid } from '@/core/jid'
@@ -26,6 +32,8 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   get: (jid: string) => ChatPrefEntry
   touchChat: (jid: string, ts: number) => void
   setReadState: (jid: string, fields: ReadState) => void
+  /** Ends times that lie ahead of the server's. They only rise, and would hide news until they are past. */
+  endFuture: (now: number) => void
   patch: (jid: string, fields: Partial<ChatPrefEntry>) => void
   togglePin: (jid: string, kind: ChatKind | undefined) => void
   /** Until a time in milliseconds; −1 or 0 for ever, nothing unmutes. */
@@ -106,6 +114,11 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
         ...(Number.isFinite(readUpToTs) && readUpToTs! >= (entry.readUpToTs ?? 0) && { readUpToTs }),
         ...(Number.isFinite(peerReadUpToTs) && peerReadUpToTs! > (entry.peerReadUpToTs ?? 0) && { peerReadUpToTs }),
       })
+    },
+    endFuture(now) {
+      const { byJid } = state()
+      const next = Object.fromEntries(Object.entries(byJid).map(([jid, entry]) => [jid, withoutFuture(entry, now)]))
+      if (Object.keys(byJid).some((jid) => next[jid] !== byJid[jid])) store({ byJid: next })
     },
     togglePin(jid, kind) {
       const pinned = !isChatPinned(entryOf(jid), kind)

@@ -2,6 +2,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, conversationKey, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
+import { serverNow } from '@/core/serverTime'
 import { isRoom, type Contact } from '@/core/session/contact'
 import { changeContact, findContact, mergeContactList, patchContact, placeContact } from '@/core/session/contactList'
 import { rememberCleared } from '@/core/session/deletedHere'
@@ -121,7 +122,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     incrementUnread(jid) {
       if (isHidden(jid)) return
       const { contacts, jid: account } = get()
-      const contact = findContact(contacts, jid) ?? buildContact(account, jid, { lastTs: Date.now() })
+      const contact = findContact(contacts, jid) ?? buildContact(account, jid, { lastTs: serverNow() })
       const unread = (contact.unread ?? 0) + 1
       set({ contacts: placeContact(contacts, { ...contact, unread }) })
       tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
@@ -188,7 +189,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         rememberRemovedContact(account, contact)
         rememberCleared(account, peer, get().messages[key] ?? [], contact.lastTs) // it comes back without its past
         const useCurrentTime = isArchiveCatchUpActive() || conn !== 'online'
-        hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], Date.now(), useCurrentTime))
+        hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
       tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0 })) // it would count again when the chat returns

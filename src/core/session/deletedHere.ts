@@ -1,8 +1,8 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
-import { referenceNow } from '@/core/window/referenceClock'
 
 /** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
 interface DeletedHere {
@@ -45,7 +45,7 @@ export function rememberDeleted(account: string, peer: string, messages: readonl
 export function rememberCleared(account: string, peer: string, messages: readonly ChatMessage[], lastTs = 0): void {
   const named = messages.slice(-NAMED_WHEN_CLEARED)
   const oldest = named.find(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')
-  rememberDeleted(account, peer, named, Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, referenceNow()))
+  rememberDeleted(account, peer, named, Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow()))
 }
 
 /** The archive holds nothing to show from before this time; 0 for a chat that was never cleared. */

@@ -1,4 +1,5 @@
 import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
+import { isServerTimeKnown } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { messageIds } from '@/core/session/messageIndex'
@@ -111,7 +112,9 @@ export function buildHiddenChatMarker(
     if (!message.fromArchive && !message.mine) for (const id of messageIds(message)) ids.add(id)
   }
   const marker: HiddenChatMarker =
-    newest === undefined || (useCurrentTime && now > newest) ? { at: now, dev: true } : { at: newest }
+    newest === undefined || (useCurrentTime && now > newest)
+      ? { at: now, ...(!isServerTimeKnown() && { dev: true }) }
+      : { at: newest }
   return ids.size ? { ...marker, ids: [...ids].slice(0, MAX_IDS) } : marker
 }
 

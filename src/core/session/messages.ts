@@ -2,6 +2,7 @@ import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } from '@/core/ports'
 import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBody'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
@@ -162,7 +163,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const left = list.filter((message) => !gone.includes(message))
       chat.store(left)
       const last = left.at(-1)
-      if (!last) get().touchContact(peer, '', Date.now())
+      if (!last) get().touchContact(peer, '', serverNow())
       else if (gone.includes(list.at(-1)!)) showAsLast(peer, last)
     },
 

@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
@@ -89,7 +90,7 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
     markRead(peer, { upToId, upToTs } = {}) {
       setUnread(peer, 0)
       const last = openConversation(set, get, peer)?.list.at(-1)
-      const readUpToTs = upToTs ?? (upToId === undefined ? (last?.ts ?? Date.now()) : undefined)
+      const readUpToTs = upToTs ?? (upToId === undefined ? (last?.ts ?? serverNow()) : undefined)
       tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0, readUpToId: upToId ?? last?.id, readUpToTs }))
     },
 

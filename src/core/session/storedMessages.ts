@@ -1,4 +1,5 @@
 import { conversationKey } from '@/core/jid'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findByAnyId } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
@@ -17,8 +18,8 @@ export const findStoredMessage = (peer: string, id: string): ChatMessage | undef
 const MAX_CLOCK_LAG_MS = 60 * 60 * 1000
 
 /** The time of a message said now. The archive's times are the server's: on a slow clock it would stand above them. */
-export function timeOfNew(peer: string, saidAt = Date.now()): number {
+export function timeOfNew(peer: string, saidAt = serverNow()): number {
   const lastTs = messagesWith(peer).at(-1)?.ts ?? 0
-  const lag = lastTs - Date.now()
+  const lag = lastTs - serverNow()
   return lag >= 0 && lag < MAX_CLOCK_LAG_MS ? lastTs + 1 : saidAt
 }

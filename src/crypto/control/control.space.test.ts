@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS, type ControlKind } from '@/core/protocol/controlPayload'
-import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
+import { openTestDevice, prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { makePeople } from '@/xmpp/testing/people'
 
 prepareTestDevices()
 afterEach(() => void vi.useRealTimers())
@@ -29,24 +30,38 @@ test('a reaction travels unreadable and arrives as if sent in the clear, once', 
   expect(opened.attrs.from).toBe(here.jid)
   expect(there.isAuthenticatedControl(opened)).toBe(true)
   expect(there.isAuthenticatedControl(message)).toBe(false)
-  await expect(there.openControl(message)).rejects.toThrow('Control replay rejected')
+  await expect(there.openControl(message)).rejects.toThrow('Control authentication failed')
 
   there.setLocalJid(`${boris}/next`)
   expect(there.isAuthenticatedControl(opened)).toBe(false)
   there.setLocalJid(there.jid)
 })
 
-test('what comes by the thousand leaves no keys behind', async () => {
+test('leaves no keys behind', async () => {
   const { here, there, boris, arriving } = await twoPeople()
   const { workerRequest } = await import('@/crypto/keys/workerClient') // Boris's, who came last
-  const keptKeys = async () => Object.keys((await workerRequest({ op: 'dumpSnapshot' })).keycache ?? {}).length
-  const sends = async (kind: ControlKind, child: Element) =>
-    there.openControl(arriving(await here.sealControl(kind, boris, 'chat', child)))
-  await sends('reactions', reactions())
-  expect(await keptKeys()).toBe(1)
-  expect(await sends('music', music())).not.toBeNull()
+  expect(await there.openControl(arriving(await here.sealControl('music', boris, 'chat', music())))).not.toBeNull()
   await there.sealControl('music', here.jid, 'chat', music())
-  expect(await keptKeys()).toBe(1)
+  expect((await workerRequest({ op: 'dumpSnapshot' })).keycache).toBeUndefined()
+})
+
+test('an old one stays closed after a new start, although the server tells its hour', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const [here, before] = [await openTestDevice(anna!), await openTestDevice(boris!)]
+  await Promise.all([here.start(), before.start()])
+  const sealed = await here.sealControl('reactions', boris!.jid, 'chat', reactions())
+  const message = xml('message', { type: 'chat', from: here.jid, to: before.jid }, ...sealed)
+  expect(await before.openControl(message)).not.toBeNull()
+  before.pauseAutomaticRepair({ forget: true })
+
+  const after = await openTestDevice(boris!)
+  await after.init(boris!.jid)
+  const hour = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: hour + 3_600_000 })
+  const { isAboutNow, noteServerTime, readClocks } = await import('@/core/serverTime')
+  noteServerTime(hour, readClocks())
+  expect(isAboutNow(hour, 1000)).toBe(true)
+  await expect(after.openControl(message)).rejects.toThrow('Control authentication failed')
 })
 
 test('a call names the device that it comes from', async () => {

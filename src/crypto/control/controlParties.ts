@@ -1,5 +1,6 @@
 import { bareJid, jidResource, sameBareJid } from '@/core/jid'
 import type { ControlKind } from '@/core/protocol/controlPayload'
+import { serverNow } from '@/core/serverTime'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { referenceNow } from '@/core/window/referenceClock'
@@ -26,11 +27,8 @@ export function identityOf(account: string, jid: string, room = roomOf(jid)): st
 /** These concern one device, so they name it. */
 export const isDeviceControl = (kind: ControlKind): boolean => kind === 'call' || kind === 'link' || kind === 'p2p-file'
 
-/** These come by the thousand, and nobody reads them again. */
-export const isFrequentControl = (kind: ControlKind): boolean => kind === 'music' || kind === 'geo'
-
 /** Paired devices agree on a clock of their own. */
-export const controlClock = (kind: ControlKind): number => (kind === 'link' ? referenceNow() : Date.now())
+export const controlClock = (kind: ControlKind): number => (kind === 'link' ? referenceNow() : serverNow())
 
 /** Whether a music element hands the music over to somebody. */
 export function isHandoverControl(element: Element): boolean {

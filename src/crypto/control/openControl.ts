@@ -12,13 +12,13 @@ import {
 } from '@/core/protocol/controlPayload'
 import { treeToCallElement } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'
+import { isAboutNow } from '@/core/serverTime'
 import type { Contact } from '@/core/session/contact'
 import {
   controlClock,
   identityOf,
   isDeviceControl,
   isDeviceInCabin,
-  isFrequentControl,
   isHandoverControl,
   ownPlaceIn,
   roomOf,
@@ -105,7 +105,8 @@ export async function openControl(message: Element): Promise<Element | null> {
   // A private message in a room is encrypted between the two accounts, not for the room.
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
-  const text = await decryptMessage(sealed, { readOnce: isFrequentControl(kind) })
+  // Only the ratchet knows what came before: a server could tell the hour at which an old control was in time.
+  const text = await decryptMessage(sealed, { readOnce: true })
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
   const envelope: unknown = JSON.parse(text)
   demand(envelope && typeof envelope === 'object' && !Array.isArray(envelope), 'Invalid encrypted control')
@@ -195,11 +196,16 @@ function checkContext(
       isForUs() &&
       isFromThere() &&
       typeof issuedAt === 'number' &&
-      Math.abs(controlClock(arrival.kind) - issuedAt) <= CLOCK_TOLERANCE_MS &&
+      isTimely(arrival.kind, issuedAt) &&
       isControlNonce(nonce),
     'Control context does not match',
   )
 }
+
+const isTimely = (kind: ControlKind, issuedAt: number): boolean =>
+  kind === 'link'
+    ? Math.abs(controlClock(kind) - issuedAt) <= CLOCK_TOLERANCE_MS
+    : isAboutNow(issuedAt, CLOCK_TOLERANCE_MS)
 
 /** An element beside the sealed one could pass for authentic. */
 const hasPlainControl = (message: Element): boolean =>

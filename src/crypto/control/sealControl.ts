@@ -16,7 +16,6 @@ import {
   identityOf,
   isDeviceControl,
   isDeviceInCabin,
-  isFrequentControl,
   isHandoverControl,
   ownPlaceIn,
   roomOf,
@@ -71,7 +70,7 @@ export async function sealControl(
   }
   const text = JSON.stringify(envelope)
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
-  const elements = await encryptMessage(recipient, text, { members, readOnce: isFrequentControl(kind) })
+  const elements = await encryptMessage(recipient, text, { members, readOnce: true })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
   const encrypted = (elements ?? []).filter((element) => element.is('encrypted', NS.OMEMO))
   if (encrypted.length !== 1) throw new Error('Не удалось защитить действие – открытые данные не отправлены')

@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { serverNow } from '@/core/serverTime'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
@@ -26,7 +27,7 @@ const held = new Map<string, HeldStanza>()
 /** Keeps a group message until its sender is known. */
 export function holdMucStanza(stanza: Element, stamp: number | undefined, historyReplay: boolean): void {
   const { id, from } = stanza.attrs
-  held.set(id ?? `${from}:${held.size}`, { stanza, stamp, historyReplay, arrivedAt: Date.now() })
+  held.set(id ?? `${from}:${held.size}`, { stanza, stamp, historyReplay, arrivedAt: serverNow() })
   while (held.size > MAX_HELD) held.delete(held.keys().next().value!)
 }
 

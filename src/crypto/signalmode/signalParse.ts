@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { type SignalMode, signalModeKind, signalModeNamespace } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { SIGNAL_PREVIEW_BODY, signalQueueFor } from '@/crypto/signalmode/signalQueue'
 import type { SignalFrame } from '@/crypto/signalmode/signalShell'
@@ -79,7 +80,7 @@ export async function parseSignalChatMessage(
       to,
       mine,
       body,
-      ts: archiveTs ?? getDelayStamp(message) ?? Date.now(),
+      ts: archiveTs ?? getDelayStamp(message) ?? serverNow(),
       encrypted: true,
       authenticatedSender: from,
       mediaKind: 'text',

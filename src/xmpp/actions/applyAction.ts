@@ -4,6 +4,7 @@ import { NS } from '@/core/namespaces'
 import { forgetMessageRecoveryAuthorization } from '@/core/ports'
 import { isValidMessageId } from '@/core/protocol/recoveryPayload'
 import { isSignalModeMessage, signalModeKind } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findByAnyId, messageIds } from '@/core/session/messageIndex'
@@ -74,7 +75,7 @@ export function applyAction(peer: string, { msg, correction, retraction }: Parse
 
 export function applyModeration(room: string, targetId: string): void {
   const apply = () => useSession.getState().markMessageRetracted(room, targetId)
-  applyChange(room, { id: targetId, targetId, ts: Date.now(), apply })
+  applyChange(room, { id: targetId, targetId, ts: serverNow(), apply })
 }
 
 /** The target of a retraction in the clear: anybody can write one, so it is only ever refused. */

@@ -7,6 +7,7 @@ import { NS } from '@/core/namespaces'
 import { nextTask } from '@/core/nextTask'
 import { inOneChange } from '@/core/observableStore'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
@@ -228,7 +229,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
 }
 
 function startTime(lastTs: number | undefined): string {
-  const now = Date.now()
+  const now = serverNow()
   const oldest = now - CATCHUP_DAYS * DAY_MS
   const known = lastTs && lastTs <= now ? lastTs - DAY_MS : 0
   return new Date(Math.max(oldest, known)).toISOString()

@@ -1,3 +1,4 @@
+import { serverNow } from '@/core/serverTime'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import type { StartupBuffer } from '@/xmpp/ports'
 
@@ -35,7 +36,7 @@ export function createLiveStanzaBuffer(
         overflowed = true
         return true
       }
-      queue.push({ stanza, size, arrivedAt: Date.now() })
+      queue.push({ stanza, size, arrivedAt: serverNow() })
       bytes += size
       return true
     },

@@ -4,6 +4,7 @@ import { childElements, elText } from '@/core/elements'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
@@ -179,7 +180,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
 }
 
 /** Takes every live message that no feature took. */
-export async function handleChatMessage(stanza: Element, arrivedAt = Date.now()): Promise<void> {
+export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()): Promise<void> {
   const { sameAccount } = captureSession()
   const localJid = getLocalJid()
   const me = bareJid(localJid ?? session().jid)
@@ -223,7 +224,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = Date.now())
     setTimeout(() => void recovery.request(peer, parsed.msg.id))
 
   const roomHistory =
-    replayedAt !== undefined && (Date.now() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
+    replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
   const ts = parsed.msg.ts === arrivedAt ? timeOfLive(peer, parsed.msg.id, arrivedAt) : parsed.msg.ts
   const msg = withQuote({ ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }, peer)
   log.info('msg', 'recv', {

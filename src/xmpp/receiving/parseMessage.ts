@@ -6,6 +6,7 @@ import { NS } from '@/core/namespaces'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { parseRetract } from '@/xmpp/actions/applyAction'
@@ -165,7 +166,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(origin && { originId: origin }),
     ...addresses(envelope),
     body: content.text,
-    ts: options.archiveTs ?? getDelayStamp(message) ?? options.arrivedAt ?? Date.now(),
+    ts: options.archiveTs ?? getDelayStamp(message) ?? options.arrivedAt ?? serverNow(),
     mine,
     ...messageMedia(message, {
       text: content.text,

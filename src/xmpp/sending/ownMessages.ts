@@ -1,5 +1,6 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { inOneChange } from '@/core/observableStore'
+import { serverNow } from '@/core/serverTime'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -59,7 +60,7 @@ export function dateByLeaving(id: string, peer: string): void {
   const waiting = own.filter(({ receipt }) => receipt === 'sending')
   const place = waiting.findIndex((message) => message.id === id)
   const earliest = (own.findLast(({ receipt }) => receipt !== 'sending')?.ts ?? 0) + 1
-  const now = Date.now()
+  const now = serverNow()
   // Within its own second it may stay: the archive's times are no finer.
   if (place < 0 || waiting[place]!.ts >= Math.max(earliest, now - (now % 1000))) return
   let ts = Math.max(earliest, now)

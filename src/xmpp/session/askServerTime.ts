@@ -1,7 +1,8 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { hasClockMoved, noteServerTime, readClocks } from '@/core/serverTime'
+import { hasClockMoved, isServerTimeKnown, noteServerTime, readClocks, serverNow } from '@/core/serverTime'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -27,5 +28,7 @@ export async function askServerTime(client: XmppClient): Promise<void> {
     // A lost line says nothing: what the server told before still holds, unless the clock was set.
     if (!(error as { condition?: string }).condition && !hasClockMoved()) return
   }
-  if (getXmpp() === client) noteServerTime(time, asked)
+  if (getXmpp() !== client) return
+  noteServerTime(time, asked)
+  if (isServerTimeKnown()) useChatPrefs.getState().endFuture(serverNow())
 }
