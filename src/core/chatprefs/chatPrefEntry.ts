@@ -19,6 +19,8 @@ export interface ChatPrefEntry {
   /** A picture as a data address. */
   wallpaper?: string | null
   archived?: true
+  /** The user has written to this person; false once he removed him from his contacts. */
+  wroteTo?: boolean
 }
 
 /** What a server's whole seconds and a device's clock may differ by. */

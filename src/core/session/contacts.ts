@@ -16,7 +16,7 @@ import {
 } from '@/core/session/hiddenChats'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 import { messagePreviewText } from '@/core/session/messagePreview'
-import { rememberRemovedContact, takeRemovedContact } from '@/core/session/removedContacts'
+import { forgetSubscription, rememberRemovedContact, takeRemovedContact } from '@/core/session/removedContacts'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
 const storedUnread = (jid: string) => useChatPrefs.getState().get(jid).unread
@@ -89,6 +89,10 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const gone = new Set(jids.map(bareJid))
       const own = bareJid(get().jid)
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
+      for (const jid of gone) {
+        forgetSubscription(get().jid, jid)
+        tellChatPrefs((prefs) => prefs.get(jid).wroteTo && prefs.patch(jid, { wroteTo: false }))
+      }
     },
 
     pruneRoster(jids) {

@@ -53,6 +53,13 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     if (shown && shown !== contact) set({ contacts: placeContact(contacts, shown) })
   }
 
+  /** From then on he is no stranger. Old texts from the archive don't undo that the user removed him. */
+  const noteWritten = (peer: string, live: boolean) =>
+    tellChatPrefs((prefs) => {
+      const { wroteTo } = prefs.get(peer)
+      if (live ? !wroteTo : wroteTo === undefined) prefs.patch(peer, { wroteTo: true })
+    })
+
   /** Whether messages may show in a chat that was removed; the first new one brings it back. */
   const passesHiddenChat = (peer: string, message: ChatMessage): boolean => {
     const decision = hiddenChatDecision(hiddenChatMarker(get().jid, peer), message)
@@ -74,6 +81,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const peer = message.mine ? message.to : message.from
       const chat = conversation(peer)
       if (!chat || isHiddenMessage(message)) return false
+      if (message.mine) noteWritten(peer, !message.fromArchive)
       if (message.fromArchive && !withoutDeletedHere(chat.account, peer, [message]).length) return false
       if (!passesHiddenChat(peer, message)) return false
 
@@ -102,6 +110,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
         (message) => message.id && decide(message) !== 'drop',
       )
       if (!page.length) return 0
+      if (page.some(({ mine }) => mine)) noteWritten(peer, false)
       if (marker) get().allowChatBack(peer)
 
       const merged = new Map<ChatMessage, ChatMessage>()

@@ -15,6 +15,13 @@ export function rememberRemovedContact(account: string, contact: Contact): void 
   }
 }
 
+/** He isn't in the roster any more, and comes back as the stranger that he is now. */
+export function forgetSubscription(account: string | null, jid: string): void {
+  const key = conversationKey(account ?? '', jid)
+  const contact = removed.get(key)
+  if (contact) removed.set(key, { ...contact, subscription: undefined })
+}
+
 /** The remembered contact, which is forgotten with this. */
 export function takeRemovedContact(account: string | null, jid: string): Contact | undefined {
   const key = conversationKey(account ?? '', jid)

@@ -1,3 +1,5 @@
+import { MAX_ID_LENGTH } from '@/core/incomingBounds'
+
 /** An edit or a retraction of one's own message, as it travels inside an encrypted text. */
 export type MessageAction =
   | { v: 1; kind: 'edit'; targetId: string; body: string }
@@ -5,13 +7,12 @@ export type MessageAction =
 
 export const MESSAGE_ACTION_PREFIX = 'urn:tremzor:message-action:1\n'
 const MAX_ACTION = 131_072
-const MAX_TARGET_ID = 512
 
 function isMessageAction(value: unknown): value is MessageAction {
   if (!value || typeof value !== 'object' || Array.isArray(value)) return false
   const { v, kind, targetId, body, ...others } = value as Record<string, unknown>
   if (v !== 1 || Object.keys(others).length > 0) return false
-  if (typeof targetId !== 'string' || !targetId || targetId.length > MAX_TARGET_ID) return false
+  if (typeof targetId !== 'string' || !targetId || targetId.length > MAX_ID_LENGTH) return false
   return kind === 'edit' ? typeof body === 'string' && body.trim() !== '' : kind === 'retract' && !('body' in value)
 }
 

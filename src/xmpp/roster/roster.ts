@@ -7,6 +7,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
+import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 export const NS_ROSTER = 'jabber:iq:roster'
 const ROSTER_TIMEOUT_MS = 5000
@@ -39,6 +40,7 @@ export async function fetchRoster(): Promise<boolean> {
     const contacts = itemsOf(query).map((item) => ({ subscription: 'none', ...rosterItemToContact(item) }))
     useSession.getState().setContacts(contacts)
     useSession.getState().pruneRoster(contacts.map(({ jid }) => jid))
+    noteRosterLoaded()
     log.info('roster', 'loaded', { count: contacts.length })
     return true
   } catch (error) {

@@ -48,6 +48,19 @@ test('a handler that fails costs one message, not the session', async () => {
   expect(chatMessages).toHaveLength(1)
 })
 
+test('an id that would fill the storage is taken off, wherever it stands', async () => {
+  const long = 'x'.repeat(513)
+  await write(
+    long,
+    xml('body', {}, 'раз'),
+    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: long }),
+    xml('a', { id: 'b' }),
+  )
+  await vi.waitFor(() => expect(chatMessages).toHaveLength(1))
+  expect(chatMessages[0]!.toString()).not.toContain(long)
+  expect(chatMessages[0]!.getChild('a')!.attrs.id).toBe('b')
+})
+
 test('answers a ping once', async () => {
   const ping = xml('iq', { type: 'get', id: 'p1', to: getLocalJid()! }, xml('ping', { xmlns: NS.PING }))
   await boris.client.send(ping)

@@ -1,4 +1,5 @@
 import { childElements } from '@/core/elements'
+import { MAX_ID_LENGTH } from '@/core/incomingBounds'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -55,7 +56,17 @@ function logStanza(stanza: Element): void {
   if (log.getMinLevel() === 'trace') log.trace('xmpp', '← stanza', describeStanzaForLog(stanza))
 }
 
+/** A text without its id still shows, under that of the archive. Kept, a few long ones would fill the storage. */
+function dropLongIds(stanza: Element): void {
+  const waiting = [stanza]
+  for (let element = waiting.pop(); element; element = waiting.pop()) {
+    if ((element.attrs.id?.length ?? 0) > MAX_ID_LENGTH) delete element.attrs.id
+    waiting.push(...childElements(element))
+  }
+}
+
 function routeMessage(session: LiveSession, stanza: Element): void {
+  dropLongIds(stanza)
   const carbon = hasCarbon(stanza) ? unwrapCarbon(stanza, getLocalJid() ?? useSession.getState().jid) : undefined
   if (carbon === null) return
   const message = carbon?.message ?? stanza

@@ -1,0 +1,8 @@
+/** How much of what others send the program takes. Whatever lies above can only be meant to hurt. */
+
+/** The longest id of a message, as long as an edit may name. */
+export const MAX_ID_LENGTH = 512
+/** Of another person's device list; the own one is published again and stays whole. */
+export const MAX_PEER_DEVICES = 256
+/** Width times height of a picture: drawn, each pixel takes four bytes. */
+export const MAX_PICTURE_PIXELS = 100_000_000

@@ -1,0 +1,38 @@
+import { perAccount } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
+import { isRosterContact } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { roomRecipients } from '@/xmpp/ports'
+
+const roster = perAccount(() => {
+  let noteLoaded = () => {}
+  const loaded = new Promise<void>((resolve) => (noteLoaded = resolve))
+  return { loaded, noteLoaded }
+})
+
+export const noteRosterLoaded = (): void => roster().noteLoaded()
+
+/**
+ * Whether the user has to do with this person: a contact, somebody he wrote to, or somebody he allowed in the group at
+ * hand. Strangers learn nothing about him.
+ */
+export function isKnownPerson(jid: string, room?: string): boolean {
+  const { contacts, jid: account } = useSession.getState()
+  const person = bareJid(jid)
+  if (!account || person === bareJid(account)) return true
+  return (
+    isRosterContact(findContact(contacts, person)) ||
+    useChatPrefs.getState().get(person).wroteTo === true ||
+    (room !== undefined && roomRecipients.load(account, room).includes(person))
+  )
+}
+
+/** The same once the roster is there; before, everybody looks like a stranger. */
+export async function isKnownOnceLoaded(jid: string): Promise<boolean> {
+  const { loaded } = roster()
+  if (isKnownPerson(jid)) return true
+  await loaded
+  return isKnownPerson(jid)
+}
