@@ -73,6 +73,20 @@ function Buttons() {
         <Button disabled>Создать</Button>
       </div>
       <div className="book-line">
+        <Button small kind="filled">
+          Принять
+        </Button>
+        <Button small icon="refresh">
+          Повторить
+        </Button>
+        <Button small kind="plain">
+          Без сжатия
+        </Button>
+        <Button small kind="danger">
+          Удалить
+        </Button>
+      </div>
+      <div className="book-line">
         <IconButton icon="phone" label="Позвонить" />
         <IconButton icon="video" label="Видеозвонок" aria-pressed />
         <IconButton icon="search" label="Поиск" />

@@ -58,11 +58,17 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
       </ul>
       <p>
         {`${attachments.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
-        <Button kind="plain" disabled={disabled} onClick={() => setPendingAttachmentMode(asFiles ? 'auto' : 'file')}>
+        <Button
+          small
+          kind="plain"
+          disabled={disabled}
+          onClick={() => setPendingAttachmentMode(asFiles ? 'auto' : 'file')}
+        >
           {asFiles ? 'Сжать' : 'Без сжатия'}
         </Button>
         {onDirect && only && others.length === 0 && (
           <Button
+            small
             kind="plain"
             title="Отправить напрямую между устройствами без серверов (P2P)"
             disabled={disabled}

@@ -48,10 +48,10 @@ export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProp
       {reason && <p>{reason}</p>}
       <P2pConditions />
       <footer>
-        <Button kind="plain" disabled={busy} onClick={onClose}>
+        <Button small kind="plain" disabled={busy} onClick={onClose}>
           Отмена
         </Button>
-        <Button kind="filled" busy={busy} onClick={() => void sendDirectOffer()}>
+        <Button small kind="filled" busy={busy} onClick={() => void sendDirectOffer()}>
           {busy ? 'Отправляем запрос…' : 'Отправить напрямую (P2P)'}
         </Button>
       </footer>

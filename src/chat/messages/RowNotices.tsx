@@ -31,7 +31,7 @@ function Block({ note, icon, onPress, busy, children }: BlockProps) {
   return (
     <>
       {note && <p>{note}</p>}
-      <Button icon={icon} busy={busy} onClick={press}>
+      <Button small icon={icon} busy={busy} onClick={press}>
         {children}
       </Button>
     </>

@@ -9,19 +9,23 @@ type ButtonProps = ComponentProps<'button'> & {
   /** Its action is running: shows that and takes no second press. */
   busy?: boolean
   wide?: boolean
+  /** Below a text, or several in a narrow card. */
+  small?: boolean
   children: ReactNode
 }
 
-export function Button({ kind = 'quiet', icon, busy = false, wide, className = '', children, ...rest }: ButtonProps) {
+export function Button(props: ButtonProps) {
+  const { kind = 'quiet', icon, busy = false, wide, small, className = '', children, ...rest } = props
+  const form = `${wide ? ' ui-button-wide' : ''}${small ? ' ui-button-small' : ''}`
   return (
     <button
       type="button"
       {...rest}
-      className={`ui-button ui-button-${kind}${wide ? ' ui-button-wide' : ''} ${className}`.trimEnd()}
+      className={`ui-button ui-button-${kind}${form} ${className}`.trimEnd()}
       disabled={rest.disabled || busy}
       aria-busy={busy || undefined}
     >
-      {busy ? <Spinner /> : icon && <Icon name={icon} size={18} />}
+      {busy ? <Spinner /> : icon && <Icon name={icon} size={small ? 16 : 18} />}
       {children}
     </button>
   )

@@ -30,7 +30,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           {finished && error && error !== p2pStatusText(transfer) && <p>{error}</p>}
         </div>
         {finished && (
-          <Button kind="plain" onClick={() => cancelTransfer(id)}>
+          <Button small kind="plain" onClick={() => cancelTransfer(id)}>
             Скрыть
           </Button>
         )}
@@ -47,18 +47,22 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
       )}
       {status === 'incoming' && (
         <footer>
-          <Button kind="filled" icon="download" onClick={() => void acceptFileOffer(id)}>
+          <Button small kind="filled" icon="download" onClick={() => void acceptFileOffer(id)}>
             Принять и сохранить
           </Button>
-          <Button onClick={() => declineFileOffer(id)}>Отклонить</Button>
+          <Button small onClick={() => declineFileOffer(id)}>
+            Отклонить
+          </Button>
         </footer>
       )}
       {running && (
         <footer>
-          <Button aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
+          <Button small aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
             {conditions ? 'Скрыть условия' : 'Условия'}
           </Button>
-          <Button onClick={() => cancelTransfer(id)}>Отменить</Button>
+          <Button small onClick={() => cancelTransfer(id)}>
+            Отменить
+          </Button>
         </footer>
       )}
       {!finished && conditions && <P2pConditions compact={running} />}
