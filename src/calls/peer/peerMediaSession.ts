@@ -1,5 +1,19 @@
 import { buildIceServers, sanitizeIceServers } from '@/calls/ice/iceServers'
 import type { MicrophoneTrack } from '@/calls/devices/microphoneVerdict'
+import {
+  announceCamera,
+  attachCamera,
+  cameraTrack,
+  type CameraSide,
+  currentFacing,
+  dropCamera,
+  openCamera,
+  switchCamera,
+} from '@/calls/peer/camera'
+import { replaceMicrophone } from '@/calls/peer/microphoneSwap'
+import type { ScreenAudioMix } from '@/calls/peer/screenAudioMix'
+import { startScreenShare, stopScreenShare } from '@/calls/peer/screenShare'
+import { connectionStats } from '@/calls/stats/readStats'
 import { waitIceGathering } from '@/calls/peer/gatherCandidates'
 import { openCallMedia } from '@/calls/peer/openCallMedia'
 import {
@@ -10,8 +24,8 @@ import {
   pickVideoTransceiver,
   tuneSenders,
 } from '@/calls/peer/senders'
-import type { MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
-import type { RtcStatsSummary } from '@/calls/stats/statsSummary'
+import { type MediaDiagnosticsSample, sampleRtcDiagnostics } from '@/calls/stats/mediaSample'
+import { type RtcStatsSummary, summarizeRtcStats } from '@/calls/stats/statsSummary'
 import { log } from '@/core/log/logger'
 import type { DisplayCaptureOptions } from '@/core/ports'
 
@@ -26,6 +40,8 @@ export interface PeerMediaHooks {
   onRemoteStream?(stream: MediaStream): void
   /** The screen's picture or sound ended by itself. */
   onScreenEnded?(): void
+  /** Another microphone is open, or none any more. */
+  onMicrophoneChange?(): void
   /** Takes the place of the built-in choice of qualities. */
   tuneSenders?(): void | Promise<void>
 }
@@ -38,6 +54,8 @@ export interface SdpText {
 const OVER = 'Звонок завершён'
 /** A change in a running call needs no new addresses. */
 const RENEGOTIATION_CAP_MS = 300
+
+const isHeard = ({ readyState, enabled, muted }: MediaStreamTrack) => readyState === 'live' && enabled && !muted
 
 const firstAudio = (stream: MediaStream | null) => stream?.getAudioTracks()[0]
 
@@ -55,6 +73,24 @@ export class PeerMediaSession {
   ownsLocalStream = true
   isClosed = false
   readonly hooks: PeerMediaHooks
+
+  micSwap: Promise<boolean> | null = null
+
+  /** Raised by whatever makes an opening screen useless. */
+  screenRequest = 0
+  screenOpening: Promise<boolean> | null = null
+  screenTrack: MediaStreamTrack | null = null
+  screenAudio: ScreenAudioMix | null = null
+  /** For the user. */
+  lastScreenError: string | null = null
+  audioContextFactory = (): AudioContext => new AudioContext()
+
+  /** The camera, while the screen has its place. */
+  cameraTrackBackup: MediaStreamTrack | null = null
+  /** The side that was reached last, for cameras that don't tell. */
+  facingSide: CameraSide | null = null
+  cameraNotified = false
+  cameraNotify: Promise<void> = Promise.resolve()
 
   constructor(
     iceServers: readonly RTCIceServer[],
@@ -122,6 +158,7 @@ export class PeerMediaSession {
     const [camera] = stream.getVideoTracks()
     if (!camera) log.error('webrtc', 'VIDEO requested but no video track')
     this.sendOrReceive('video', stream, camera)
+    if (camera) announceCamera(this, true)
     return stream
   }
 
@@ -173,20 +210,25 @@ export class PeerMediaSession {
     const track = firstAudio(this.localStream)
     return track?.readyState === 'live' && track.enabled
   }
-  /** The microphone stays open while it is off, so that it is back at once. */
+  /** The microphone stays open while it is off, so that it is back at once. One that was lost is opened anew. */
   setMicEnabled(on: boolean): void {
     for (const track of this.localStream?.getAudioTracks() ?? []) track.enabled = on
     log.info('webrtc', 'mic', on ? 'on' : 'off')
+    if (on && firstAudio(this.localStream)?.readyState === 'ended') void replaceMicrophone(this)
   }
   audioSender(track?: MediaStreamTrack | null): RTCRtpSender | null {
-    return findAudioSender(this.pc, track)
+    return this.screenAudio?.sender ?? findAudioSender(this.pc, track)
   }
   /** Opens the chosen microphone anew; true when it is in the call. */
   replaceMicrophone(): Promise<boolean> {
-    return Promise.resolve(false)
+    return replaceMicrophone(this)
   }
+  /** Null while there is none, or when it belongs to the owner. */
   micProbeTrack(): MicrophoneTrack | null {
-    return null
+    const track = this.ownsLocalStream && firstAudio(this.localStream)
+    if (!track) return null
+    const { deviceId = '', groupId = '' } = track.getSettings()
+    return { readyState: track.readyState, deviceId, groupId }
   }
 
   /** Never fails. */
@@ -277,57 +319,72 @@ export class PeerMediaSession {
     else if (this.pc.signalingState === 'have-local-offer') await this.pc.setLocalDescription({ type: 'rollback' })
   }
 
-  startScreenShare(_options: Partial<DisplayCaptureOptions> = {}, _mid?: string): Promise<boolean> {
-    return Promise.resolve(false)
+  /** While one opens, another call waits for the same. False when it didn't open: `screenShareError` says why. */
+  startScreenShare(options: Partial<DisplayCaptureOptions> = {}, mid?: string): Promise<boolean> {
+    return startScreenShare(this, options, mid)
   }
   stopScreenShare(): Promise<void> {
-    return Promise.resolve()
+    return stopScreenShare(this)
   }
   isScreenSharing(): boolean {
-    return false
+    return this.screenTrack?.readyState === 'live'
   }
-  isScreenTrack(_track: MediaStreamTrack): boolean {
-    return false
+  isScreenTrack(track: MediaStreamTrack): boolean {
+    return track === this.screenTrack
+  }
+  isScreenAudioOn(): boolean {
+    return this.screenAudio !== null
   }
   screenShareError(): string | null {
-    return null
+    return this.lastScreenError
   }
   /** The screen is on, but the call has no section for a picture yet. */
   screenNeedsSection(): boolean {
-    return false
+    return this.isScreenSharing() && !this.pc.getSenders().some(({ track }) => track === this.screenTrack)
   }
 
   cameraTrack(): MediaStreamTrack | null {
-    return null
+    return cameraTrack(this)
   }
   /** The screen while it is shown, else the camera. */
   outgoingVideoTrack(): MediaStreamTrack | null {
-    return null
+    return this.isScreenSharing() ? this.screenTrack : cameraTrack(this)
   }
   isCamEnabled(): boolean {
-    return false
+    return cameraTrack(this)?.enabled ?? false
   }
+  /** Not on a sender yet. Rejects with a text for the user. */
   openCamera(): Promise<MediaStreamTrack> {
-    return Promise.reject(new Error(OVER))
+    return openCamera(this)
   }
-  attachCamera(_mid: string, _track: MediaStreamTrack): Promise<boolean> {
-    return Promise.resolve(false)
+  /** Puts the camera on a section of the call; while the screen is there, it waits aside. */
+  attachCamera(mid: string, track: MediaStreamTrack): Promise<boolean> {
+    return attachCamera(this, mid, track)
   }
   dropCamera(): Promise<void> {
-    return Promise.resolve()
+    return dropCamera(this)
   }
-  switchCamera(): Promise<'user' | 'environment'> {
-    return Promise.reject(new Error(OVER))
+  /** Between front and rear; answers the side reached. Rejects with a text for the user. */
+  switchCamera(): Promise<CameraSide> {
+    return switchCamera(this)
   }
-  currentFacing(): 'user' | 'environment' {
-    return 'user'
+  currentFacing(): CameraSide {
+    return currentFacing(this)
   }
 
-  sampleStats(): Promise<RtcStatsSummary | null> {
-    return Promise.resolve(null)
+  /** Null when the connection has nothing to tell. */
+  async sampleStats(): Promise<RtcStatsSummary | null> {
+    try {
+      return summarizeRtcStats(await connectionStats(this.pc))
+    } catch {
+      return null
+    }
   }
-  sampleMediaDiagnostics(): Promise<MediaDiagnosticsSample | null> {
-    return Promise.resolve(null)
+  async sampleMediaDiagnostics(): Promise<MediaDiagnosticsSample | null> {
+    const sample = await sampleRtcDiagnostics(this.pc)
+    if (!sample || this.isClosed) return null
+    const microphone = (this.localStream?.getAudioTracks() ?? []).some(isHeard)
+    return { ...sample, microphone, systemAudio: this.screenAudio !== null && isHeard(this.screenAudio.system) }
   }
 
   close(): void {
@@ -336,6 +393,8 @@ export class PeerMediaSession {
     const { pc } = this
     pc.onicecandidate = pc.onconnectionstatechange = pc.oniceconnectionstatechange = null
     pc.onicecandidateerror = pc.ontrack = null
+    announceCamera(this, false)
+    void stopScreenShare(this)
     if (this.ownsLocalStream) for (const track of this.localStream?.getTracks() ?? []) track.stop()
     this.localStream = null
     for (const track of this.remoteStream.getTracks()) {

@@ -1,0 +1,177 @@
+import { DisplayCaptureError } from '@/calls/capture/captureErrors'
+import { stopCaptureTrack } from '@/calls/capture/captureTracks'
+import { startDisplayCapture } from '@/calls/capture/displayCapture'
+import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
+import { mixScreenAudio } from '@/calls/peer/screenAudioMix'
+import { errorText } from '@/core/errorText'
+import { log } from '@/core/log/logger'
+import type { DisplayCaptureOptions } from '@/core/ports'
+
+const isLive = (track: MediaStreamTrack | null | undefined): track is MediaStreamTrack => track?.readyState === 'live'
+
+/** While one opens, another request waits for the same. */
+export function startScreenShare(
+  session: PeerMediaSession,
+  options: Partial<DisplayCaptureOptions>,
+  mid: string | undefined,
+): Promise<boolean> {
+  if (session.screenOpening) return session.screenOpening
+  const request = ++session.screenRequest
+  const isCurrent = () => !session.isClosed && session.screenRequest === request
+  const opening = openScreenShare(session, { audio: false, frameRate: 30, ...options }, mid, isCurrent).finally(() => {
+    if (session.screenOpening === opening) session.screenOpening = null
+  })
+  session.screenOpening = opening
+  return opening
+}
+
+async function openScreenShare(
+  session: PeerMediaSession,
+  options: DisplayCaptureOptions,
+  mid: string | undefined,
+  isCurrent: () => boolean,
+): Promise<boolean> {
+  session.lastScreenError = null
+  let captured: MediaStreamTrack[] = []
+  const drop = () => {
+    captured.forEach(stopCaptureTrack)
+    log.info('webrtc', 'screen share dropped: call closed')
+    return false
+  }
+  try {
+    captured = (await startDisplayCapture(options, isCurrent)).getTracks()
+    if (!isCurrent()) return drop()
+    const video = captured.find(({ kind }) => kind === 'video')
+    const sound = options.audio ? captured.find(({ kind }) => kind === 'audio') : undefined
+    for (const track of captured) if (track !== video && (track !== sound || !video)) stopCaptureTrack(track)
+    if (!video) return false
+    if (options.contentHint) video.contentHint = options.contentHint
+
+    const sender = session.videoSender(mid)
+    const carried = sender?.track
+    if (carried && carried !== session.screenTrack) session.cameraTrackBackup = carried
+    await sender?.replaceTrack(video)
+    if (!isCurrent()) {
+      // Whoever stopped it meanwhile couldn't know that the sender already had the screen.
+      if (!session.isClosed) await sender?.replaceTrack(carried ? session.cameraTrack() : null)
+      return drop()
+    }
+
+    const switched = takeScreenTrack(session, video)
+    void session.tuneSenders()
+    await detachScreenAudio(session)
+    if (sound) await attachScreenAudio(session, sound)
+    if (!isCurrent()) {
+      if (sound && session.screenAudio?.system === sound) await detachScreenAudio(session)
+      return false
+    }
+    if (sound && !session.screenAudio) {
+      await stopScreenShare(session)
+      throw new DisplayCaptureError(
+        'DISPLAY_AUDIO_SEND_FAILED',
+        'Звук устройства не подключился к звонку. Показ остановлен – попробуйте ещё раз.',
+      )
+    }
+    const details = { audio: Boolean(sound), inSection: Boolean(sender) }
+    log.info('webrtc', switched ? 'screen share switched' : 'screen share started', details)
+    return true
+  } catch (error) {
+    if (!captured.some((track) => track === session.screenTrack)) captured.forEach(stopCaptureTrack)
+    log.error('webrtc', 'screen share failed', error)
+    if (error instanceof DisplayCaptureError) session.lastScreenError = errorText(error)
+    return false
+  }
+}
+
+/** The picture of the local stream; answers whether it takes another screen's place. */
+function takeScreenTrack(session: PeerMediaSession, video: MediaStreamTrack): boolean {
+  const previous = session.screenTrack
+  const stream = (session.localStream ??= new MediaStream())
+  for (const track of stream.getVideoTracks()) {
+    if (track !== previous && isLive(track)) session.cameraTrackBackup ??= track
+    stream.removeTrack(track)
+  }
+  stream.addTrack(video)
+  session.screenTrack = video
+  video.onended = () => {
+    if (session.screenTrack === video) void endScreenShare(session)
+  }
+  if (!previous) return false
+  previous.onended = null
+  stopCaptureTrack(previous)
+  return true
+}
+
+/** The screen ended without a word from us. */
+export async function endScreenShare(session: PeerMediaSession): Promise<void> {
+  await stopScreenShare(session)
+  if (!session.isClosed) session.hooks.onScreenEnded?.()
+}
+
+/** Lets the screen's sound join the voice, on the microphone's sender. */
+export async function attachScreenAudio(session: PeerMediaSession, system: MediaStreamTrack): Promise<void> {
+  const mic = session.localStream?.getAudioTracks().find(isLive)
+  const sender = mic && session.pc.getSenders().find(({ track }) => track === mic)
+  const mix = mic && sender ? await mixScreenAudio(mic, system, session.audioContextFactory) : null
+  const giveUp = () => {
+    mix?.close()
+    stopCaptureTrack(system)
+  }
+  if (session.isClosed) return giveUp()
+  if (!mic || !sender || !mix) {
+    log.warn('webrtc', 'screen audio skipped', { mic: Boolean(mic), sender: Boolean(sender) })
+    return giveUp()
+  }
+  try {
+    await sender.replaceTrack(mix.track)
+  } catch (error) {
+    log.warn('webrtc', 'screen audio not sent', error)
+    return giveUp()
+  }
+  if (session.isClosed) return giveUp()
+  session.screenAudio = { system, mix, mic, sender }
+  system.onended = () => {
+    if (session.screenAudio?.system === system) void endScreenShare(session)
+  }
+}
+
+export async function detachScreenAudio(session: PeerMediaSession): Promise<void> {
+  const audio = session.screenAudio
+  if (!audio) return
+  session.screenAudio = null
+  audio.system.onended = null
+  if (!session.isClosed)
+    try {
+      await audio.sender.replaceTrack(isLive(audio.mic) ? audio.mic : null)
+    } catch (error) {
+      log.warn('webrtc', 'mic restore after screen audio failed', error)
+    }
+  audio.mix.close()
+  stopCaptureTrack(audio.system)
+}
+
+/** The camera that was sent before comes back. */
+export async function stopScreenShare(session: PeerMediaSession): Promise<void> {
+  session.screenRequest++
+  session.screenOpening = null
+  const screen = session.screenTrack
+  session.screenTrack = null
+  const camera = isLive(session.cameraTrackBackup) ? session.cameraTrackBackup : null
+  session.cameraTrackBackup = null
+  const sender = screen && session.pc.getSenders().find(({ track }) => track === screen)
+  if (screen) {
+    screen.onended = null
+    stopCaptureTrack(screen)
+    session.localStream?.removeTrack(screen)
+  }
+  if (camera) session.localStream?.addTrack(camera)
+  await detachScreenAudio(session)
+  if (session.isClosed) return
+  try {
+    await sender?.replaceTrack(camera)
+    void session.tuneSenders()
+  } catch (error) {
+    log.warn('webrtc', 'restore camera after screen failed', error)
+  }
+  if (screen) log.info('webrtc', 'screen share stopped')
+}
