@@ -63,7 +63,9 @@ modules_enabled = {
 	"ping"; "time"; "version"; "uptime"; "lastactivity"; "register"; "adhoc";
 	"external_services";
 	"people";                          -- ours: accounts and their contacts, the "ready" line
-	ENV_SPACE_TURN_SECRET ~= "" and "turn_external" or nil; -- a relay that nobody runs makes every call wait for it
+	-- "disco" stands in for what is off: the list would end at a gap.
+	ENV_SPACE_TURN_SECRET ~= "" and "turn_external" or "disco"; -- a relay that nobody runs makes every call wait for it
+	ENV_SPACE_VOICE_OWNER == "1" and "voice_owner" or "disco";
 }
 -- "offline" ignores the no-store hint, and the archive holds what was missed. "limits" stays out too:
 -- it lets a client send 10 kB a second.

@@ -42,6 +42,8 @@ export interface SpaceOptions {
   fileLimit?: number
   /** With a relay for calls, which it then announces. */
   turn?: boolean
+  /** It decides which of an account's devices has the voice. A cut line then ends every call. */
+  voiceOwner?: boolean
 }
 
 /** Resolves when the server takes connections. */
@@ -53,6 +55,7 @@ export async function startSpace({
   oldClients = forTests,
   fileLimit = 256 * 1024 ** 2,
   turn = false,
+  voiceOwner = false,
 }: SpaceOptions): Promise<Space> {
   for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
   makeCertificate(join(folder, 'certs', domain))
@@ -74,6 +77,7 @@ export async function startSpace({
       SPACE_OLD_CLIENTS: oldClients ? '1' : '0',
       SPACE_FILE_LIMIT: String(fileLimit),
       SPACE_TURN_SECRET: turn ? secret : '',
+      SPACE_VOICE_OWNER: voiceOwner ? '1' : '0',
     },
   })
   const ended = new Promise((resolve) => server.once('close', resolve))

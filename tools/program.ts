@@ -51,7 +51,13 @@ async function claimPorts(fresh: boolean): Promise<number> {
   endings.push(() => claim.stop())
   mkdirSync(data, { recursive: true })
   writeFileSync(note, String(claim.port))
-  const space = await startSpace({ folder: join(data, 'space'), port: claim.port + 1, people, turn: true })
+  const space = await startSpace({
+    folder: join(data, 'space'),
+    port: claim.port + 1,
+    people,
+    turn: true,
+    voiceOwner: true,
+  })
   endings.push(() => space.stop())
   return claim.port
 }

@@ -32,6 +32,8 @@ interface PerWorker {
   fileLimit: number | undefined
   /** False: the server does nothing for old programs, as in life. */
   oldClients: boolean
+  /** Whether the server decides which of an account's devices has the voice. */
+  voiceOwner: boolean
   space: Space
   /** Where the built page is served. */
   pageAddress: string
@@ -49,6 +51,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   build: ['web', { option: true, scope: 'worker' }],
   fileLimit: [undefined, { option: true, scope: 'worker' }],
   oldClients: [true, { option: true, scope: 'worker' }],
+  voiceOwner: [false, { option: true, scope: 'worker' }],
 
   ports: [
     async ({ build }, provide) => {
@@ -63,9 +66,10 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   pageAddress: [({ ports }, provide) => provide(`http://localhost:${ports.page}/`), { scope: 'worker' }],
 
   space: [
-    async ({ ports, fileLimit, oldClients }, provide) => {
+    async ({ ports, fileLimit, oldClients, voiceOwner }, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'space-'))
-      const space = await startSpace({ folder, port: ports.space, forTests: true, fileLimit, oldClients, turn: true })
+      const options = { forTests: true, fileLimit, oldClients, voiceOwner, turn: true }
+      const space = await startSpace({ folder, port: ports.space, ...options })
       await provide(space)
       await space.stop()
       rmSync(folder, { recursive: true, force: true })

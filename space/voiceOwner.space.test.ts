@@ -1,0 +1,94 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { listen } from '../devshell/pageServer.ts'
+import { portBlocks } from './portBlocks.ts'
+import { domain, type Space, startSpace } from './server.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'voices-'))
+let space: Space
+let claim: Awaited<ReturnType<typeof listen>>
+
+beforeAll(async () => {
+  claim = await listen((_request, response) => response.end(), portBlocks())
+  space = await startSpace({ folder, port: claim.port + 1, forTests: true, voiceOwner: true })
+}, 30_000)
+afterAll(async () => {
+  await space.stop()
+  await claim.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** A device's own copy of the program, as far as voices need it. */
+async function openDevice(username: string, resource: string, port = space.port) {
+  vi.resetModules()
+  const { createXmppClient } = await import('@/xmpp/client/createXmppClient')
+  const runtime = await import('@/xmpp/client/sessionRuntime')
+  const { useSession } = await import('@/core/session/sessionStore')
+  const { startVoiceOwnership } = await import('@/calls/voice/voiceOwnership')
+  const losses: string[] = []
+  const signIn = async () => {
+    const service = `ws://127.0.0.1:${port + 1}/xmpp-websocket`
+    const client = createXmppClient({ service, domain, username, password: 'secret', resource })
+    client.on('error', () => {})
+    client.on('disconnect', () => useSession.getState().setReconnecting())
+    const jid = (await client.start()).toString()
+    onTestFinished(() => client.stop().then(() => {}))
+    runtime.setXmpp(client)
+    runtime.setDomain(domain)
+    runtime.setLocalJid(jid)
+    useSession.getState().setOnline(jid)
+    return client
+  }
+  await signIn()
+  return {
+    losses,
+    signIn,
+    useSession,
+    takes: (kind: 'call' | 'room', mayReconnect = false) =>
+      startVoiceOwnership(kind, (reason) => losses.push(reason), mayReconnect),
+  }
+}
+
+test('the device that claimed last has the voice, and the other one hears of it', async () => {
+  await space.addPeople([{ name: 'anna', password: 'secret' }])
+  const [phone, desk] = [await openDevice('anna', 'phone'), await openDevice('anna', 'desk')]
+  const first = await phone.takes('call')
+  expect(first.coordinated).toBe(true)
+  const second = await desk.takes('call')
+  await vi.waitFor(() => expect(phone.losses).toEqual(['replaced']))
+  expect([first.current(), second.current()]).toEqual([false, true])
+  second.release()
+  expect((await phone.takes('call')).current()).toBe(true)
+  expect(desk.losses).toEqual([])
+})
+
+test('a cut line ends a call; a cabin that comes back in time keeps its voice', async () => {
+  await space.addPeople([{ name: 'boris', password: 'secret' }])
+  const phone = await openDevice('boris', 'phone')
+  const call = await phone.takes('call')
+  await space.control('cut', `boris@${domain}`)
+  await vi.waitFor(() => expect(phone.losses).toEqual(['connection']))
+  expect(call.current()).toBe(false)
+
+  await phone.signIn()
+  const cabin = await phone.takes('room', true)
+  await space.control('cut', `boris@${domain}`)
+  await vi.waitFor(() => expect(phone.losses).toEqual(['connection', 'connection']))
+  expect(await cabin.resume!()).toBe(false) // not online yet
+  await phone.signIn()
+  expect(await cabin.resume!()).toBe(true)
+  expect(cabin.current()).toBe(true)
+})
+
+test('on a server without voices only a change of account ends one', async () => {
+  const { makePeople } = await import('@/xmpp/testing/people')
+  const [clara] = await makePeople('clara')
+  const phone = await openDevice(clara!.name, 'phone', Number(process.env.SPACE_PORT))
+  const call = await phone.takes('call')
+  phone.useSession.getState().setReconnecting()
+  expect([call.coordinated, call.current()]).toEqual([false, true])
+  phone.useSession.getState().reset()
+  expect([call.current(), phone.losses]).toEqual([false, ['connection']])
+})
