@@ -10,6 +10,9 @@ export interface AppEvents {
   'tremzor-close-cabin-chat': void
   'tremzor-toggle-rail': void
   'tremzor-toggle-chats': void
+  /** The Android shell: the user answered a call on the phone's own screen. */
+  'tremzor-call-intent': string
+  'tremzor-call-decline': void
   /** The user confirmed further members of a room for encryption. */
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }

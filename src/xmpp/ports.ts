@@ -277,8 +277,8 @@ export const link = {
 
 // Ends of an account
 
-/** Ends the call without its sounds. */
-export const hangUpSilently = nothing()
+/** Ends the call without its sounds. Settles once the other side was told, after a second at the latest. */
+export const hangUpSilently = settled()
 export const stopCabinScreenShare = settled()
 export const leaveCabinCall = settled()
 

@@ -1,75 +1,88 @@
 import type { CallListener, CallMedia, CallSession } from '@/calls/lifecycle/callSession'
+import { acceptIncoming } from '@/calls/lifecycle/answerCall'
+import { currentCall, emit, isMinimized, onCallEvent, setMinimized, tellState } from '@/calls/lifecycle/currentCall'
+import { hangUp, rejectIncoming } from '@/calls/lifecycle/endCall'
+import { dropStaleRinging } from '@/calls/lifecycle/noAnswer'
+import { startOutgoing } from '@/calls/lifecycle/startCall'
 import type { MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
 import type { RtcStatsSummary } from '@/calls/stats/statsSummary'
 import type { DisplayCaptureOptions } from '@/core/ports'
 
-/** The one-to-one call of this program: there is never more than one. */
-export interface CallController {
-  /** The answer ends the subscription. A late subscriber reads `current` first. */
-  on(listener: CallListener): () => void
-  /** None right after a call ended; one that failed stays until it is hung up. */
-  readonly current: CallSession | null
-  readonly minimized: boolean
-  setMinimized(minimized: boolean): void
-
-  /** Rejects with a text for the user when no call can begin now; later failures are told as events. */
-  startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void>
-  acceptIncoming(): Promise<void>
-  rejectIncoming(): void
-  /** `silent`: without the closing tone. Settles once the peer was told, after a second at the latest. */
-  hangup(options?: { silent?: boolean }): Promise<void>
-  /** Ends a call that rang on while the page slept. */
-  dropStaleRinging(): void
-
-  isMicOn(): boolean
-  setMicOn(on: boolean): void
-  isCamOn(): boolean
-  setCamOn(on: boolean): Promise<void>
-  /** Between front and rear; answers the side reached. */
-  switchCamera(): Promise<CameraFacing>
-  currentFacing(): CameraFacing | null
-
-  isScreenSharing(): boolean
-  /** Why the screen can't be shown now, for the user. */
-  screenShareBlocked(): string | null
-  startScreenShare(options?: Partial<DisplayCaptureOptions>): Promise<boolean>
-  stopScreenShare(): Promise<void>
-  /** Why the last capture failed, for the user. */
-  screenShareError(): string | null
-
-  peekStats(): Promise<RtcStatsSummary | null>
-  peekMediaDiagnostics(): Promise<MediaDiagnosticsSample | null>
-  /** Both ends of the encrypted line; none until both are known. */
-  dtlsFingerprints(): { local: string; remote: string } | null
-}
-
 export type CameraFacing = 'user' | 'environment'
 
-const noCall = (): Promise<never> => Promise.reject(new Error('Не подключены'))
-const settled = () => Promise.resolve()
+const media = () => currentCall()?.media
 
-export const callController: CallController = {
-  on: () => () => {},
-  current: null,
-  minimized: false,
-  setMinimized: () => {},
-  startOutgoing: noCall,
-  acceptIncoming: settled,
-  rejectIncoming: () => {},
-  hangup: settled,
-  dropStaleRinging: () => {},
-  isMicOn: () => false,
-  setMicOn: () => {},
-  isCamOn: () => false,
-  setCamOn: settled,
-  switchCamera: noCall,
-  currentFacing: () => null,
-  isScreenSharing: () => false,
-  screenShareBlocked: () => 'Звонок ещё не начался',
-  startScreenShare: () => Promise.resolve(false),
-  stopScreenShare: settled,
-  screenShareError: () => null,
-  peekStats: () => Promise.resolve(null),
-  peekMediaDiagnostics: () => Promise.resolve(null),
-  dtlsFingerprints: () => null,
+/** One line of a description, as people compare it. */
+function sdpFingerprint(sdp: string | undefined): string | null {
+  const found = /^a=fingerprint:(\S+)\s+([\da-f:]+)\s*$/im.exec(sdp ?? '')
+  return found ? `${found[1]!.toLowerCase()} ${found[2]!.toUpperCase()}` : null
 }
+
+/** The one-to-one call of this program, for screens and other features: there is never more than one. */
+export const callController = {
+  /** The answer ends the subscription. A late subscriber reads `current` first. */
+  on: (listener: CallListener): (() => void) => onCallEvent(listener),
+  /** None right after a call ended; one that failed stays until it is hung up. */
+  get current(): CallSession | null {
+    return currentCall()?.session ?? null
+  },
+  get minimized(): boolean {
+    return isMinimized()
+  },
+  setMinimized,
+
+  /** Rejects with a text for the user when no call can begin now; later failures are told as events. */
+  startOutgoing: (peer: string, kinds: readonly CallMedia[]): Promise<void> => startOutgoing(peer, kinds),
+  acceptIncoming,
+  rejectIncoming,
+  /** `silent`: without the closing tone. Settles once the peer was told, after a second at the latest. */
+  hangup: hangUp,
+  /** Ends a call that rang on while the page slept. */
+  dropStaleRinging,
+
+  isMicOn: (): boolean => media()?.isMicEnabled() ?? false,
+  setMicOn(on: boolean): void {
+    media()?.setMicEnabled(on)
+    const call = currentCall()
+    if (call) tellState(call)
+  },
+  isCamOn: (): boolean => media()?.isCamEnabled() ?? false,
+  setCamOn: (_on: boolean): Promise<void> => Promise.resolve(),
+  /** Between front and rear; answers the side reached. */
+  async switchCamera(): Promise<CameraFacing> {
+    const call = currentCall()
+    if (!call?.media) throw new Error('Звонка нет – камеру не сменить')
+    try {
+      return await call.media.switchCamera()
+    } finally {
+      const stream = call.media?.localStream
+      if (stream) emit({ type: 'local-stream', stream })
+      tellState(call)
+    }
+  },
+  currentFacing: (): CameraFacing | null => media()?.currentFacing() ?? null,
+
+  isScreenSharing: (): boolean => media()?.isScreenSharing() ?? false,
+  /** Why the screen can't be shown now, for the user. */
+  screenShareBlocked: (): string | null => 'Звонок ещё не начался',
+  startScreenShare: (_options?: Partial<DisplayCaptureOptions>): Promise<boolean> => Promise.resolve(false),
+  stopScreenShare: (): Promise<void> => Promise.resolve(),
+  /** Why the last capture failed, for the user. */
+  screenShareError: (): string | null => media()?.screenShareError() ?? null,
+
+  peekStats: async (): Promise<RtcStatsSummary | null> => (await media()?.sampleStats()) ?? null,
+  async peekMediaDiagnostics(): Promise<MediaDiagnosticsSample | null> {
+    const sampled = media()
+    const sample = await sampled?.sampleMediaDiagnostics()
+    return sampled === media() ? (sample ?? null) : null
+  },
+  /** Both ends of the encrypted line; none until both are known. */
+  dtlsFingerprints(): { local: string; remote: string } | null {
+    const { localDescription, remoteDescription } = media()?.pc ?? {}
+    const local = sdpFingerprint(localDescription?.sdp)
+    const remote = sdpFingerprint(remoteDescription?.sdp)
+    return local && remote ? { local, remote } : null
+  },
+}
+
+export type CallController = typeof callController

@@ -26,9 +26,9 @@ export function resetAccountState(): void {
   }
 }
 
+/** While the keys are still open and the line stands: the others would wait for a voice that is gone. */
 export async function leaveAllCalls(): Promise<void> {
-  hangUpSilently()
-  await Promise.allSettled([stopCabinScreenShare(), leaveCabinCall()])
+  await Promise.allSettled([hangUpSilently(), stopCabinScreenShare(), leaveCabinCall()])
 }
 
 /** The next account must find nothing of this one. */

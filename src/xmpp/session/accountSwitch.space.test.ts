@@ -58,11 +58,11 @@ test('the next account finds nothing of the one before, whose history is complet
   await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true))
   session().addMessage(textFrom('masha@kavinta.test', anna!.jid))
   onTestFinished(accountReset.join(() => void steps.push('reset')))
-  plug(hangUpSilently, () => void steps.push('hang up'))
+  plug(hangUpSilently, () => Promise.resolve(void steps.push('hang up')))
   plug(leaveCabinCall, () => Promise.resolve(void steps.push('leave')))
 
   await connectXmpp(loginOf(boris!))
-  expect(steps).toEqual(['reset', 'hang up', 'leave', `save 1 of ${anna!.jid}`])
+  expect(steps).toEqual(['hang up', 'leave', 'reset', `save 1 of ${anna!.jid}`])
   expect(session().messages).toEqual({})
   expect(getLocalJid()).toContain(boris!.jid)
 })

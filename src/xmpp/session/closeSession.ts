@@ -25,13 +25,13 @@ async function attempt(step: () => unknown): Promise<void> {
 /** Ends the session for good and clears everything that belonged to its account. */
 export async function disconnectXmpp(): Promise<void> {
   log.info('xmpp', 'disconnectXmpp')
-  encryption.pauseAutomaticRepair({ forget: true })
   setIntentionalStop(true)
   const generation = nextSessionGeneration()
   endpointSelector.reset()
   stopXmppPing()
-  resetAccountState()
   await leaveAllCalls()
+  encryption.pauseAutomaticRepair({ forget: true })
+  resetAccountState()
   await stopXmppClient()
   await flushLocalHistoryNow() // the last states of the messages would stay unsaved
   if (isLatestGeneration(generation)) resetSessionStore() // else it belongs to the next session already

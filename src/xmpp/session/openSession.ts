@@ -144,9 +144,9 @@ function refuseLegacyServer(user: string, domain: string, url: string): void {
 async function leavePreviousAccount(account: string, generation: number): Promise<boolean> {
   const previous = bareJid(getLocalJid() ?? useSession.getState().jid ?? getStoreAccount())
   if (!previous || previous === account) return true
+  await leaveAllCalls()
   encryption.pauseAutomaticRepair({ forget: true })
   resetAccountState()
-  await leaveAllCalls()
   await flushLocalHistoryNow()
   if (!isGenerationCurrent(generation)) return false
   resetSessionStore()

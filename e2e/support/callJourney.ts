@@ -1,0 +1,83 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from '@playwright/test'
+import { build } from 'vite'
+import { listen, pageFiles } from '../../devshell/pageServer'
+import type { CallController } from '../../src/calls/lifecycle/callController'
+import { portBlocks } from '../../space/portBlocks'
+import { giveEars } from './hearing'
+import { type Someone, test as journey } from './journey'
+import { signInWithKeys } from './signIn'
+
+/** Puts the controller of calls where a test can reach it. */
+const REACHABLE = `
+import { callController } from '@/calls/lifecycle/callController'
+window.calls = callController
+`
+
+/** People whose pages let a test call and answer without the call window. */
+export const test = journey.extend<object, { pageAddress: string }>({
+  pageAddress: [
+    // oxlint-disable-next-line no-empty-pattern
+    async ({}, provide) => {
+      const outDir = mkdtempSync(join(tmpdir(), 'page-'))
+      const reachable = {
+        name: 'reachable-calls',
+        transform: (code: string, id: string) => (id.endsWith('/src/main.tsx') ? code + REACHABLE : undefined),
+      }
+      await build({ mode: 'web', logLevel: 'error', build: { outDir, emptyOutDir: true }, plugins: [reachable] })
+      const server = await listen(pageFiles(outDir), portBlocks())
+      await provide(`http://localhost:${server.port}/`)
+      await server.stop()
+      rmSync(outDir, { recursive: true, force: true })
+    },
+    { scope: 'worker' },
+  ],
+})
+
+export { expect } from '@playwright/test'
+
+interface Heard {
+  states: string[]
+  toasts: string[]
+  remote?: MediaStream
+}
+
+declare global {
+  interface Window {
+    calls: CallController
+    heard: Heard
+  }
+}
+
+/** Signs in on a new device and listens to what its calls tell. */
+export async function withPhone(person: Someone, page?: Page): Promise<Page> {
+  const opened = page ?? (await person.opens())
+  await signInWithKeys(opened, person)
+  await listenToCalls(opened)
+  return opened
+}
+
+export async function listenToCalls(page: Page): Promise<void> {
+  await giveEars(page)
+  await page.evaluate(() => {
+    const heard: Heard = { states: [], toasts: [] }
+    Object.assign(window, { heard })
+    window.calls.on((event) => {
+      if (event.type === 'state') {
+        const { state, error } = event.session
+        const text = error ? `${state}: ${error}` : state
+        if (heard.states.at(-1) !== text) heard.states.push(text)
+      } else if (event.type === 'toast') heard.toasts.push(event.message)
+      else if (event.type === 'remote-stream') heard.remote = event.stream
+    })
+  })
+}
+
+/** How the call stands, or "none". */
+export const callState = (page: Page): Promise<string> => page.evaluate(() => window.calls.current?.state ?? 'none')
+
+/** How loud the peer gets, from 0 to 1. */
+export const loudness = (page: Page): Promise<number> =>
+  page.evaluate(() => (window.heard.remote ? window.loudest(window.heard.remote) : 0))

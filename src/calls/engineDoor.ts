@@ -1,0 +1,43 @@
+import { callElementOf } from '@/calls/callElements'
+import { isLiveCall } from '@/calls/lifecycle/callSession'
+import type { engine as Engine } from '@/calls/engine'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { control } from '@/xmpp/ports'
+
+let loaded: typeof Engine | undefined
+let loading: Promise<typeof Engine> | undefined
+
+/** The engine, which the first load leaves out. Whoever waits gets it in the order in which he came. */
+export function loadCallEngine(): Promise<typeof Engine> {
+  loading ??= import('@/calls/engine').then(({ engine }) => (loaded = engine))
+  loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
+  return loading
+}
+
+/** Steps of a call. Those in the clear end here unread. */
+export function takeCallMessage(message: Element): boolean {
+  if (!callElementOf(message)) return false
+  if (control.isAuthenticated(message)) void loadCallEngine().then((engine) => engine.takeCallMessage(message))
+  return true
+}
+
+/** An opened IQ comes out of the engine, so that is there. */
+export const takeCallIq = (iq: Element): boolean => loaded?.takeCallIq(iq) ?? false
+
+export const openCallIq = async (iq: Element): Promise<Element> => (await loadCallEngine()).openCallIq(iq)
+
+export const callReplyFor = async (iq: Element): Promise<Element | true> => (await loadCallEngine()).callReplyFor(iq)
+
+export const answerCabinKeys = async (iq: Element): Promise<Element | null> =>
+  (await loadCallEngine()).answerCabinKeysRequest(iq)
+
+export const hangUpSilently = async (): Promise<void> => loaded?.callController.hangup({ silent: true })
+
+/** On a back step: the call shrinks to its bar. One that rings here stays as it is. */
+export function minimizeCall(): boolean {
+  const calls = loaded?.callController
+  const session = calls?.current
+  if (!calls || !isLiveCall(session) || calls.minimized) return false
+  if (session.state !== 'ringing' || session.direction !== 'incoming') calls.setMinimized(true)
+  return true
+}

@@ -1,0 +1,90 @@
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { type Call, peerAddress } from '@/calls/lifecycle/call'
+import { callReport } from '@/calls/report/callReport'
+import { sealCallIq } from '@/calls/sealing/sealCallIq'
+import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+const jingleIq = (to: string, attributes: Record<string, string>, children: Element[]) =>
+  xml('iq', { type: 'set', to, id: makeId('j') }, xml('jingle', { xmlns: NS.JINGLE, ...attributes }, ...children))
+
+/** Sends without waiting for an answer. Never rejects. */
+export async function notifyJingle(to: string, sid: string, action: string, children: Element[]): Promise<void> {
+  const client = getXmpp()
+  if (!client) return
+  if (action !== 'transport-info') callReport('info', `→ ${action}`, { sid, to })
+  try {
+    const sealed = await sealCallIq(jingleIq(to, { action, sid }, children))
+    if (getXmpp() === client) await client.send(sealed)
+  } catch (error) {
+    log.warn('jingle', 'send', error)
+  }
+}
+
+export type TerminateReason = 'success' | 'busy' | 'connectivity-error'
+
+export const terminateSession = (call: Call, reason: TerminateReason, to = peerAddress(call)): Promise<void> =>
+  notifyJingle(to, call.session.id, 'session-terminate', [xml('reason', {}, xml(reason))])
+
+/** Sends the offer or the answer; rejects with whatever the peer or the sealing has against it. */
+export async function sendDescription(
+  call: Call,
+  to: string,
+  action: 'session-initiate' | 'session-accept',
+  children: Element[],
+): Promise<void> {
+  const local = getLocalJid() ?? ''
+  const sid = call.session.id
+  if (call.role === 'initiator' && local) call.initiatorJid = local
+  const initiator = call.initiatorJid || local
+  const responder = action === 'session-accept' && { responder: local }
+  const iq = jingleIq(to, { action, sid, initiator, ...responder }, children)
+  call.negotiation.criticalIqIds.add(iq.attrs.id!)
+  callReport('info', `→ ${action}`, { sid, to })
+  await sendSealedCallIq(iq)
+  log.info('jingle', 'iq ok', { action })
+}
+
+export type JingleAnswer = { ok: true } | { ok: false; cond: string; app: string; tieBreak: boolean }
+
+/**
+ * Asks the peer for a change of the session. Its answer says only that it heard; its decision comes as an action of its
+ * own. `onAcked` runs at the first answer, before it is opened. Never rejects.
+ */
+export async function requestJingle(
+  to: string,
+  sid: string,
+  action: string,
+  children: Element[],
+  onAcked?: () => void,
+): Promise<JingleAnswer> {
+  const client = getXmpp()
+  if (!client) return { ok: false, cond: 'нет связи с сервером', app: '', tieBreak: false }
+  const iq = jingleIq(to, { action, sid }, children)
+  const { id } = iq.attrs
+  let told = false
+  const tell = () => {
+    if (!told) onAcked?.()
+    told = true
+  }
+  const notice = (stanza: Element) => {
+    if (stanza.is('iq') && stanza.attrs.id === id && /^(result|error)$/.test(stanza.attrs.type ?? '')) tell()
+  }
+  callReport('info', `→ ${action}`, { sid, to })
+  client.on('stanza', notice)
+  try {
+    await sendSealedCallIq(iq)
+    return { ok: true }
+  } catch (error) {
+    log.warn('jingle', 'iq result error', error)
+    const { condition, message, application } = error as Error & { condition?: string; application?: Element }
+    const app = application?.name ?? ''
+    return { ok: false, cond: condition ?? message, app, tieBreak: app === 'tie-break' || condition === 'conflict' }
+  } finally {
+    client.removeListener('stanza', notice)
+    tell()
+  }
+}

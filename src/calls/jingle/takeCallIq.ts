@@ -1,0 +1,137 @@
+import { childElements, elText } from '@/core/elements'
+import { errorText } from '@/core/errorText'
+import { bareJid, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { takeRemoteIce } from '@/calls/jingle/iceCandidates'
+import { answerOffer, takeAnswer } from '@/calls/jingle/offerAndAnswer'
+import { notifyJingle } from '@/calls/jingle/sendJingle'
+import type { Call } from '@/calls/lifecycle/call'
+import { hasVoice } from '@/calls/lifecycle/callVoice'
+import { currentCall, endLocally, isGoing, liveCall, setState } from '@/calls/lifecycle/currentCall'
+import { failCall } from '@/calls/lifecycle/endCall'
+import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
+import { isOtherDevice } from '@/calls/lifecycle/takeCallMessage'
+import { callReport } from '@/calls/report/callReport'
+import { contentDescription } from '@/calls/sdp/jingleToSdp'
+import { dialectForJid } from '@/calls/sdp/restartRules'
+import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+/** Whether the IQ is for a one-to-one call. The router answers it; the work goes on by itself. */
+export function takeCallIq(iq: Element): boolean {
+  const jingle = iq.getChild('jingle', NS.JINGLE)
+  if (jingle && !isAuthenticatedCallIq(iq)) return false
+  const call = currentCall()
+  if (iq.attrs.type === 'error') {
+    if (call) noteRefusal(call, iq)
+    return call !== null
+  }
+  if (!jingle) return false
+
+  const { from = '' } = iq.attrs
+  const { sid = '', action = '' } = jingle.attrs
+  const live = liveCall()
+  callReport('info', `← ${action}`, { sid: sid === live?.session.id ? 'наш' : sid, from })
+  if (live && live.session.id !== sid) {
+    if (action !== 'session-initiate') callReport('warn', 'запрос по чужому номеру сессии – пропущен', sid)
+    else void notifyJingle(from, sid, 'session-terminate', [xml('reason', {}, xml('busy'))])
+    return true
+  }
+  if (live && live.session.peerJid !== bareJid(from)) {
+    callReport('warn', 'запрос по нашему номеру сессии с чужого адреса – пропущен', from)
+    return true
+  }
+  if (action === 'session-initiate') return takeInitiate(live, from, jingle)
+  if (!live) return true
+  if (action === 'session-terminate' && isOtherDevice(live, from)) return true
+  followPeer(live, from)
+  void handle(live, action, jingle)
+  return true
+}
+
+function noteRefusal(call: Call, iq: Element): void {
+  const reasons = childElements(iq.getChild('error'))
+  const condition = (reasons.find(({ name }) => name !== 'text') ?? reasons[0])?.name ?? 'неизвестно'
+  const { from, id = '' } = iq.attrs
+  callReport('error', `отказ на наш запрос: ${condition}`, { from, id, xml: iq.toString().slice(0, 400) })
+  log.error('call', 'IQ error during call', { condition, xml: iq.toString() })
+  if (call.negotiation.criticalIqIds.delete(id)) {
+    callReport('warn', `отказ на ${condition} по ключевому запросу – ждём медиа, звонок не гасим`)
+    setState(call, { error: 'Собеседник ответил отказом на запрос – ждём соединение…' })
+  } else callReport('warn', 'отказ не по ключевому запросу – звонок продолжаем', condition)
+}
+
+/** The peer may have come back under another address. */
+function followPeer(call: Call, from: string): void {
+  if (!jidResource(from)) return
+  const { restart, peerFullJid } = call
+  restart.peerGuessed = false
+  restart.deadResources.delete(from)
+  if (from === peerFullJid) return
+  callReport('info', `собеседник пишет с нового адреса: ${from}`)
+  log.info('call', '[call] peer full JID changed', from)
+  const dialect = dialectForJid(from)
+  if (dialect !== dialectForJid(peerFullJid ?? '')) restart.dialect = dialect
+  call.peerFullJid = from
+}
+
+function takeInitiate(call: Call | null, from: string, jingle: Element): boolean {
+  if (!call) {
+    // An offer without an invitation rings too, so it takes the same right.
+    if (!mayCall(from)) return false
+    const media = jingle.getChildren('content').map((content) => contentDescription(content)?.attrs.media)
+    const warn = (error: unknown) => log.warn('call', 'call offer failed', error)
+    onProposal(from, jingle.attrs.sid!, media, jingle).catch(warn)
+    return true
+  }
+  if (call.role === 'initiator') {
+    callReport('warn', 'встречное предложение медиа при своём – игнорируем')
+    return true
+  }
+  if (call.negotiation.remoteSet) {
+    log.warn('call', 'duplicate session-initiate for same sid, ignore')
+    return true
+  }
+  if (!hasVoice(call)) {
+    call.parkedInitiate = { from, jingle } // until the user answers
+    return true
+  }
+  answerOffer(call, from, jingle).catch((error: unknown) => failHandling(call, 'session-initiate', error))
+  return true
+}
+
+async function handle(call: Call, action: string, jingle: Element): Promise<void> {
+  try {
+    if (action === 'session-accept') await takeAnswer(call, jingle)
+    else if (action === 'session-terminate') takeTerminate(call, jingle)
+    else if (action === 'transport-info') await takeRemoteIce(call, jingle)
+    else log.info('call', '[call] jingle action', action)
+  } catch (error) {
+    failHandling(call, action, error)
+  }
+}
+
+function failHandling(call: Call, action: string, error: unknown): void {
+  log.error('call', '[call] onJingle error', error)
+  if (!isGoing(call)) return
+  const harmless = action.startsWith('content-') || (action.startsWith('transport-') && call.everConnected)
+  callReport(harmless ? 'warn' : 'error', `сбой при обработке ${action}:`, errorText(error))
+  if (!harmless) failCall(call, errorText(error))
+}
+
+function takeTerminate(call: Call, jingle: Element): void {
+  const parts = childElements(jingle.getChild('reason'))
+  const reason = (parts.find(({ name }) => name !== 'text' && name !== 'sid') ?? parts[0])?.name ?? 'unknown'
+  const text = elText(parts.find(({ name }) => name === 'text'))
+  log.info('call', '[call] session-terminate', {
+    reason,
+    text,
+    connected: call.everConnected,
+    state: call.session.state,
+  })
+  callReport(reason === 'success' ? 'info' : 'error', `собеседник завершил сессию: ${reason}${text && ` (${text})`}`)
+  const failed = reason === 'connectivity-error' || reason === 'failed-application'
+  const quiet = reason === 'success' || reason === 'unknown'
+  endLocally(call, failed ? 'failed' : 'ended', quiet ? undefined : `Собеседник завершил: ${reason}`)
+}

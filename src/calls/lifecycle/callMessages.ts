@@ -1,0 +1,46 @@
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { CallSignalSecurityError } from '@/core/protocol/elementTree'
+import { taskQueue } from '@/core/taskQueue'
+import type { CallMedia } from '@/calls/lifecycle/callSession'
+import { sealControl } from '@/crypto/control/sealControl'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+export type CallStep = 'propose' | 'ringing' | 'proceed' | 'accept' | 'reject' | 'retract' | 'finish' | 'busy'
+
+export const callStep = (name: CallStep, id: string, ...children: Element[]): Element =>
+  xml(name, { xmlns: NS.JINGLE_MESSAGE, id }, ...children)
+
+export const proposal = (id: string, media: readonly CallMedia[]): Element =>
+  callStep('propose', id, ...media.map((kind) => xml('description', { xmlns: NS.JINGLE_RTP, media: kind })))
+
+/** Sealing takes its time, and a hangup must not overtake the answer before it. */
+const inOrder = taskQueue()
+
+/**
+ * Sends a step of a call, sealed; `hints` stay readable for the server. Rejects when it didn't leave: it is never sent
+ * in the clear.
+ */
+export function sendCallMessage(to: string, step: Element, ...hints: Element[]): Promise<void> {
+  const client = getXmpp()
+  const local = getLocalJid()
+  return inOrder(async () => {
+    if (!client || !local || !to) throw new CallSignalSecurityError('Нет связи для защищённого звонка')
+    const sealed = await sealControl('call', to, 'chat', step)
+    if (getXmpp() !== client || getLocalJid() !== local)
+      throw new CallSignalSecurityError('Account changed during call signaling')
+    const attributes = { type: 'chat', to, id: makeId('m') }
+    await client.send(xml('message', attributes, xml('body'), ...sealed, ...hints))
+  })
+}
+
+/** The same for steps whose failure changes nothing. */
+export async function sendCallNotice(to: string, step: Element): Promise<void> {
+  try {
+    await sendCallMessage(to, step)
+  } catch (error) {
+    log.warn('call', 'encrypted call lifecycle was not sent', error)
+  }
+}

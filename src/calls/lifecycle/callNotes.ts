@@ -1,0 +1,20 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
+
+const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
+
+/** Leaves a line in the chat about a call that didn't come about. */
+export function noteCallEvent(peer: string, kind: keyof typeof TEXTS): void {
+  const { jid, addMessage } = useSession.getState()
+  if (!jid) return
+  const own = bareJid(jid)
+  const mine = kind === 'no-answer'
+  const [from, to] = mine ? [own, peer] : [peer, own]
+  try {
+    addMessage({ id: makeId('callev'), from, to, body: TEXTS[kind], ts: Date.now(), mine, callEvent: kind })
+  } catch (error) {
+    log.warn('call', 'не записали событие звонка', error)
+  }
+}

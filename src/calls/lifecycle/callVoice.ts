@@ -1,0 +1,36 @@
+import { leaveRoomVoice } from '@/calls/ports'
+import type { Call } from '@/calls/lifecycle/call'
+import { endLocally, isGoing, silenceTones, toast } from '@/calls/lifecycle/currentCall'
+import { hangUp } from '@/calls/lifecycle/endCall'
+import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
+
+function onVoiceLost(call: Call, reason: VoiceLoss): void {
+  if (!isGoing(call)) return
+  if (reason === 'replaced' && call.session.direction === 'incoming') {
+    silenceTones() // the peer talks to the other device now, and must not hear a goodbye
+    endLocally(call, 'ended')
+  } else void hangUp({ silent: true })
+  toast(
+    reason === 'replaced'
+      ? 'Разговор продолжен в другом месте'
+      : 'Не удалось подтвердить голосовую сессию. Подключитесь снова',
+  )
+}
+
+/** Takes the account's voice and ends that of a cabin here. False when the call went on without it. */
+export async function takeVoice(call: Call): Promise<boolean> {
+  const voice = await startVoiceOwnership('call', (reason) => onVoiceLost(call, reason))
+  const holds = () => isGoing(call) && voice.current()
+  if (!holds()) {
+    voice.release()
+    return false
+  }
+  call.voice = voice
+  await leaveRoomVoice()
+  if (holds()) return true
+  voice.release()
+  return false
+}
+
+/** Whether sound may be opened and sent for the call. */
+export const hasVoice = (call: Call): boolean => isGoing(call) && call.voice?.current() === true

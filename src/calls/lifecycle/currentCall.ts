@@ -1,0 +1,94 @@
+import type { Call } from '@/calls/lifecycle/call'
+import {
+  type CallEvent,
+  type CallListener,
+  type CallSession,
+  type CallState,
+  isLiveCall,
+} from '@/calls/lifecycle/callSession'
+import { stopCallAudio } from '@/calls/sound/callRoute'
+import { CallStateTones } from '@/calls/sound/callStateTones'
+import { log } from '@/core/log/logger'
+
+let current: Call | null = null
+let minimized = false
+const listeners = new Set<CallListener>()
+const tones = new CallStateTones()
+
+export const currentCall = (): Call | null => current
+export const liveCall = (): Call | null => (isLiveCall(current?.session) ? current : null)
+export const isMinimized = (): boolean => minimized
+
+/** Whether work begun for the call still matters. Ask after every wait. */
+export const isGoing = (call: Call): boolean => call === current && !call.ending && isLiveCall(call.session)
+
+export function onCallEvent(listener: CallListener): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export function emit(event: CallEvent): void {
+  for (const listener of listeners) {
+    try {
+      listener(event)
+    } catch (error) {
+      log.error('call', 'a listener of the call failed', error)
+    }
+  }
+}
+
+export const toast = (message: string): void => emit({ type: 'toast', message })
+
+/** Tells everybody how the call stands, also when only its media changed. */
+export function tellState(call: Call): void {
+  if (call !== current) return
+  const session = { ...call.session }
+  tones.update(session, call.media?.pc.connectionState === 'connected')
+  emit({ type: 'state', session })
+}
+
+/** The call plays no closing tone. */
+export const silenceTones = (): void => tones.silence()
+export const resetTones = (): void => tones.reset()
+
+/** Takes the place of a call that is over. */
+export function setCurrentCall(call: Call): void {
+  current = call
+  tellState(call)
+}
+
+export function setMinimized(next: boolean): void {
+  minimized = next
+  emit({ type: 'ui', minimized })
+  if (current) tellState(current)
+}
+
+/** A failed call stays until it is hung up, so that people can read why; its microphone is closed at once. */
+export function setState(call: Call, patch: Partial<CallSession>): void {
+  if (call !== current) return
+  call.session = { ...call.session, ...patch }
+  if (patch.state === 'failed') releaseCall(call)
+  tellState(call)
+}
+
+function releaseCall(call: Call): void {
+  for (const undo of call.cleanUps) undo()
+  call.cleanUps.clear()
+  call.parkedInitiate = undefined
+  call.voice?.release()
+  call.voice = undefined
+  const hadMedia = call.media !== undefined
+  call.media?.close()
+  call.media = undefined
+  if (hadMedia) void stopCallAudio('call').catch((error: unknown) => log.warn('call', 'call audio stays on', error))
+}
+
+/** Ends the call here; the peer isn't told. Listeners see the last state once, and no call is there any more. */
+export function endLocally(call: Call, state: CallState & ('ended' | 'failed'), error?: string): void {
+  if (call !== current) return
+  setState(call, { state, error, note: undefined })
+  releaseCall(call)
+  if (call !== current) return // a listener began the next one
+  minimized = false
+  current = null
+}

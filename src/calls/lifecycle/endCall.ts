@@ -1,0 +1,60 @@
+import { bareJid } from '@/core/jid'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { terminateSession } from '@/calls/jingle/sendJingle'
+import { type Call, peerAddress } from '@/calls/lifecycle/call'
+import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { isLiveCall } from '@/calls/lifecycle/callSession'
+import { currentCall, endLocally, resetTones, setState, silenceTones } from '@/calls/lifecycle/currentCall'
+import { isUnanswered } from '@/calls/lifecycle/noAnswer'
+
+/** The keys may be gone soon, but a dead line must not hold anybody up. */
+const GOODBYE_MS = 1000
+
+const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+
+/** Tells everybody concerned that the user has hung up. */
+function sayGoodbye(call: Call, silent: boolean): Promise<unknown>[] {
+  const { id, peerJid, direction } = call.session
+  if (!isLiveCall(call.session)) return []
+  const ringsOnly = isUnanswered(call.session)
+  if (ringsOnly && direction === 'outgoing') return [sendCallNotice(peerJid, callStep('retract', id))]
+  // Somebody who signs out here may still answer on another device.
+  if (ringsOnly && silent) return []
+  return [
+    sendCallNotice(peerAddress(call), callStep('finish', id)),
+    terminateSession(call, 'success'),
+    ...(ringsOnly ? [declineOnOwnDevices(id)] : []),
+  ]
+}
+
+const declineOnOwnDevices = (id: string) => sendCallNotice(bareJid(getLocalJid()), callStep('reject', id))
+
+/** Settles once the peer was told, after a second at the latest. The call itself is over at once. */
+export async function hangUp({ silent = false }: { silent?: boolean } = {}): Promise<void> {
+  if (silent) silenceTones()
+  const call = currentCall()
+  if (!call) return resetTones()
+  if (call.ending) return
+  call.ending = true
+  const goodbye = Promise.all(sayGoodbye(call, silent))
+  endLocally(call, 'ended')
+  await Promise.race([goodbye, wait(GOODBYE_MS)])
+}
+
+export function rejectIncoming(): void {
+  const call = currentCall()
+  if (!call) return
+  const { id } = call.session
+  const to = peerAddress(call)
+  endLocally(call, 'ended')
+  void declineOnOwnDevices(id)
+  void sendCallNotice(to, callStep('reject', id))
+}
+
+/** The call goes no further. After the answer the peer must be told, or it would wait with an open microphone. */
+export function failCall(call: Call, message: string): void {
+  if (call !== currentCall() || !isLiveCall(call.session)) return
+  const { state, id } = call.session
+  if (state === 'connecting' || state === 'active') void sendCallNotice(peerAddress(call), callStep('finish', id))
+  setState(call, { state: 'failed', error: message, note: undefined })
+}

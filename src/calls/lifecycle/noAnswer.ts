@@ -1,0 +1,63 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { detectPlatform } from '@/core/platform/detect'
+import { useSession } from '@/core/session/sessionStore'
+import { type Call, callTimer } from '@/calls/lifecycle/call'
+import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import type { CallSession } from '@/calls/lifecycle/callSession'
+import { currentCall, endLocally, isGoing } from '@/calls/lifecycle/currentCall'
+import { callReport } from '@/calls/report/callReport'
+
+const OUTGOING_MS = 25_000
+/** For a phone that must wake up first, and for a browser tab that nobody looks at. */
+const OUTGOING_LONG_MS = 45_000
+const INCOMING_MS = 30_000
+const INCOMING_WEB_MS = 55_000
+const STALE_GRACE_MS = 20_000
+
+export function outgoingNoAnswerMs(peer: string): number {
+  const contact = useSession.getState().contacts.find(({ jid }) => jid === bareJid(peer))
+  const resources = contact?.resources ?? []
+  return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? OUTGOING_LONG_MS : OUTGOING_MS
+}
+
+export const incomingNoAnswerMs = (): number => (detectPlatform() === 'web' ? INCOMING_WEB_MS : INCOMING_MS)
+
+const waitOf = ({ direction, peerJid }: CallSession) =>
+  direction === 'outgoing' ? outgoingNoAnswerMs(peerJid) : incomingNoAnswerMs()
+
+export const isUnanswered = ({ state }: CallSession): boolean => state === 'proposing' || state === 'ringing'
+
+/** Ends the call when nobody answers it in time. */
+export function armNoAnswer(call: Call): void {
+  const ms = waitOf(call.session)
+  callTimer(call, ms, () => {
+    const { id, peerJid, direction } = call.session
+    if (!isGoing(call) || !isUnanswered(call.session)) return
+    if (direction === 'outgoing') {
+      log.info('call', 'никто не ответил, отзываем приглашение', { id, ms })
+      callReport('warn', `не ответили за ${Math.round(ms / 1000)} секунд – звонок отозван`)
+      void sendCallNotice(peerJid, callStep('retract', id))
+      noteCallEvent(peerJid, 'no-answer')
+      endLocally(call, 'ended', 'Не ответили')
+    } else {
+      log.info('call', 'входящий звонок никто не взял', { id })
+      callReport('warn', 'звонок не взяли – гасим')
+      noteCallEvent(peerJid, 'missed')
+      endLocally(call, 'ended', 'Пропущенный звонок')
+    }
+  })
+}
+
+/** A page that slept rings on for a call that is long over. */
+export function dropStaleRinging(): void {
+  const call = currentCall()
+  if (!call || !isUnanswered(call.session)) return
+  const { id, startedAt } = call.session
+  const age = Date.now() - startedAt
+  if (age <= waitOf(call.session) + STALE_GRACE_MS) return
+  log.info('call', 'звонок протух, пока нас не было', { id, seconds: Math.round(age / 1000) })
+  callReport('warn', 'звонок отменён: никто не ответил')
+  endLocally(call, 'ended', 'Пропущенный звонок')
+}

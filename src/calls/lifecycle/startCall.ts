@@ -1,0 +1,101 @@
+import { errorText } from '@/core/errorText'
+import { bareJid, jidDomain, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { makeId } from '@/core/ids'
+import { useSession } from '@/core/session/sessionStore'
+import { sendOffer } from '@/calls/jingle/offerAndAnswer'
+import { prepareMedia } from '@/calls/jingle/prepareMedia'
+import { type Call, newCall } from '@/calls/lifecycle/call'
+import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import type { CallMedia } from '@/calls/lifecycle/callSession'
+import { takeVoice } from '@/calls/lifecycle/callVoice'
+import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
+import { failCall } from '@/calls/lifecycle/endCall'
+import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
+import { wakePeerForCall } from '@/calls/ports'
+import { armConnecting } from '@/calls/recovery/callRecovery'
+import { callReport, startCallReport } from '@/calls/report/callReport'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { withTimeout } from '@/xmpp/client/withTimeout'
+
+export const MIC_WAIT_MS = 30_000
+export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы'
+
+/** Calls somebody. Rejects only when no call can begin now; what fails later is told as an event. */
+export async function startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void> {
+  const client = getXmpp()
+  const local = getLocalJid()
+  if (!client || !local) throw new Error('Не подключены')
+  if (liveCall()) throw new Error('Звонок уже идёт')
+  const peerJid = bareJid(peer)
+  // Nothing sealed reaches another server: people there would answer and then hear nothing.
+  if (jidDomain(peerJid) !== jidDomain(local)) throw new Error('Позвонить можно только собеседнику со своего сервера')
+
+  const { getBestResource, contacts } = useSession.getState()
+  const known = contacts.find(({ jid }) => jid === peerJid)?.resources ?? []
+  const device = getBestResource(peerJid) ?? (jidResource(peer) ? peer : undefined)
+  log.info('call', 'startOutgoing', { peerJid, device, media, known })
+  startCallReport(`Исходящий ${media.includes('video') ? 'видеозвонок' : 'звонок'} → ${peerJid}`)
+  callReport('info', 'ресурсы собеседника:', { known, chosen: device ?? '(bare JID)' })
+
+  const id = makeId('call')
+  const session = { id, peerJid, direction: 'outgoing', media, state: 'proposing', startedAt: Date.now() } as const
+  const call = newCall(session, 'initiator', device)
+  setCurrentCall(call)
+  await ring(call)
+}
+
+async function ring(call: Call): Promise<void> {
+  const { id, peerJid, media } = call.session
+  let proposed = false
+  const withdraw = () => {
+    callReport('info', 'приглашение отозвано')
+    return sendCallNotice(peerJid, callStep('retract', id))
+  }
+  try {
+    if (!(await takeVoice(call))) return
+    const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })]
+    await sendCallMessage(peerJid, proposal(id, media), ...hints)
+    proposed = true
+    if (!isGoing(call)) return void withdraw()
+    log.info('call', 'JMI propose sent')
+    callReport('ok', 'приглашение отправлено (JMI propose), ждём ответа')
+    wakePeerForCall(peerJid, id, media).catch(() => {}) // somebody awake hears it all the same
+    setState(call, { note: MIC_PROMPT_NOTE })
+
+    const timeout = 'Нет ответа на запрос микрофона. Разрешите доступ и позвоните снова'
+    const { localStream } = await withTimeout(prepareMedia(call), MIC_WAIT_MS, timeout)
+    if (!isGoing(call)) return
+    const blind = media.includes('video') && !localStream?.getVideoTracks().length
+    if (blind) log.warn('call', 'video call without a camera')
+    setState(call, {
+      note: undefined,
+      ...(blind && { error: 'Камера недоступна – звонок может быть только с приёмом видео' }),
+      ...(call.session.state === 'proposing' && { state: 'ringing' }),
+    })
+    // Also when the peer's "ringing" was faster: it says nothing when it gives up.
+    if (isUnanswered(call.session)) armNoAnswer(call)
+  } catch (error) {
+    if (!isGoing(call)) return
+    const message = errorText(error)
+    log.error('call', 'startOutgoing failed', error)
+    callReport('error', 'не удалось начать звонок:', message)
+    if (proposed) void withdraw()
+    failCall(call, message)
+    emit({ type: 'error', message })
+  }
+}
+
+/** A device of the peer has taken the call. The last one counts until its answer is there: it has the voice. */
+export async function onProceed(call: Call, device: string): Promise<void> {
+  const { session, role, negotiation } = call
+  const answerable = isUnanswered(session) || session.state === 'connecting'
+  if (role !== 'initiator' || negotiation.remoteSet || !answerable) return
+  call.peerFullJid = device
+  callReport('ok', `собеседник принял (proceed) с устройства ${device}`)
+  setState(call, { state: 'connecting' })
+  armConnecting(call)
+  await sendOffer(call)
+}

@@ -1,0 +1,92 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { callElementOf } from '@/calls/callElements'
+import type { Call } from '@/calls/lifecycle/call'
+import { callStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { currentCall, endLocally, setState } from '@/calls/lifecycle/currentCall'
+import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
+import { isUnanswered } from '@/calls/lifecycle/noAnswer'
+import { onProceed } from '@/calls/lifecycle/startCall'
+import { callReport } from '@/calls/report/callReport'
+import { useSession } from '@/core/session/sessionStore'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+
+const PROPOSE_AGAIN_MS = 3000
+
+const warnOf = (text: string) => (error: unknown) => log.warn('call', text, error)
+
+/** Takes a step of a call that came sealed. */
+export function takeCallMessage(message: Element): void {
+  const step = callElementOf(message)
+  const from = message.attrs.from ?? ''
+  if (!step) return
+  const { id = '' } = step.attrs
+  const sender = bareJid(from)
+  const call = currentCall()
+
+  if (step.name === 'request') {
+    if (call && call.session.id === id && call.session.peerJid === sender) proposeAgain(call, from)
+  } else if (step.name === 'propose') {
+    const media = step.getChildren('description').map(({ attrs }) => attrs.media)
+    if (mayCall(from)) onProposal(from, id, media).catch(warnOf('authenticated call proposal failed'))
+  } else if (!call || call.session.id !== id) log.info('call', 'a step of another call', { step: step.name })
+  else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
+  else if (sender === call.session.peerJid) onPeer(call, step.name, from)
+}
+
+/** Another device of the account has answered or declined. */
+function onOwnDevice(call: Call, step: string): void {
+  if (call.session.direction !== 'incoming' || call.acceptedHere || (step !== 'accept' && step !== 'reject')) return
+  log.info('call', '[call] ответили с другого своего устройства')
+  callReport(
+    'ok',
+    step === 'accept' ? 'трубку взяли на другом вашем устройстве' : 'звонок отклонён на другом устройстве',
+  )
+  endLocally(call, 'ended')
+}
+
+/**
+ * Two devices of the peer can answer at once. The one that we don't talk to hangs up in the end, which is nothing to
+ * us as long as ours is there.
+ */
+export function isOtherDevice(call: Call, from: string): boolean {
+  const { everConnected, peerFullJid, session } = call
+  const { resources = [] } = useSession.getState().contacts.find(({ jid }) => jid === session.peerJid) ?? {}
+  return everConnected && from !== peerFullJid && peerFullJid !== undefined && resources.includes(peerFullJid)
+}
+
+function onPeer(call: Call, step: string, from: string): void {
+  const { session } = call
+  const { id, peerJid, direction, state } = session
+  const calling = direction === 'outgoing' && isUnanswered(session)
+  if (step === 'proceed') onProceed(call, from).catch(warnOf('authenticated call proceed failed'))
+  else if (step === 'reject' || step === 'retract') {
+    log.info('call', '[call] peer reject/retract')
+    callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
+    if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteCallEvent(peerJid, 'missed')
+    endLocally(call, 'ended')
+  } else if (step === 'busy' && calling) {
+    log.info('call', '[call] peer busy')
+    callReport('warn', 'собеседник занят другим звонком')
+    void sendCallNotice(peerJid, callStep('retract', id)) // the other devices still ring
+    endLocally(call, 'failed', 'Собеседник сейчас в другом звонке')
+  } else if (step === 'finish') {
+    const runs = state === 'active' || state === 'connecting'
+    log.info('call', runs ? '[call] peer finish' : '[call] ignore early finish in state', state)
+    if (runs && !isOtherDevice(call, from)) endLocally(call, 'ended')
+  } else if (step === 'ringing' && calling) {
+    callReport('ok', 'у собеседника пошёл звонок (ringing)')
+    setState(call, { state: 'ringing' })
+  } else if (step === 'accept') log.info('call', '[call] JMI accept (media via jingle)')
+}
+
+/** A device that a push has woken missed the invitation. */
+function proposeAgain(call: Call, device: string): void {
+  const { session, proposedAgainAt } = call
+  if (session.direction !== 'outgoing' || !isUnanswered(session) || Date.now() - proposedAgainAt < PROPOSE_AGAIN_MS)
+    return
+  call.proposedAgainAt = Date.now()
+  void sendCallNotice(device, proposal(session.id, session.media))
+}
