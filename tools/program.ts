@@ -102,7 +102,11 @@ function openWindow(browser: string, args: string[], profile: string): void {
     writeFileSync(preferences, JSON.stringify(answers))
   }
   const [command, allArgs] = tiedToUs(browser, args)
-  const window = spawn(command, allArgs, { stdio: 'ignore', detached: true })
+  const window = spawn(command, allArgs, {
+    stdio: 'ignore',
+    detached: true,
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+  })
   const closed = new Promise((done) => window.once('close', done))
   void closed.then(end)
   endings.push(() => {

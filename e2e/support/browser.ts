@@ -6,6 +6,7 @@ if (!browser) throw new Error('No Chromium found on PATH. "npm test" installs it
 export const launchOptions = () => ({
   executablePath: browser,
   chromiumSandbox: process.getuid?.() !== 0, // Chromium's sandbox does not start as root
+  env: { ...process.env, LC_ALL: 'C.UTF-8' }, // else downloads lose their Russian names
   args: [
     // A made-up camera, microphone and screen, granted unasked, and connections over loopback.
     '--use-fake-device-for-media-stream',

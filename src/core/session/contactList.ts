@@ -68,41 +68,23 @@ export function patchContact(contact: Contact, fields: Partial<Contact>): Contac
   return keys.every((key) => sameData(contact[key], fields[key])) ? contact : { ...contact, ...fields }
 }
 
-/** Known from presence, messages and the archive: a roster or a bookmark has nothing to say about it. */
-const LIVE_FIELDS = [
-  'lastPreview',
-  'lastTs',
-  'resources',
-  'status',
-  'avatarUrl',
-  'mucJoined',
-  'mucOccupants',
-  'mucOccupantJids',
-  'mucOccupantColors',
-  'mucMembers',
-  'callNicks',
-  'callPreparingNicks',
-  'callVoicePairs',
-] as const
-const ARCHIVE_FIELDS = ['chatState', 'chatStateAt', 'mamFirstId', 'mamComplete', 'mamLoaded'] as const
-
-function copyField<K extends keyof Contact>(to: Contact, from: Contact, key: K) {
-  to[key] = from[key]
-}
-
+/** A roster or a bookmark tells the name, subscription and circles. Of the rest it only adds what isn't known. */
 function mergeEntry(contact: Contact, entry: Contact): Contact {
+  const known = Object.fromEntries(Object.entries(contact).filter(([, value]) => value !== undefined))
   const merged: Contact = {
+    unread: 0,
     ...entry,
+    ...known,
     jid: contact.jid,
-    unread: contact.unread ?? entry.unread ?? 0,
-    profileLevel: entry.profileLevel ?? contact.profileLevel,
+    name: entry.name,
+    subscription: entry.subscription,
+    circles: entry.circles,
     kind: entry.kind || contact.kind,
     mucNick: entry.mucNick || contact.mucNick,
     mucRole: entry.mucRole || contact.mucRole,
     subject: entry.subject || contact.subject,
+    profileLevel: entry.profileLevel ?? contact.profileLevel,
   }
-  for (const key of LIVE_FIELDS) if (contact[key] !== undefined) copyField(merged, contact, key)
-  for (const key of ARCHIVE_FIELDS) copyField(merged, contact, key)
   return sameData(contact, merged) ? contact : merged
 }
 

@@ -61,6 +61,11 @@ test('a roster refresh updates and adds, keeps what only this device knows, and 
   session().setContacts(roster())
   expect(session().contacts).toBe(before)
 
+  // Later features add fields of their own.
+  useSession.setState({ contacts: before.map((known) => ({ ...known, mood: 'весел' })) })
+  session().setContacts([{ jid: olga, name: 'Ольга Петровна', subscription: 'to' }])
+  expect(contact(olga)).toMatchObject({ name: 'Ольга Петровна', subscription: 'to', mood: 'весел' })
+
   session().setMucOccupant(room, 'Анна', true)
   session().pruneRoster([petr])
   expect(session().contacts.map(({ jid }) => jid)).toEqual([petr, room])

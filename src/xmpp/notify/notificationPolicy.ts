@@ -26,6 +26,8 @@ export interface IncomingMessage {
   /** The chat: a person or a room. */
   peerJid: string
   body: string
+  /** The body only says that it didn't open. */
+  omemoError?: boolean
   mine: boolean
   /** Replayed by a room. */
   fromArchive: boolean
@@ -113,7 +115,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   if (notificationsEnabled()) {
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
-      const body = notificationText(message.body)
+      const body = notificationText(message.body, message.omemoError)
       const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: `msg-${peer}` }
       await showDesktopNotification(request, () => openNotifiedChat(peer))
       flashWindow()

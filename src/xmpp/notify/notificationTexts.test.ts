@@ -9,7 +9,8 @@ test.each([
   ['aesgcm://a.test/x.bin#00', 'Файл'],
   ['I sent you an OMEMO encrypted message', 'Новое сообщение'],
   ['я'.repeat(121), 'я'.repeat(120)],
-])('%j', (text, shown) => expect(notificationText(text)).toBe(shown))
+  ['🔒 Сообщение пока не открылось.', 'Новое сообщение', true],
+])('%j', (text, shown, omemoError = false) => expect(notificationText(text, omemoError)).toBe(shown))
 
 test('what was read, by time or by id, is not unread', () => {
   const message = { id: 'm1', mine: false, ts: 5, stanzaIds: [{ by: 'a', id: 's1' }] }

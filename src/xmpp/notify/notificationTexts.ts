@@ -15,9 +15,9 @@ const OMEMO_NOTICE = 'I sent you an OMEMO'
 export const isOmemoNotice = (text: string): boolean => text.startsWith(OMEMO_NOTICE)
 
 /** The text of a notification: never a link, never a notice about encryption. */
-export function notificationText(text: string): string {
+export function notificationText(text: string, omemoError = false): string {
   const trimmed = text.trim()
   if (trimmed.startsWith('aesgcm://')) return attachmentLabel(trimmed)
-  if (!trimmed || isOmemoNotice(trimmed) || trimmed.includes('не расшифровано')) return 'Новое сообщение'
+  if (!trimmed || isOmemoNotice(trimmed) || omemoError) return 'Новое сообщение'
   return trimmed.slice(0, 120)
 }

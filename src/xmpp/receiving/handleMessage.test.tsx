@@ -5,7 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
-import { encryption } from '@/xmpp/ports'
+import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
@@ -101,4 +101,17 @@ test('a text that is being opened while the line breaks and returns shows once',
   expect(messagesWith(boris)).toMatchObject([{ body: 'Привет' }])
   await repeated
   expect(messagesWith(boris)).toHaveLength(1)
+})
+
+test.each([
+  ['opens with another key is asked for again', 'no-key: rid 1', 1],
+  ['waits for the reader to confirm a device is not', 'device-approval: Проверьте новый ключ.', 0],
+])('a text that %s', async (_, hint, copies) => {
+  const ask = vi.fn(() => Promise.resolve(true))
+  plug(recovery.request, ask)
+  plug(encryption.decryptMessage, () => Promise.resolve(null))
+  plug(encryption.getDecryptFailHint, () => hint)
+  await handleChatMessage(xml('message', { type: 'chat', from: `${boris}/x`, to: anna, id: 'm1' }, ...sealed('x')))
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(ask).toHaveBeenCalledTimes(copies)
 })

@@ -126,7 +126,7 @@ async function answerAndNotify(
     }
   }
   if ((inserted || !signal) && !mine && !roomHistory && message.body.trim() && !prefs.isMuted(peer)) {
-    const body = signal ? PROTECTED : notificationText(message.body)
+    const body = signal ? PROTECTED : notificationText(message.body, message.omemoError)
     androidNotifications.incoming({ from: peer, fromName: localPart(message.from), body }).catch(() => {})
   }
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
@@ -135,6 +135,7 @@ async function answerAndNotify(
   await onIncomingMessage({
     peerJid: peer,
     body: signal ? PROTECTED : message.body,
+    omemoError: message.omemoError,
     mine,
     fromArchive: roomHistory,
     inserted,
@@ -220,7 +221,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
   }
   const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
   if (isAction(parsed)) return applyAction(peer, parsed)
-  if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.body.includes('устройство'))
+  if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.omemoTrustHelp)
     setTimeout(() => void recovery.request(peer, parsed.msg.id))
 
   const roomHistory =

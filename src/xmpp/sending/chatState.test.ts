@@ -53,3 +53,8 @@ test('repeats nothing within 1.5 s, and pauses only what was composing', async (
   await sendChatState(peer, 'composing')
   expect(sent).toHaveLength(3)
 })
+
+test('rooms refuse chat states: none goes there', async () => {
+  await sendChatState('club@groups.kavinta.test', 'composing')
+  expect(sent).toEqual([])
+})

@@ -5,6 +5,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 export type ChatState = 'composing' | 'paused' | 'active' | 'inactive'
 
@@ -14,11 +15,11 @@ const PAUSE_MS = 3000
 /** The last state sent to each peer. */
 const lastChatStates = perAccount(() => new Map<string, { state: ChatState; at: number }>())
 
-/** Tells the other side what the user does. Never rejects, and sends nothing that the peer knows already. */
+/** Tells a person what the user does. Never rejects, and sends nothing that the peer knows already. */
 export async function sendChatState(peer: string, state: ChatState): Promise<void> {
   const client = getXmpp()
-  if (!client) return
   const to = bareJid(peer)
+  if (!client || isRoomJid(to)) return // rooms refuse it
   const last = lastChatStates().get(to)
   if (last?.state === state && Date.now() - last.at < REPEAT_MS) return
   if (state === 'paused' && last?.state !== 'composing') return
