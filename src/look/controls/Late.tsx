@@ -2,21 +2,36 @@ import { type ComponentType, useEffect, useEffectEvent, useState } from 'react'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 
+type Load = () => Promise<ComponentType>
+
+/** What came once opens without a wait. */
+const arrived = new WeakMap<Load, ComponentType>()
+
+/** Brings a part before anybody opens it: for `afterStart`. */
+export async function loadAhead(load: Load): Promise<ComponentType> {
+  const part = await load()
+  arrived.set(load, part)
+  return part
+}
+
 interface LateProps {
-  /** Brings the component. Give another one a `key` of its own. */
-  load: () => Promise<ComponentType>
+  /** Brings the component; always the same function. Give another one a `key` of its own. */
+  load: Load
   /** Writes the journal. */
   onFailure: (error: unknown) => void
 }
 
 /** Draws a part of the program that is only loaded when somebody opens it. */
 export function Late({ load, onFailure }: LateProps) {
-  const [state, setState] = useState<{ Loaded?: ComponentType; failed?: boolean }>({})
+  const [state, setState] = useState<{ Loaded?: ComponentType; failed?: boolean }>(() => ({
+    Loaded: arrived.get(load),
+  }))
   const [tries, setTries] = useState(1)
   const noteFailure = useEffectEvent(onFailure)
   useEffect(() => {
+    if (arrived.has(load)) return undefined
     let wanted = true
-    load().then(
+    loadAhead(load).then(
       (Loaded) => wanted && setState({ Loaded }),
       (error: unknown) => {
         if (!wanted) return

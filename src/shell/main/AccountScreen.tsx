@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { confirmAction } from '@/core/ask/confirm'
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { MOTION_MODES } from '@/core/theme/palettes'
 import { Button } from '@/look/controls/Button'
@@ -49,7 +51,8 @@ function MotionChoice() {
 }
 
 /** Who is signed in, the way to the account's keys and texts, and the way out. */
-export function AccountScreen({ account }: { account: string }) {
+export function AccountScreen() {
+  const account = useSession(({ jid }) => bareJid(jid))
   return (
     <div className="account">
       <AccountPlanet />

@@ -11,11 +11,10 @@ import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
 import { usePeopleMap } from '@/media/map/peopleMap'
 import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { DroppedFiles } from '@/shell/main/fileDrop'
+import { loadTrustPane } from '@/shell/main/lateParts'
 
 /** Where one's people are. */
 const PeopleMap = () => usePeopleMap() && <OwnPeopleMap variant="overlay" />
-
-const loadTrustPane = async () => (await import('@/crypto/screens/OmemoTrustPane')).OmemoTrustPane
 
 /** The one section of the settings that people need to write to each other: they compare fingerprints there. */
 function EncryptionSettings() {

@@ -1,8 +1,10 @@
+import { reportLocalError } from '@/core/log/errorJournal'
+import { isServiceId } from '@/core/screens'
 import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
-import { AccountScreen } from '@/shell/main/AccountScreen'
+import { Late } from '@/look/controls/Late'
 import { leaveScreen } from '@/shell/main/backSteps'
 import { ChatArea } from '@/shell/main/ChatArea'
-import { isServiceId } from '@/core/screens'
+import { loadAccountScreen } from '@/shell/main/lateParts'
 import { useShell } from '@/shell/main/shellStore'
 import { ServicesScreen } from '@/shell/services/ServicesScreen'
 import { ServiceView } from '@/shell/services/ServiceView'
@@ -15,7 +17,9 @@ export function ScreenBody({ account }: { account: string }) {
       {screen !== 'chats' && <WorkspaceBackdrop />}
       {screen === 'chats' && <ChatArea account={account} />}
       {screen === 'services' && <ServicesScreen />}
-      {screen === 'passport' && <AccountScreen account={account} />}
+      {screen === 'passport' && (
+        <Late load={loadAccountScreen} onFailure={() => reportLocalError('passport', 'screen')} />
+      )}
       {(screen === 'rooms' || isServiceId(screen)) && <ServiceView key={screen} id={screen} onBack={leaveScreen} />}
     </section>
   )

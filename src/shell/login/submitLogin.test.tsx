@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { featuresReady, PARTLY_LOADED } from '@/shell/boot/featuresReady'
+import { abandonLogin, submitLogin } from '@/shell/login/submitLogin'
+
+vi.mock('@/shell/boot/featuresReady', async (original) => ({ ...(await original<object>()), featuresReady: vi.fn() }))
+
+type Features = Awaited<ReturnType<typeof featuresReady>>
+
+const login = (password: string) => submitLogin({ login: 'anna', password, domain: 'kavinta.test' })
+
+test('only the newest try goes on once the program is there, and none that was given up', async () => {
+  let arrive = (_features: Features) => {}
+  vi.mocked(featuresReady).mockReturnValue(new Promise((resolve) => (arrive = resolve)))
+  const connectXmpp = vi.fn(() => Promise.resolve(false))
+
+  const tries = [login('first')]
+  expect(useSession.getState().conn).toBe('connecting')
+  abandonLogin()
+  expect(useSession.getState().conn).toBe('idle')
+  tries.push(login('second'))
+  arrive({ connectXmpp } as unknown as Features)
+  await Promise.all(tries)
+  expect(connectXmpp.mock.calls).toEqual([[expect.objectContaining({ password: 'second' })]])
+})
+
+test('a load that fails is told to whoever still waits for it', async () => {
+  vi.mocked(featuresReady).mockRejectedValue(new Error(PARTLY_LOADED))
+  const given = login('x')
+  abandonLogin()
+  await given
+  expect(useSession.getState()).toMatchObject({ conn: 'idle', error: null })
+  await login('x')
+  expect(useSession.getState()).toMatchObject({ conn: 'error', error: PARTLY_LOADED })
+})
