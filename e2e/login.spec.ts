@@ -58,6 +58,8 @@ test('the password goes to the domain that it was typed for, and to no other', a
 test('a server that answers late still remembers the sign-in, and its tries take no field away', async ({ people }) => {
   const [anna] = await people('anna')
   const page = await anna.opens()
+  const whole = page.waitForEvent('console', (line) => line.text().includes('local history sync init'))
+  await Promise.all([whole, page.reload()]) // what isn't loaded when the line goes can't sign in
   await page.context().setOffline(true)
   await enterAccount(page, anna)
   await expect(page.getByText('Подключаемся повторно.')).toBeVisible()
