@@ -34,7 +34,8 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
   const [phase, setPhase] = useState<RepairPhase>('idle')
   const [requests, setRequests] = useState<RepairView['requests']>(new Map())
   const [minute, setMinute] = useState(0)
-  const currentBroken = useEffectEvent(() => broken)
+  /** What waits for the user's word about a device isn't mended by itself. */
+  const currentBroken = useEffectEvent(() => broken.filter((message) => !message.omemoTrustHelp))
 
   useEffect(() => {
     if (!ids) return

@@ -1,5 +1,7 @@
 import { log } from '@/core/log/logger'
+import { trustKey } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
+import { storedFingerprint } from '@/crypto/trust/trustMap'
 import type {
   OpenedPayload,
   PeerBundle,
@@ -18,6 +20,9 @@ import { runWorkerOperation, workerRequest } from './workerClient'
  */
 
 const PING_TIMEOUT_MS = 5000
+
+/** Read when the worker is asked, not when the message joins the queue: another one before it may bind the device. */
+const fingerprintOf = (jid: string, deviceId: number) => storedFingerprint(trustKey(jid, deviceId))
 
 /** Whether the worker answers within 5 s; never throws. */
 export async function workerPing(): Promise<boolean> {
@@ -62,7 +67,11 @@ export const workerDecryptKey = (
   deviceId: number,
   bodyB64: string,
   prekey: boolean,
-): Promise<string> => changeKeys(account, () => workerRequest({ op: 'decryptKey', jid, deviceId, bodyB64, prekey }))
+): Promise<string> =>
+  changeKeys(account, () => {
+    const knownFingerprint = fingerprintOf(jid, deviceId)
+    return workerRequest({ op: 'decryptKey', jid, deviceId, bodyB64, prekey, knownFingerprint })
+  })
 
 /** Unwraps a key-exchange message on a new session; the device's older sessions go only when that succeeds. */
 export const workerDecryptPreKeyFresh = (
@@ -70,11 +79,19 @@ export const workerDecryptPreKeyFresh = (
   jid: string,
   deviceId: number,
   bodyB64: string,
-): Promise<string> => changeKeys(account, () => workerRequest({ op: 'decryptPreKeyFresh', jid, deviceId, bodyB64 }))
+): Promise<string> =>
+  changeKeys(account, () => {
+    const knownFingerprint = fingerprintOf(jid, deviceId)
+    return workerRequest({ op: 'decryptPreKeyFresh', jid, deviceId, bodyB64, knownFingerprint })
+  })
 
 /** Forgets all sessions with a device; its pinned identity key stays. */
 export const workerRemoveSession = (account: string, jid: string, deviceId: number): Promise<void> =>
   changeKeys(account, () => workerRequest({ op: 'removeSession', jid, deviceId }))
+
+/** Forgets the pinned key too: the device is then met anew. */
+export const workerForgetDevice = (account: string, jid: string, deviceId: number): Promise<void> =>
+  changeKeys(account, () => workerRequest({ op: 'forgetDevice', jid, deviceId }))
 
 /** The key of a message that was opened or sent before. */
 export const workerGetCachedPayloadKey = (account: string, hash: string): Promise<string | null> =>
@@ -110,7 +127,10 @@ const keyRequests = {
     payload: ReceivedPayload,
     /** As `workerDecryptPreKeyFresh` does. */
     fresh = false,
-  ): Promise<OpenedPayload> => workerRequest({ op: 'decryptPayload', jid, deviceId, bodyB64, prekey, payload, fresh }),
+  ): Promise<OpenedPayload> => {
+    const knownFingerprint = fingerprintOf(jid, deviceId)
+    return workerRequest({ op: 'decryptPayload', jid, deviceId, bodyB64, prekey, payload, fresh, knownFingerprint })
+  },
 
   /** Keeps the key of an own message, so that this device can read it again. */
   cachePayloadKey: (hash: string, keyB64: string): Promise<void> =>

@@ -10,6 +10,8 @@ export interface KeyFailure {
   badMac: boolean
   /** The session can't be right: a key exchange may start another one. */
   broken: boolean
+  /** Another key than that of the device sent it. */
+  foreignKey: boolean
   text: string
 }
 
@@ -21,7 +23,8 @@ export function classifyKeyFailure(error: unknown, historyReplay: boolean): KeyF
   const spent = historyReplay && !outOfRange && text.includes('MessageCounter')
   const badMac = text.includes('Bad MAC')
   const broken = spent || badMac || text.includes('InvalidMessage') || noSession || outOfRange
-  return { noSession, outOfRange, spent, badMac, broken, text }
+  const foreignKey = text.includes('Unknown identity key')
+  return { noSession, outOfRange, spent, badMac, broken, foreignKey, text }
 }
 
 /** The start of a hint that asks for a decision about the sender's device. */

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { bundleNode, itemContent, publishKeyNode, readRequest } from '@/crypto/manager/pepNodes'
 import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
+import { testDevice } from '@/crypto/worker/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 prepareTestDevices()
@@ -69,4 +70,21 @@ test('a contact whose published key changed gets nothing more', async () => {
   expect(device!.trust.reason).toBe('identity_changed')
   expect(await here.encryptMessage(boris, 'Тайна')).toBeNull()
   expect(here.getLastEncryptReason()).toBe('no_trusted')
+})
+
+test('a foreign key that was taken for that of a confirmed device goes when it is confirmed again', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  const { workerProcessPreKey } = await import('@/crypto/keys/workerOperations')
+  const [device] = await there.listContactDevices(anna)
+  const { deviceId, fingerprint } = device!
+  const confirm = async () => {
+    const told = new Promise((resolve) => there.onAnnounced('tremzor-omemo-device-verified', resolve))
+    there.setContactDeviceTrust(anna, deviceId, 'verified', fingerprint)
+    await told
+  }
+  await confirm()
+  await workerProcessPreKey(boris, anna, deviceId, await (await testDevice(anna)).bundle(0))
+  await confirm()
+  expect(await there.decryptMessage(await there.receives(await here.sends(boris, 'Это я')))).toBe('Это я')
+  expect(await there.encryptMessage(anna, 'Привет')).not.toBeNull()
 })

@@ -213,6 +213,7 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
   let failure: KeyFailure | undefined
   let onlySpent = true
   let keptSession = false
+  let foreignKey = false
   for (const key of element.keys) {
     try {
       return await openKey(reading, key, false)
@@ -223,6 +224,7 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
       if (openedMeanwhile !== null) return openedMeanwhile
       failure = classifyKeyFailure(error, historyReplay)
       const { broken, outOfRange, spent, text } = failure
+      foreignKey ||= failure.foreignKey
       if (key.prekey || !spent) onlySpent = false
       if (historyReplay && (outOfRange || (key.prekey && broken))) {
         keptSession = true
@@ -236,6 +238,13 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
     }
   }
 
+  if (foreignKey) {
+    log.warn('omemo', 'sent with another key than that of the device', about)
+    hints().set(conversation, approvalHint('identity_changed', reading.sender === capture.account))
+    trace('error', 'Ключ устройства изменился')
+    finish(false)
+    return null
+  }
   const alreadyRead = onlySpent || keptSession
   if (alreadyRead) spent.add(reading.message)
   const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)

@@ -3,7 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { workerGetFingerprint } from '@/crypto/keys/workerOperations'
 import { fetchBundle } from '@/crypto/manager/bundles'
-import { fetchDeviceList } from '@/crypto/manager/deviceLists'
+import { expectNewPins, fetchDeviceList, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import { type DeviceTrust, resolveDeviceTrust, setDeviceTrust, type TrustLevel } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
@@ -64,5 +64,9 @@ export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
 /** The user's decision about a contact's device. Texts that waited for it go out. */
 export function setContactDeviceTrust(jid: string, deviceId: number, level: TrustLevel, fingerprint?: string): void {
   setDeviceTrust(jid, deviceId, level, { expectedFingerprint: fingerprint })
-  if (level === 'verified') announce('tremzor-omemo-device-verified', { account: omemo.account, peer: bareJid(jid) })
+  if (level !== 'verified') return
+  const { account } = omemo
+  const tell = () => announce('tremzor-omemo-device-verified', { account, peer: bareJid(jid) })
+  expectNewPins(jid) // a foreign key may be pinned for the device, which the decision removes
+  hydratePeerIdentityPins(jid).then(tell, tell)
 }

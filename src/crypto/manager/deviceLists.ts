@@ -2,10 +2,10 @@ import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
+import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
-import { pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
+import { isConfirmedWithOtherKey, pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -200,7 +200,11 @@ export function hydratePeerIdentityPins(jid: string): Promise<void> {
 async function takeOverPins(account: string, peer: string): Promise<void> {
   const pins = await workerGetPinnedIdentities(account, peer)
   if (omemo.account !== account) return
-  for (const { deviceId, identityKeyB64 } of pins) pinDeviceIdentity(peer, deviceId, identityKeyB64)
+  for (const { deviceId, identityKeyB64 } of pins)
+    // The user's word counts more than the key that came first, which would lock the true device out.
+    if (isConfirmedWithOtherKey(peer, deviceId, identityKeyB64)) await workerForgetDevice(account, peer, deviceId)
+    else pinDeviceIdentity(peer, deviceId, identityKeyB64)
+  if (omemo.account !== account) return
   seedDeviceBaseline(
     peer,
     pins.map(({ deviceId }) => deviceId),

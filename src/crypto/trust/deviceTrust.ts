@@ -80,6 +80,14 @@ export function pinDeviceIdentity(jid: string, deviceId: number, identityKeyB64:
   return true
 }
 
+/** The user confirmed this device with another key than this one. */
+export function isConfirmedWithOtherKey(jid: string, deviceId: number, identityKeyB64: string): boolean {
+  const device = trustKey(jid, deviceId)
+  const stored = storedFingerprint(device)
+  if (stored === undefined || levelAt(boundKey(device, stored)) !== 'verified') return false
+  return decodedFingerprint(identityKeyB64) !== stored
+}
+
 function decodedFingerprint(identityKeyB64: string): string | null {
   try {
     return fingerprintOfIdentityKey(fromBase64(identityKeyB64))

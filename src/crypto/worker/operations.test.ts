@@ -2,8 +2,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import { legacyOmemoProfile } from '@/crypto/ratchet/legacyProfile'
+import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import type { WorkerRequest } from './protocol'
-import { testDevice } from './testDevice'
+import { testDevice, type TestDevice } from './testDevice'
 
 const snapshotOf = (device: Awaited<ReturnType<typeof testDevice>>) => device.ask({ op: 'dumpSnapshot' })
 
@@ -53,6 +54,24 @@ test('senders that chose the same one-time prekey are all read, for two weeks, a
   expect(await snapshotOf(anna)).toEqual(before)
   await anna.ask({ op: 'getPublicBundle' })
   expect(await snapshotOf(anna)).not.toHaveProperty('spentPreKey:1')
+})
+
+test('another key than the known one opens nothing in the name of a device, and leaves the true one its place', async () => {
+  const anna = await testDevice('anna@example.test')
+  const boris = await testDevice('boris@example.test')
+  const thief = await testDevice('boris@example.test')
+  for (const sender of [boris, thief]) await sender.greet(anna, 0)
+  const { identityKeyB64 } = await boris.ask({ op: 'getPublicBundle' })
+  const before = await snapshotOf(anna)
+  const read = async (sender: TestDevice, op: 'decryptKey' | 'decryptPreKeyFresh') => {
+    const { body, prekey } = await sender.write(anna, 'card number')
+    const knownFingerprint = fingerprintOfIdentityKey(fromBase64(identityKeyB64))!
+    return anna.ask({ op, jid: boris.jid, deviceId: boris.deviceId, bodyB64: body, prekey, knownFingerprint })
+  }
+  await expect(read(thief, 'decryptKey')).rejects.toThrow('Unknown identity key')
+  await expect(read(thief, 'decryptPreKeyFresh')).rejects.toThrow('Unknown identity key')
+  expect(await snapshotOf(anna)).toEqual(before)
+  expect(atob(await read(boris, 'decryptKey'))).toBe('card number')
 })
 
 test('prekey ids continue after the largest known one, and stored prekeys stay', async () => {

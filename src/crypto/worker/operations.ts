@@ -2,9 +2,10 @@ import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import { decryptOmemoPayload } from '@/crypto/payload/omemoPayload'
 import { deviceAddress } from '@/crypto/ratchet/keyStore'
 import { SessionCipher } from '@/crypto/ratchet/sessionCipher'
+import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { ensureIdentity, getPublicBundle, processPreKey } from './identity'
 import { getCachedPayloadKey, putCachedPayloadKey } from './payloadKeyCache'
-import type { DeviceRef, Gives, PinnedIdentity, ReceivedKey, WorkerOp, WorkerReply, WorkerRequest } from './protocol'
+import type { Gives, PinnedIdentity, ReceivedKey, WorkerOp, WorkerReply, WorkerRequest } from './protocol'
 import type { SnapshotKeyStore } from './snapshotKeyStore'
 
 type Operation<Op extends WorkerOp> = (
@@ -12,14 +13,20 @@ type Operation<Op extends WorkerOp> = (
   request: WorkerRequest<Op>,
 ) => Gives<Op> | Promise<Gives<Op>>
 
-function decrypt(store: SnapshotKeyStore, { bodyB64, prekey, ...device }: ReceivedKey): Promise<Bytes> {
-  const cipher = new SessionCipher(store, device)
+async function decrypt(store: SnapshotKeyStore, received: ReceivedKey): Promise<Bytes> {
+  const { jid, deviceId, bodyB64, prekey, knownFingerprint } = received
+  const cipher = new SessionCipher(store, { jid, deviceId })
   const body = fromBase64(bodyB64)
-  return prekey ? cipher.decryptPreKeyWhisperMessage(body) : cipher.decryptWhisperMessage(body)
+  const key = await (prekey ? cipher.decryptPreKeyWhisperMessage(body) : cipher.decryptWhisperMessage(body))
+  // Only now is the key of a new device pinned. Found out later, it would be saved already and lock the true one out.
+  const pinned = store.loadIdentityKey(deviceAddress(received))
+  if (knownFingerprint && pinned && fingerprintOfIdentityKey(pinned) !== knownFingerprint)
+    throw new Error('Unknown identity key')
+  return key
 }
 
 /** Opens a key-exchange message as if the device had no session; its earlier ones are gone once that succeeds. */
-function decryptFresh(store: SnapshotKeyStore, key: DeviceRef & { bodyB64: string }): Promise<Bytes> {
+function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>): Promise<Bytes> {
   store.removeSession(deviceAddress(key))
   return decrypt(store, { ...key, prekey: true })
 }
@@ -60,6 +67,10 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     return { keyB64, text }
   },
   removeSession: (store, device) => store.removeSession(deviceAddress(device)),
+  forgetDevice: (store, device) => {
+    store.removeSession(deviceAddress(device))
+    store.removeIdentity(deviceAddress(device))
+  },
   getCachedPayloadKey: (store, { hash }) => getCachedPayloadKey(store, hash),
   putCachedPayloadKey: (store, { hash, keyB64 }) => putCachedPayloadKey(store, hash, keyB64),
   getPinnedIdentity: (store, device) => {

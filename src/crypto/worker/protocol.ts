@@ -41,6 +41,8 @@ export interface WrappedKey {
 export interface ReceivedKey extends DeviceRef {
   bodyB64: string
   prekey: boolean
+  /** By which the device is known. What another key sends fails, and leaves no trace. */
+  knownFingerprint?: string
 }
 
 export interface ReceivedPayload {
@@ -74,12 +76,13 @@ export interface WorkerOperations {
   hasSession: { takes: DeviceRef; gives: boolean }
   encryptKey: { takes: DeviceRef & { keyB64: string }; gives: WrappedKey }
   decryptKey: { takes: ReceivedKey; gives: string }
-  decryptPreKeyFresh: { takes: DeviceRef & { bodyB64: string }; gives: string }
+  decryptPreKeyFresh: { takes: Omit<ReceivedKey, 'prekey'>; gives: string }
   decryptPayload: {
     takes: ReceivedKey & { fresh: boolean; payload: ReceivedPayload }
     gives: OpenedPayload
   }
   removeSession: { takes: DeviceRef; gives: void }
+  forgetDevice: { takes: DeviceRef; gives: void }
   getCachedPayloadKey: { takes: { hash: string }; gives: string | null }
   putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: void }
   getPinnedIdentity: { takes: DeviceRef; gives: string | null }

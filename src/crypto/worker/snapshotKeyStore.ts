@@ -113,6 +113,8 @@ export class SnapshotKeyStore implements RatchetKeyStore {
     this.put(`identity:${address}`, toBase64(key))
   }
 
+  removeIdentity = (address: string): void => this.remove(`identity:${address}`)
+
   loadPreKey = (id: number): KeyPair | undefined => readKeyPair(this.get(`prekey:${id}`))
   storePreKey = (id: number, keyPair: KeyPair): void => this.put(`prekey:${id}`, keyPairRecord(keyPair))
 
