@@ -40,3 +40,8 @@ test('data is redacted by key at any depth, texts by their content', () => {
     list: ['token=[redacted]', null, 7],
   })
 })
+
+test('a megabyte of tags takes no time, and one that stays open hides the rest', () => {
+  expect(redactLogText(`a<body>${'<body>'.repeat(170_000)}`)).toBe('a<body>[redacted]</body>')
+  expect(redactLogText('<secret a="<b"'.repeat(70_000))).toBe('<secret>[redacted]</secret>')
+})

@@ -1,7 +1,6 @@
 /** Keeps message texts, keys, passwords, tokens and addresses out of everything that is logged. */
 
-const PRIVATE_ELEMENT =
-  /<(body|secret|password|identityKey|preKeyPublic|signedPreKeyPublic)(?:\s[^>]*)?>[^]*?<\/\1\s*>/gi
+const PRIVATE_ELEMENT = /<(body|secret|password|identityKey|preKeyPublic|signedPreKeyPublic)(?=[\s>])/gi
 const PRIVATE_URL = /\b(?:https?|aesgcm|blob):\/\/[^\s<>"']+/gi
 const HEX_KEY = /\b[0-9a-f]{64,}\b/gi
 /** Bot tokens, also with letters right before them, as in a path. */
@@ -15,8 +14,25 @@ export const LOG_SENSITIVE_KEYS =
 
 const REDACTED = '[redacted]'
 
+/** Goes through the text once, however many tags it has. What is never closed is private to the end. */
+function redactElements(text: string): string {
+  let redacted = ''
+  let done = 0
+  for (;;) {
+    PRIVATE_ELEMENT.lastIndex = done
+    const opening = PRIVATE_ELEMENT.exec(text)
+    if (!opening) return redacted + text.slice(done)
+    const name = opening[1]!
+    const closing = new RegExp(`</${name}\\s*>`, 'gi')
+    closing.lastIndex = PRIVATE_ELEMENT.lastIndex
+    redacted += `${text.slice(done, opening.index)}<${name}>${REDACTED}</${name}>`
+    if (!closing.test(text)) return redacted
+    done = closing.lastIndex
+  }
+}
+
 export function redactLogText(text: string): string {
-  return (text.includes('<') ? text.replace(PRIVATE_ELEMENT, `<$1>${REDACTED}</$1>`) : text)
+  return redactElements(text)
     .replace(PRIVATE_URL, '[private URL]')
     .replace(HEX_KEY, '[redacted key]')
     .replace(BOT_TOKEN, '[redacted token]')

@@ -22,3 +22,7 @@ test.each([
 test('a download without a name gets one', () => {
   expect(safeDownloadName(' ', 5)).toBe('tremzor-5.bin')
 })
+
+test('a name of a megabyte takes no time', () => {
+  expect(sanitizeFileName(`${'. '.repeat(500_000)}x.txt`)).toHaveLength(4)
+})

@@ -12,15 +12,21 @@ export function splitFileName(name: string): [stem: string, extension: string] {
 
 const withoutTrailingDots = (name: string) => name.replace(/[. ]+$/, '')
 
-/** The last part of a path from outside as a name that every file system takes. */
-export function sanitizeFileName(value: unknown): string {
-  const last = typeof value === 'string' ? value.split(/[/\\]/).at(-1)! : ''
-  let name = withoutTrailingDots(last.replace(FORBIDDEN, '_').trim())
-  if (/^_*$/.test(name)) name = 'file'
-  if (RESERVED.test(name.split('.', 1)[0]!.trimEnd())) name = `_${name}`
+/** Before any pattern looks at it: some take very long for a very long name. */
+function cut(name: string): string {
   if (name.length <= MAX_LENGTH) return name
   const [stem, extension] = splitFileName(name)
   return withoutTrailingDots(stem.slice(0, MAX_LENGTH - extension.length)) + extension
+}
+
+/** The last part of a path from outside as a name that every file system takes. */
+export function sanitizeFileName(value: unknown): string {
+  const path = typeof value === 'string' ? value : ''
+  const last = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
+  let name = withoutTrailingDots(cut(last).replace(FORBIDDEN, '_').trim())
+  if (/^_*$/.test(name)) name = 'file'
+  if (RESERVED.test(name.split('.', 1)[0]!.trimEnd())) name = `_${name}`
+  return cut(name)
 }
 
 /** A name for a download that may have none. */

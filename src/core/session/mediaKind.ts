@@ -7,8 +7,13 @@ const IMAGE = extension('png', 'jpe?g', 'gif', 'webp', 'bmp')
 const AUDIO = extension('ogg', 'mp3', 'wav', 'm4a', 'aac')
 const VIDEO = extension('mp4', 'webm', 'mov', 'mkv')
 const FILE = extension('pdf', 'zip', 'apk', 'rar', '7z', 'docx?', 'xlsx?', 'pptx?', 'txt', 'csv')
-const VOICE_PATH = /voice-.*\.(webm|mp4|m4a|aac)($|\?)/
-const VOICE_NAME = /voice-.*\.(webm|mp4|m4a|aac)$/
+const VOICE_ENDING = /\.(?:webm|mp4|m4a|aac)(?:$|\?)/g
+
+/** The ending comes first: a pattern that began with the word would search a long text anew from each of its places. */
+function isVoice(path: string): boolean {
+  const ending = [...path.matchAll(VOICE_ENDING)].at(-1)
+  return ending !== undefined && path.slice(0, ending.index).includes('voice-')
+}
 
 /** What a link leads to, judged by its address, type and file name. */
 export function detectMediaKind(url: string, mime = '', fileName = ''): MediaKind {
@@ -25,7 +30,7 @@ export function detectMediaKind(url: string, mime = '', fileName = ''): MediaKin
   if (type.startsWith('audio/')) return 'audio'
   if (type.startsWith('video/')) return name.includes('poop') ? 'videonote' : 'video'
   if (IMAGE.test(path)) return 'image'
-  if (VOICE_PATH.test(path) || VOICE_NAME.test(name) || AUDIO.test(path)) return 'audio'
+  if (isVoice(path) || isVoice(name) || AUDIO.test(path)) return 'audio'
   if (VIDEO.test(path)) return 'video'
   if (/^aesgcm:\/\//i.test(url) || FILE.test(path)) return 'file'
   return 'text'
