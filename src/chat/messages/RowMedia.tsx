@@ -1,13 +1,16 @@
 import { useState } from 'react'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
 import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
 import { downloadJobKey, downloadPercent, downloadPhaseLabel, useDownloadJobs } from '@/media/download/downloadJobs'
 import { EncryptedMedia } from '@/media/players/EncryptedMedia'
 import { VideoNotePlayer } from '@/media/players/VideoNotePlayer'
 import { VoicePlayer } from '@/media/players/VoicePlayer'
+import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 import './attachments.css'
 
@@ -23,15 +26,17 @@ function shownKind({ mediaKind, mediaUrl = '', fileName = '' }: ChatMessage) {
   return named && mediaKind !== 'audio' && mediaKind !== 'videonote' ? 'sticker' : mediaKind
 }
 
+const isMoving = ({ mime, mediaUrl = '', fileName = '' }: ChatMessage) =>
+  mime?.startsWith('video/') || WEBM.test(mediaUrl.split('?', 1)[0]!) || WEBM.test(fileName)
+
 interface StickerProps {
   source: string
   message: ChatMessage
   onError: () => void
 }
 
-function Sticker({ source, message: { mime, fileName }, onError }: StickerProps) {
-  const moving = mime?.startsWith('video/') || WEBM.test(source.split('?', 1)[0]!) || WEBM.test(fileName ?? '')
-  return moving ? (
+function Sticker({ source, message, onError }: StickerProps) {
+  return isMoving(message) ? (
     <video className="msg-sticker" src={source} autoPlay loop muted playsInline onError={onError} />
   ) : (
     <img className="msg-sticker" src={source} alt="sticker" onError={onError} />
@@ -115,32 +120,49 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
   )
 }
 
+/** Whoever the user has nothing to do with would learn his address, and when he looks. */
+const isFromStranger = (room: string | undefined, { mine, from, authenticatedSender }: ChatMessage) =>
+  !mine && !isKnownPerson(authenticatedSender ?? from, room)
+
 /** The attachment of a message: a picture, a player or a button to save it. */
 export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {
   const { mediaUrl, mime, fileName } = message
   // A sticker that is no picture, such as "stickers.zip", can at least be saved.
   const [noSticker, setNoSticker] = useState(false)
+  const ask = useSession(() => isFromStranger(chat.isRoom ? chat.peer : undefined, message))
   const key = downloadKeyOf(chat.peer, message)
   if (!key || !mediaUrl) return null
   const url = getBlobUrl(message.id) ?? mediaUrl
+
+  const file = () =>
+    isSmallTextLink(message) ? null : (
+      <FileAttachmentButton downloadKey={key} message={message} onDownload={() => chat.actions.download(message)} />
+    )
+  const shown = {
+    url,
+    mime,
+    ask,
+    otherwise: (as: 'file' | 'link') =>
+      as === 'file' ? file() : <span className="msg-text">{linkifyText(mediaUrl)}</span>,
+  }
 
   const content = () => {
     switch (noSticker ? 'file' : shownKind(message)) {
       case 'sticker':
         return (
-          <EncryptedMedia url={url} mime={mime}>
+          <EncryptedMedia {...shown} picture={!isMoving(message)}>
             {(source) => <Sticker source={source} message={message} onError={() => setNoSticker(true)} />}
           </EncryptedMedia>
         )
       case 'videonote':
         return (
-          <EncryptedMedia url={url} mime={mime || 'video/webm'}>
+          <EncryptedMedia {...shown} mime={mime || 'video/webm'}>
             {(source) => <VideoNotePlayer src={source} />}
           </EncryptedMedia>
         )
       case 'image':
         return (
-          <EncryptedMedia url={url} mime={mime}>
+          <EncryptedMedia {...shown} picture>
             {(source) => (
               <MessageImage source={source} name={fileName} onOpen={() => chat.actions.openImage(source, fileName)} />
             )}
@@ -148,20 +170,14 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
         )
       case 'video':
         return (
-          <EncryptedMedia url={url} mime={mime}>
+          <EncryptedMedia {...shown}>
             {(source) => <video className="msg-video" src={source} controls playsInline />}
           </EncryptedMedia>
         )
       case 'audio':
-        return (
-          <EncryptedMedia url={url} mime={mime}>
-            {(source) => <VoicePlayer src={source} />}
-          </EncryptedMedia>
-        )
+        return <EncryptedMedia {...shown}>{(source) => <VoicePlayer src={source} />}</EncryptedMedia>
       case 'file':
-        return isSmallTextLink(message) ? null : (
-          <FileAttachmentButton downloadKey={key} message={message} onDownload={() => chat.actions.download(message)} />
-        )
+        return file()
       default:
         return null
     }

@@ -1,5 +1,13 @@
-import { type DownloadOptions, downloadAndDecrypt, dropRunningDownloads } from '@/media/download/downloadAndDecrypt'
+import type { Bytes } from '@/core/bytes'
+import {
+  type DownloadOptions,
+  downloadAndDecrypt,
+  dropRunningDownloads,
+  getMediaCacheGeneration,
+} from '@/media/download/downloadAndDecrypt'
+import { pictureType } from '@/media/download/pictureType'
 import { isAesgcmUrl, mimeFromExtension } from '@/media/transport/encryptedLink'
+import { abortError } from '@/media/transport/mediaErrors'
 
 /** Every shown attachment is downloaded and decrypted once, and then has one address until the account changes. */
 
@@ -12,6 +20,8 @@ interface RunningDownload {
 }
 
 const mediaObjectUrls = new Map<string, string>()
+/** Addresses of those that are pictures by their bytes. An image element draws one whatever its type says. */
+const checkedPictures = new Set<string>()
 const mediaDownloads = new Map<string, RunningDownload>()
 
 function tell(observer: DownloadOptions, feedback: Feedback): void {
@@ -24,18 +34,27 @@ function tell(observer: DownloadOptions, feedback: Feedback): void {
   }
 }
 
+async function keep(link: string, bytes: Bytes, claimed = 'application/octet-stream'): Promise<string> {
+  const generation = getMediaCacheGeneration()
+  const picture = /^(audio|video)\//i.test(claimed) ? undefined : await pictureType(bytes)
+  if (generation !== getMediaCacheGeneration()) throw abortError()
+  const type = picture ?? (/^image\//i.test(claimed) ? 'application/octet-stream' : claimed)
+  const url = URL.createObjectURL(new Blob([bytes], { type }))
+  mediaObjectUrls.set(link, url)
+  if (picture) checkedPictures.add(url)
+  return url
+}
+
+export const keepPlainPicture = (link: string, bytes: Bytes): Promise<string> => keep(link, bytes)
+export const isCheckedPicture = (url: string): boolean => checkedPictures.has(url)
+
 function startDownload(link: string, mime: string | undefined, options: DownloadOptions): RunningDownload {
   const observers = new Set<DownloadOptions>()
   const report = (last: Feedback) => {
     running.last = last
     for (const observer of observers) tell(observer, last)
   }
-  const keep = (plain: Uint8Array<ArrayBuffer>, httpsUrl: string) => {
-    const type = mime || mimeFromExtension(httpsUrl) || 'application/octet-stream'
-    const url = URL.createObjectURL(new Blob([plain], { type }))
-    mediaObjectUrls.set(link, url)
-    return url
-  }
+  const keepDecrypted = (plain: Bytes, httpsUrl: string) => keep(link, plain, mime || mimeFromExtension(httpsUrl))
   const { signal, priority } = options
   const running: RunningDownload = {
     observers,
@@ -47,7 +66,7 @@ function startDownload(link: string, mime: string | undefined, options: Download
         onProgress: (received, total) => report({ phase: 'download', received, total }),
         onDecrypt: () => report({ phase: 'decrypt' }),
       },
-      keep,
+      keepDecrypted,
     ).finally(() => {
       if (mediaDownloads.get(link) === running) mediaDownloads.delete(link)
       observers.clear()
@@ -84,6 +103,7 @@ export function revokeMediaObjectUrls(): void {
   dropRunningDownloads()
   for (const url of mediaObjectUrls.values()) URL.revokeObjectURL(url)
   mediaObjectUrls.clear()
+  checkedPictures.clear()
   for (const { observers } of mediaDownloads.values()) observers.clear()
   mediaDownloads.clear()
 }

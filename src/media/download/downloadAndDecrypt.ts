@@ -98,7 +98,7 @@ async function decrypt(encrypted: Bytes, link: EncryptedLink): Promise<Bytes> {
 export async function downloadAndDecrypt<T>(
   link: string,
   options: DownloadOptions,
-  makeResult: (plain: Bytes, httpsUrl: string) => T,
+  makeResult: (plain: Bytes, httpsUrl: string) => T | Promise<T>,
 ): Promise<T> {
   const parsed = parseAesgcmUrl(link)
   if (!parsed) throw new MediaKeyError('В ссылке нет ключа, файл открыть нельзя.')
@@ -120,7 +120,8 @@ export async function downloadAndDecrypt<T>(
     options.onDecrypt?.()
     const plain = await decrypt(encrypted, parsed)
     if (!isCurrent()) throw abortError()
-    const result = makeResult(plain, parsed.httpsUrl)
+    const result = await makeResult(plain, parsed.httpsUrl)
+    if (!isCurrent()) throw abortError()
     const took = Math.round(performance.now() - since)
     step('ok', 'Расшифровано', `за ${took}мс`)
     traceFinish(trace, true)

@@ -105,12 +105,10 @@ test('nothing of an account is saved for the next one', async () => {
 })
 
 const bytes = (text: string) => new TextEncoder().encode(text)
-const webp = bytes('RIFF1234WEBPVP8 ')
 
 test.each([
-  [webp, 'a.webp', '', true],
-  [webp.slice(0, 11), 'a.webp', '', false],
-  [bytes('BM0000000000000'), 'a.bmp', 'image/bmp', false],
+  [bytes('<!DOCTYPE svg PUBLIC>'), 'a.png', 'image/png', true],
+  [bytes('<!DOCTYPE html>'), 'a.png', 'image/png', false],
   [bytes('<html><p>Ошибка'), 'a.bin', '', false],
   [bytes(' <!doctype html>'), 'a.HTML', '', true],
   [bytes('короткое'), '', '', true],

@@ -14,7 +14,7 @@ afterEach(() => {
 
 const show = (url: string) =>
   mount(
-    <EncryptedMedia url={url} lazy={false}>
+    <EncryptedMedia url={url} lazy={false} otherwise={(as) => as}>
       {(src) => <img src={src} alt="" />}
     </EncryptedMedia>,
   )

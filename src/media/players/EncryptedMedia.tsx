@@ -12,6 +12,12 @@ interface EncryptedMediaProps {
   mime?: string
   /** Downloads only once it is near the visible part of the list. */
   lazy?: boolean
+  /** It is drawn as a picture, so its bytes are checked first. */
+  picture?: boolean
+  /** Nothing is fetched before the user wants to see it: his address and the time would reach the sender. */
+  ask?: boolean
+  /** Takes the place of what can't be shown: a file to save, or a link. */
+  otherwise: (as: 'file' | 'link') => ReactNode
   /** Gets an address that the page can show. */
   children: (src: string) => ReactNode
 }
@@ -20,11 +26,23 @@ interface EncryptedMediaProps {
 const MARGIN = '350px 0px'
 
 /** Stands in for an attachment until its bytes are downloaded and decrypted. */
-export function EncryptedMedia({ url, mime, lazy = true, children }: EncryptedMediaProps) {
+export function EncryptedMedia({
+  url,
+  mime,
+  lazy = true,
+  picture,
+  ask = false,
+  otherwise,
+  children,
+}: EncryptedMediaProps) {
   const gate = useRef<HTMLDivElement>(null)
   const [seen, setSeen] = useState(() => !lazy || hasMediaObjectUrl(url) || !('IntersectionObserver' in window))
   const [traceOpen, setTraceOpen] = useState(false)
-  const media = useDecryptedMediaUrl(url, mime, { lazy, visible: seen, priority: seen })
+  const [wanted, setWanted] = useState(false)
+  const allowed = !ask || wanted
+  const media = useDecryptedMediaUrl(allowed ? url : undefined, mime, { lazy, visible: seen, priority: seen, picture })
+  const [direct, setDirect] = useState(false)
+  const src = media.src ?? (media.instead === 'button' && direct ? url : undefined)
 
   useEffect(() => {
     if (seen || !gate.current) return
@@ -38,13 +56,24 @@ export function EncryptedMedia({ url, mime, lazy = true, children }: EncryptedMe
     return () => observer.disconnect()
   }, [seen])
 
+  if (media.instead === 'file' || media.instead === 'link') return otherwise(media.instead)
+  const show = () => {
+    setWanted(true)
+    setDirect(media.instead === 'button')
+  }
   return (
     <>
-      {media.src ? (
-        children(media.src)
+      {src ? (
+        children(src)
       ) : (
         <div ref={gate} className="media-gate" title={media.error}>
-          {!seen ? <span>⏳ Вложение</span> : <GateState media={media} onShowTrace={() => setTraceOpen(true)} />}
+          {(!allowed || media.instead) && (
+            <Button icon="image" onClick={show}>
+              Показать
+            </Button>
+          )}
+          {allowed && !media.instead && !seen && <span>⏳ Вложение</span>}
+          {allowed && !media.instead && seen && <GateState media={media} onShowTrace={() => setTraceOpen(true)} />}
         </div>
       )}
       {traceOpen && <ProcessTraceDialog traceId={mediaTraceId(url)} onClose={() => setTraceOpen(false)} />}

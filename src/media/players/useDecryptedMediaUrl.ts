@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { errorText } from '@/core/errorText'
+import { isAllowedFetchUrl } from '@/core/net/fetchPolicy'
 import { cachedMediaObjectUrl, mediaObjectUrl } from '@/media/download/decryptedMedia'
 import { getMediaCacheGeneration } from '@/media/download/downloadAndDecrypt'
+import { cachedPictureUrl, type InsteadOfPicture, NoPicture, pictureObjectUrl } from '@/media/download/shownPictures'
 import { isAesgcmUrl } from '@/media/transport/encryptedLink'
 import { classifyMediaError, isAbortError, type MediaFailure, mediaRetryDelay } from '@/media/transport/mediaErrors'
 
@@ -11,6 +13,8 @@ interface MediaUrlOptions {
   visible: boolean
   /** Goes before other downloads. */
   priority?: boolean
+  /** It will be drawn: only what is a picture by its bytes gets an address. */
+  picture?: boolean
 }
 
 interface Attempt {
@@ -28,29 +32,36 @@ interface Outcome {
   error?: string
   failureKind?: MediaFailure
   cancelled?: true
+  instead?: InsteadOfPicture
 }
 
-export interface DecryptedMedia extends Pick<Outcome, 'progress' | 'error' | 'failureKind'> {
+export interface DecryptedMedia extends Pick<Outcome, 'progress' | 'error' | 'failureKind' | 'instead'> {
   /** The address to show. */
   src?: string
   loading: boolean
   retry: () => void
 }
 
-/** Anything else could make the shell contact a place of the sender's choice, as a `file:` address does. */
-const isDirectSource = (url: string) => /^(https?|blob|data):/i.test(url.trim())
+/** Made on this device, as the preview of what is being sent. */
+const isOwnSource = (url: string) => /^(blob|data):/i.test(url.trim())
+
+/** The address that can be shown at once. A player gets a web address as it is, unless it leads into one's own house. */
+function sourceOf(url: string, picture: boolean): string | undefined {
+  if (isOwnSource(url)) return url
+  if (picture) return cachedPictureUrl(url)
+  return isAesgcmUrl(url) ? cachedMediaObjectUrl(url) : isAllowedFetchUrl(url) ? url : undefined
+}
 
 /** Downloads and decrypts an attachment for showing. Network failures are tried again, six times by itself. */
 export function useDecryptedMediaUrl(
   url: string | undefined,
   mime: string | undefined,
-  { lazy, visible, priority = true }: MediaUrlOptions,
+  { lazy, visible, priority = true, picture = false }: MediaUrlOptions,
 ): DecryptedMedia {
   const [attempt, setAttempt] = useState<Attempt>({ url, retries: 0 })
   const [outcome, setOutcome] = useState<Outcome>()
-  const encrypted = Boolean(url) && isAesgcmUrl(url)
-  const src = !url ? undefined : encrypted ? cachedMediaObjectUrl(url) : isDirectSource(url) ? url : undefined
-  const wanted = encrypted && !src && (!lazy || visible)
+  const src = url ? sourceOf(url, picture) : undefined
+  const wanted = Boolean(url) && !src && (picture || isAesgcmUrl(url)) && (!lazy || visible)
 
   useEffect(() => {
     if (!wanted || !url) return
@@ -66,10 +77,11 @@ export function useDecryptedMediaUrl(
     const load = async (): Promise<void> => {
       const generation = getMediaCacheGeneration()
       try {
-        await mediaObjectUrl(url, mime, { priority, signal, onProgress })
+        await (picture ? pictureObjectUrl : mediaObjectUrl)(url, mime, { priority, signal, onProgress })
         tell({}) // drawn again, it finds the address
       } catch (error) {
         if (signal.aborted) return
+        if (error instanceof NoPicture) return tell({ instead: error.instead })
         if (isAbortError(error)) {
           // Another viewer asked first and left while the download waited for its turn: nothing failed.
           if (generation === getMediaCacheGeneration()) return load()
@@ -85,12 +97,13 @@ export function useDecryptedMediaUrl(
       run.abort()
       clearTimeout(timer)
     }
-  }, [url, mime, wanted, priority, attempt])
+  }, [url, mime, wanted, priority, picture, attempt])
 
   const now = outcome?.attempt === attempt && outcome.url === url ? outcome : undefined
   return {
     src,
-    loading: wanted && now?.error === undefined && !now?.cancelled,
+    loading: wanted && now?.error === undefined && !now?.cancelled && !now?.instead,
+    instead: url && !src && !wanted && !picture && !isAesgcmUrl(url) ? 'link' : now?.instead,
     progress: now?.progress,
     error: src ? undefined : now?.error,
     failureKind: src ? undefined : now?.failureKind,

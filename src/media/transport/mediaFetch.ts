@@ -114,7 +114,7 @@ export async function fetchMediaBytes(
   const answer = await platformNetFetch({ url, responseType: 'arrayBuffer' }, onProgress)
   const { status } = answer
   detail = { ...detail, [`${via}Status`]: status }
-  const body = decoded(answer)
+  const body = fetchedBody(answer)
   if (typeof body !== 'string') return succeed({ buf: body, mime: answer.contentType || undefined, via, status })
   if (via === 'fetch' || (status ?? 0) >= 300 || body === 'URL not allowed' || body === 'response too large')
     throw fail(body)
@@ -134,7 +134,8 @@ export async function fetchMediaBytes(
   return succeed({ buf: direct.buf, mime: direct.mime, via: 'fetch', status: direct.status })
 }
 
-function decoded(answer: FetchResult): Bytes | string {
+/** The body of an answer, or why there is none. */
+export function fetchedBody(answer: FetchResult): Bytes | string {
   try {
     return bodyOf(answer)
   } catch (error) {
