@@ -134,3 +134,28 @@ test('what a member wrote from a new device opens once that device is confirmed'
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
   await expect(rowOf(here, name)).toContainText('Я с нового телефона')
 })
+
+test('whoever was thrown out of a group reads it there, and one press brings him and his text back', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Двор ${anna.name}`
+  const here = await inGroup(anna, name)
+  const there = await inGroup(boris, name)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  const owner = await anna.connects()
+  const room = `двор-${anna.jid.replace('@', '@groups.')}`
+  owner.send(
+    `<presence xmlns="jabber:client" to="${room}/Хозяйка"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+  await owner.receives(/<subject/)
+  const kick = `<query xmlns="http://jabber.org/protocol/muc#admin"><item nick="${boris.name}" role="none"/></query>`
+  await owner.iq('set', kick, room)
+
+  await expect(there.getByText('Вас убрали из группы.')).toBeVisible()
+  await write(there, name, 'Я больше не буду')
+  await expect(there.getByLabel('Вы не в группе – отправим, когда войдёте')).toBeVisible()
+  await there.getByRole('button', { name: 'Войти снова' }).click()
+  await expect(here.getByText('Я больше не буду')).toHaveCount(2) // in the list and in the chat
+  await expect(there.getByText('Вас убрали из группы.')).toBeHidden()
+})

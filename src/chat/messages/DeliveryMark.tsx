@@ -3,6 +3,12 @@ import { type DeliveryState, deliveryStateTexts } from '@/chat/messages/delivery
 import './delivery.css'
 
 const TICK = <path d="m2 7.4 3 3.1 6.6-7" />
+const WAITING = (
+  <>
+    <circle className="delivery-orbit-dashed" cx="7" cy="7" r="5" />
+    <circle className="delivery-body delivery-satellite delivery-slow" cx="7" cy="2" r="1.4" />
+  </>
+)
 
 /** A small orbit tells that the text is still under way; ticks, that it has arrived. */
 const GLYPHS: Record<DeliveryState, React.ReactNode> = {
@@ -14,18 +20,9 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
     </>
   ),
   trust: <path d="M3 6.2h8v5.6H3zM4.8 6V4.4a2.2 2.2 0 0 1 4.4 0V6" />,
-  waiting: (
-    <>
-      <circle className="delivery-orbit-dashed" cx="7" cy="7" r="5" />
-      <circle className="delivery-body delivery-satellite delivery-slow" cx="7" cy="2" r="1.4" />
-    </>
-  ),
-  retrying: (
-    <>
-      <circle className="delivery-orbit-dashed" cx="7" cy="7" r="5" />
-      <circle className="delivery-body delivery-satellite delivery-slow" cx="7" cy="2" r="1.4" />
-    </>
-  ),
+  waiting: WAITING,
+  absent: WAITING,
+  retrying: WAITING,
   server: TICK,
   read: (
     <>
@@ -49,7 +46,8 @@ interface DeliveryMarkProps {
 }
 
 export function DeliveryMark({ state, error, onRetry }: DeliveryMarkProps) {
-  const text = state === 'failed' && error ? `${deliveryStateTexts.failed}: ${error}` : deliveryStateTexts[state]
+  const why = state === 'failed' && error ? `: ${error.replace(/\.$/, '')}` : ''
+  const text = deliveryStateTexts[state] + why
   const glyph = (
     <svg viewBox="0 0 14 14" width="14" height="14" aria-hidden>
       {GLYPHS[state]}

@@ -66,6 +66,7 @@ function Conversation({
 }: MessageListProps & { account: string }) {
   const visible = useMemo(() => withoutHiddenMessages(messages), [messages])
   const isRoom = useSession((session) => isRoomContact(findContact(session.contacts, peer)))
+  const isAbsent = useSession((session) => findContact(session.contacts, peer)?.mucAbsence !== undefined)
   const search = searchQuery.trim()
   const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
   const selection = useSelection(peer, isRoom, visible)
@@ -109,6 +110,7 @@ function Conversation({
     peer,
     peerName,
     isRoom,
+    isAbsent,
     search,
     selecting: selection.selecting,
     actions,

@@ -46,6 +46,8 @@ export interface RowChat extends MessageHelp {
   peer: string
   peerName: string
   isRoom: boolean
+  /** The user isn't in the room any more: what he writes waits. */
+  isAbsent: boolean
   /** What is being searched for, to be marked. */
   search: string
   selecting: boolean

@@ -39,6 +39,11 @@ test.each<[string | undefined, Partial<ChatMessage>, OutboxPhase | undefined, bo
   expect(deliveryState(message({ mine: true, ...fields }), { isGroup, phase })).toBe(state)
 })
 
+test('in a group that the user is not in, a text waits for him and not for the line', () => {
+  const waiting = message({ mine: true, receipt: 'sending' })
+  expect(deliveryState(waiting, { isGroup: true, isAbsent: true, phase: 'waiting' })).toBe('absent')
+})
+
 describe('a follow-up', () => {
   const first = message({ mucNick: 'Анна' })
   it.each<[boolean, Partial<ChatMessage>]>([

@@ -13,6 +13,7 @@ import { useChatSearch } from '@/chat/open/useChatSearch'
 import { openChat } from '@/chat/openChat'
 import { chatPlaces } from '@/chat/ports'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
+import { RoomAbsenceLine } from '@/chat/widgets/RoomAbsenceLine'
 import { SendStatusBar } from '@/chat/widgets/SendStatusBar'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conversationKey, sameBareJid } from '@/core/jid'
@@ -73,6 +74,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
         {contact.kind === 'group' && (
           <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
         )}
+        {contact.mucAbsence && <RoomAbsenceLine room={contact} reason={contact.mucAbsence} />}
         <Composer to={peer} onTrustRequired={help.onTrustRequired} />
       </div>
       {membersOpen && <GroupMembersPanel room={contact} account={account} />}

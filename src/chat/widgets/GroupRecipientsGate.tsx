@@ -42,7 +42,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
 
   if (!pending) return null
   return (
-    <div className="recipients-gate">
+    <div className="composer-gate">
       <Icon name="lock" size={18} />
       <span>Подтвердите участников для обмена сообщениями</span>
       <Button onClick={() => show()}>Проверить участников</Button>

@@ -24,6 +24,7 @@ function withoutPresence(contact: Contact): Contact {
 function withoutLiveRoom(contact: Contact): Contact {
   const live =
     contact.mucJoined ||
+    contact.mucAbsence ||
     contact.mucOccupants?.length ||
     contact.callNicks?.length ||
     contact.callPreparingNicks?.length ||
@@ -34,6 +35,7 @@ function withoutLiveRoom(contact: Contact): Contact {
   return {
     ...contact,
     mucJoined: false,
+    mucAbsence: undefined,
     mucOccupants: [],
     mucOccupantJids: {},
     callNicks: [],

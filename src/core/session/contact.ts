@@ -6,6 +6,9 @@ export interface MucMember {
   affiliation: string
 }
 
+/** Why the user isn't in a room that he wants to be in. */
+export type RoomAbsence = 'removed' | 'banned' | 'members-only' | 'password' | 'nick-taken' | 'gone'
+
 export interface TroubledVoiceLink {
   nick: string
   state: 'connecting' | 'reconnecting' | 'failed'
@@ -38,6 +41,8 @@ export interface Contact {
   /** Chosen when this account created the room. */
   mucRole?: 'group' | 'channel'
   mucJoined?: boolean
+  /** Until the next join that succeeds, or the next connection. */
+  mucAbsence?: RoomAbsence
   mucOccupants?: string[]
   /** Real bare JIDs by nick, where the room reveals them. */
   mucOccupantJids?: Record<string, string>

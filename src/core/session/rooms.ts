@@ -108,6 +108,8 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
       if (!mucJoined) setResources(room, {})
     },
 
+    setMucAbsence: (room, mucAbsence) => change(room, () => ({ mucAbsence })),
+
     setMucOccupant(room, nick, present, realJid) {
       if (!nick) return
       const key = bareJid(room)

@@ -1,5 +1,5 @@
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
-import type { Contact, TroubledVoiceLink } from '@/core/session/contact'
+import type { Contact, RoomAbsence, TroubledVoiceLink } from '@/core/session/contact'
 
 export type ConnectionState = 'idle' | 'connecting' | 'online' | 'error' | 'reconnecting' | 'offline'
 
@@ -67,6 +67,7 @@ export interface ContactOperations {
 
 export interface RoomOperations {
   setMucJoined: (room: string, joined: boolean) => void
+  setMucAbsence: (room: string, reason: RoomAbsence | undefined) => void
   setMucOccupant: (room: string, nick: string, present: boolean, realJid?: string) => void
   setMucMembers: (room: string, members: readonly { jid?: string; nick?: string; affiliation?: string }[]) => void
   setMucOccupantColor: (room: string, nick: string, color: string | undefined) => void

@@ -31,11 +31,9 @@ export const authorOf = ({ message, group, mine, me, sender }: Envelope): string
   group ? (mine ? me : groupAuthorOf(message)) : sender
 
 function isOwnNick(message: Element, nick: string, me: string, ownNick: string | undefined): boolean {
+  // Nicks change hands, and rooms let "bob" and "Bob" sit side by side: only an author who isn't known goes by his.
   const real = groupAuthorOf(message)
-  // A room's archive can be read before its bookmark has told the nick.
-  if (!ownNick) return real === me
-  // Rooms let "bob" and "Bob" sit side by side.
-  return nick.toLowerCase() === ownNick.toLowerCase() && (!real || real === me)
+  return real ? real === me : nick.toLowerCase() === ownNick?.toLowerCase()
 }
 
 /** None when the message names neither a sender nor a recipient. */

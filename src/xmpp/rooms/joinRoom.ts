@@ -18,6 +18,7 @@ import { markMucSendReady } from '@/xmpp/rooms/roomState'
 
 const HISTORY_WITHOUT_TIME = 40
 const CONFIRM_MS = 8000
+const LAST_NUMBER = 9
 
 /** A join that still waits for a dead connection's answers must not stand for that of the next one. */
 const runningJoins = new Map<string, { client: XmppClient | null; join: Promise<void> }>()
@@ -81,17 +82,26 @@ interface JoinOptions {
   password?: string
 }
 
+const isNickTaken = (room: string) => contactOf(room)?.mucAbsence === 'nick-taken'
+
+/** Somebody else may have the nick: then with a number behind it. */
 async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
+  const nick = options.nick || nickFromJid()
+  await enterAs(nick, room, options.password)
+  for (let number = 2; number <= LAST_NUMBER && isNickTaken(room); number++)
+    await enterAs(`${nick} ${number}`, room, options.password)
+}
+
+async function enterAs(nick: string, room: string, password: string | undefined): Promise<void> {
   const { client, isCurrent } = captureSession()
   if (!client) throw new Error('Not connected')
-  const nick = options.nick || nickFromJid()
   const occupant = `${room}/${nick}`
   const circle = isCircleCabin(room)
   const known = contactOf(room)
   ensureContact(room, { name: known?.name || localPart(room), kind: known?.kind ?? 'group', mucNick: nick })
   const session = useSession.getState()
   expectRoomHistory(room)
-  const presence = joinPresence(room, occupant, options.password)
+  const presence = joinPresence(room, occupant, password)
   if (!known?.mucJoined) session.resetMucLive(room)
   if (circle) {
     await confirmCircleCabinJoin(client, occupant, presence)

@@ -1,7 +1,7 @@
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { isRoom } from '@/core/session/contact'
+import { isRoom, type RoomAbsence } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -37,6 +37,24 @@ interface RoomPresence {
 
 const KICK_CODES = ['307', '301', '321', '322']
 
+const ABSENCE_BY_CODE: Record<string, RoomAbsence> = {
+  301: 'banned',
+  307: 'removed',
+  321: 'members-only',
+  322: 'members-only',
+}
+const ABSENCE_BY_ERROR: Record<string, RoomAbsence> = {
+  conflict: 'nick-taken',
+  forbidden: 'banned',
+  'not-authorized': 'password',
+  'registration-required': 'members-only',
+}
+
+/** A cabin tells in its own list why nobody is in it. */
+function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
+  if (!isCabinRoom(room)) useSession.getState().setMucAbsence(room, reason)
+}
+
 function readRoomPresence(presence: Element): RoomPresence | undefined {
   const { from = '' } = presence.attrs
   const room = bareJid(from)
@@ -63,6 +81,7 @@ function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }
   session.setMucOccupant(room, nick, true, realJid || undefined)
   cabinPresence.handle(presence)
   if (self) {
+    noteAbsence(room, undefined)
     setMyMucAffiliation(room, affiliation)
     if (codes.has('201')) {
       if (!isCabinRoom(room)) configureNewRoom(room)
@@ -109,9 +128,13 @@ function onDestroyed(room: string): void {
 function onUnavailable(event: RoomPresence): void {
   const { presence, room, nick, realJid, codes, self, destroyed } = event
   if (self && isCabinRoom(room) && isForeignCabinExit(event)) return
+  // The room also confirms that the user left by his own wish.
+  const wasIn = findContact(useSession.getState().contacts, room)?.mucJoined
   cabinPresence.handle(presence)
   useSession.getState().setMucOccupant(room, nick, false)
   if (!self && realJid && codes.has('301') && !isCabinRoom(room)) forgetRecipient(room, bareJid(realJid))
+  if (wasIn && (destroyed || (self && !codes.has('303'))))
+    noteAbsence(room, Object.entries(ABSENCE_BY_CODE).find(([code]) => codes.has(code))?.[1] ?? 'gone')
   if (destroyed) onDestroyed(room)
   else if (self && !codes.has('303')) {
     const kicked = KICK_CODES.some((code) => codes.has(code))
@@ -131,6 +154,8 @@ function onError({ presence, room }: RoomPresence): void {
   cabinPresence.handle(presence)
   noteMucLeft(room)
   const error = presence.getChild('error')
+  const condition = error?.getChildElements().find(({ name }) => Object.hasOwn(ABSENCE_BY_ERROR, name))?.name ?? ''
+  noteAbsence(room, ABSENCE_BY_ERROR[condition] ?? 'gone')
   if (error?.getChild('not-authorized')) noteMucDenied(room, 'pin')
   else if (error?.getChild('registration-required') || error?.getChild('forbidden')) noteMucDenied(room, 'members')
 }

@@ -27,6 +27,8 @@ afterEach(async () => {
 })
 
 const contact = (room: string) => findContact(useSession.getState().contacts, room)
+/** Whether the user is there, and why he isn't. */
+const presenceIn = (room: string) => [contact(room)?.mucJoined, contact(room)?.mucAbsence]
 const storage = (...entries: ReturnType<typeof xml>[]) =>
   xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...entries))
 
@@ -62,6 +64,49 @@ test('a name that belongs to a closed room of other people is refused, and leave
   await connectXmpp({ user: anna!.name, password: anna!.password })
   await expect(createMucRoom(`Клуб ${boris!.name}`)).rejects.toThrow('она закрыта')
   expect(contact(room)).toBeUndefined()
+})
+
+test('two people with the same nick are both in the room, and neither writes as the other', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `двор-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const sun = await connectPeer(boris!)
+  await sun.client.send(xml('presence', { to: `${room}/Солнышко` }, xml('x', { xmlns: NS.MUC })))
+  await sun.receives(({ attrs }) => attrs.from === `${room}/Солнышко`)
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await joinMuc(room, { nick: 'Солнышко' })
+  expect(contact(room)).toMatchObject({ mucJoined: true, mucNick: 'Солнышко 2' })
+  expect(presenceIn(room)).toEqual([true, undefined])
+  expect(isMucSendReady(room)).toBe(true)
+})
+
+test('whoever is thrown out learns it, whoever leaves does not, and another device of his changes nothing', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `двор-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const owner = await connectPeer(boris!)
+  await owner.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  await owner.receives(({ attrs }) => attrs.from === `${room}/Борис`)
+  const phone = await connectPeer(anna!, 'phone')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await joinMuc(room, { nick: 'Аня' })
+  const enter = (type?: string) =>
+    phone.client.send(xml('presence', { to: `${room}/Аня`, type }, xml('x', { xmlns: NS.MUC })))
+  await enter()
+  await phone.receives(({ attrs }) => attrs.from === `${room}/Аня`)
+  await enter('unavailable')
+  await phone.receives(({ attrs }) => attrs.from === `${room}/Аня` && attrs.type === 'unavailable')
+
+  const tell = (role: string) =>
+    owner.client.iqCaller.set(xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { nick: 'Аня', role })), room)
+  await tell('participant')
+  expect(presenceIn(room)).toEqual([true, undefined])
+  await tell('none')
+  await expect.poll(() => presenceIn(room)).toEqual([false, 'removed'])
+  await joinMuc(room, { nick: 'Аня' })
+  expect(presenceIn(room)).toEqual([true, undefined])
+  await leaveMuc(room)
+  await owner.receives(({ attrs }) => attrs.from === `${room}/Аня` && attrs.type === 'unavailable')
+  await tell('participant').catch(() => {})
+  expect(presenceIn(room)).toEqual([false, undefined])
 })
 
 test('a join that its connection left unanswered does not keep the next connection out of the room', async () => {
