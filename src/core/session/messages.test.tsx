@@ -43,6 +43,26 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().messages).toBe(before)
 })
 
+test('a second text with a used id is a text of its own, on every reading; one that was sent again is not', () => {
+  const text = (body: string, entry: string, fields: Partial<ChatMessage> = {}) =>
+    theirs({ id: '1', body, stanzaIds: [{ by: me, id: entry }], ...fields })
+  const [down, up] = [text('Сервер упал', 's1'), text('Сервер поднялся', 's2', { ts: 2000 })]
+  expect(session().addMessage(down)).toBe(true)
+  expect(session().addMessage(up)).toBe(true)
+  expect(session().addMessage(text('Сервер упал', 's3', { ts: 3000 }))).toBe(false)
+  expect(session().prependMessages(olga, [down, up])).toBe(0)
+  expect(list().map(({ id, originId, body }) => [id, originId, body])).toEqual([
+    ['1', undefined, 'Сервер упал'],
+    ['s2', '1', 'Сервер поднялся'],
+  ])
+
+  session().applyMessageCorrection(olga, '1', 'Сервер упал насовсем')
+  expect(session().addMessage(text('Сервер упал', 's4'))).toBe(false)
+  session().reset()
+  session().setOnline(`${me}/pc`)
+  expect(session().prependMessages(olga, [down, up])).toBe(2)
+})
+
 test('messages stand in order however they come; one id from two people stays two messages', () => {
   for (const nick of ['Яна', 'Анна']) session().addMessage(inRoom(nick))
   session().addMessage(inRoom('Яна', { id: 'm2', ts: 500 }))

@@ -20,6 +20,7 @@ import { mergeMessageUpdate } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
+import { asItself } from '@/core/session/reusedIds'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 
@@ -77,10 +78,11 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
   }
 
   return {
-    addMessage(message) {
-      const peer = message.mine ? message.to : message.from
+    addMessage(received) {
+      const peer = received.mine ? received.to : received.from
       const chat = conversation(peer)
-      if (!chat || isHiddenMessage(message)) return false
+      if (!chat || isHiddenMessage(received)) return false
+      const message = asItself(received, (same) => findSameIdentity(chat.list, same))
       if (message.mine) noteWritten(peer, !message.fromArchive)
       if (message.fromArchive && !withoutDeletedHere(chat.account, peer, [message]).length) return false
       if (!passesHiddenChat(peer, message)) return false
@@ -115,7 +117,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
 
       const merged = new Map<ChatMessage, ChatMessage>()
       const added = new Map<string, ChatMessage>()
-      for (const message of page) {
+      const find = (same: ChatMessage) => findSameIdentity(chat.list, same) ?? added.get(messageIdentity(same))
+      for (const received of page) {
+        const message = asItself(received, find)
         const stored = findSameIdentity(chat.list, message)
         if (stored) {
           const update = mergeMessageUpdate(merged.get(stored) ?? stored, message)

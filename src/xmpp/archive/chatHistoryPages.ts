@@ -8,6 +8,7 @@ import { isRoom } from '@/core/session/contact'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
 import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { compareMessages } from '@/core/session/messageOrder'
+import { asItself } from '@/core/session/reusedIds'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyModeration, isAction, moderatedMessageId } from '@/xmpp/actions/applyAction'
@@ -151,7 +152,8 @@ const touchedBy = ({ messages, actions }: PageContent) =>
 async function storePage(chat: string, account: string, page: PageContent, isOlder: boolean, owner: ArchiveOwner) {
   let messages = withoutDeletedHere(account, chat, page.messages).toSorted(compareMessages)
   const known = messagesWith(chat)
-  const added = messages.filter((message) => !findSameIdentity(known, message))
+  const find = (message: ChatMessage) => findSameIdentity(known, message)
+  const added = messages.filter((message) => !find(asItself(message, find)))
   inOneChange(() => {
     useSession.getState().prependMessages(chat, messages)
     for (const action of page.actions) applyArchivedAction(action)
