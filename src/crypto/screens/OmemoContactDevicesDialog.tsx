@@ -4,6 +4,7 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
+import { isDeviceListRefused } from '@/crypto/manager/deviceLists'
 import { ContactDevice } from '@/crypto/screens/ContactDevice'
 import { useContactDevices } from '@/crypto/screens/useContactDevices'
 import { Button } from '@/look/controls/Button'
@@ -119,7 +120,13 @@ export function OmemoContactDevicesDialog({
       ) : (
         loading && !devices && <EmptyState icon="loading" title="Загрузка…" />
       )}
-      {devices?.length === 0 && <p>У контакта нет опубликованных устройств OMEMO.</p>}
+      {devices?.length === 0 && (
+        <p>
+          {isDeviceListRefused(peerJid)
+            ? `Ключи откроются, когда собеседник примет вас в контакты.${forSending ? ' Сообщение уйдёт само.' : ''}`
+            : 'У контакта нет опубликованных устройств OMEMO.'}
+        </p>
+      )}
       {onSendWithoutOmemo && (
         <Button kind="danger" busy={busy === 'plain'} disabled={busy !== undefined} onClick={() => void sendPlain()}>
           Отправить сейчас без шифрования
