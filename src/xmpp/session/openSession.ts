@@ -43,7 +43,7 @@ import {
   resetSessionStore,
 } from '@/xmpp/session/accountReset'
 import { type EndpointAttempt, endpointSelector, MANAGED_ENDPOINTS_ENABLED } from '@/xmpp/session/endpointSelector'
-import { stopXmppPing } from '@/xmpp/session/keepalive'
+import { probeXmppAfterResume, stopXmppPing } from '@/xmpp/session/keepalive'
 import {
   isCurrentSession,
   isGenerationCurrent,
@@ -211,7 +211,10 @@ declare global {
 
 function reconnectWithNetwork(reconnect: Reconnect): void {
   if (window.__tcOnlineKick) window.removeEventListener('online', window.__tcOnlineKick)
-  window.__tcOnlineKick = () => reconnect.kick('navigator online')
+  window.__tcOnlineKick = () => {
+    probeXmppAfterResume() // a line can die with its network and still claim to be alive
+    reconnect.kick('navigator online')
+  }
   window.addEventListener('online', window.__tcOnlineKick)
 }
 
