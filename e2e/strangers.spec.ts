@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
@@ -39,4 +40,36 @@ test('people who only have a friend in common read each other in his group', asy
     for (const reader of pages)
       await expect(reader.getByRole('region', { name }).getByText(`Пишет ${members[i]!.name}`)).toBeVisible()
   }
+})
+
+test('the first text to somebody who has not accepted us yet is encrypted, or says when it will leave', async ({
+  people,
+}) => {
+  const [anna] = await people('anna')
+  const [boris] = await people('boris')
+  const [vera] = await people('vera')
+  const [here, there] = await Promise.all([opens(anna), opens(boris)])
+  const closed = await vera.connects() // a program that shows its keys to contacts only
+  const list = '<list xmlns="eu.siacs.conversations.axolotl"><device id="4242"/></list>'
+  const publish = `<publish node="eu.siacs.conversations.axolotl.devicelist"><item>${list}</item></publish>`
+  await closed.iq('set', `<pubsub xmlns="http://jabber.org/protocol/pubsub">${publish}</pubsub>`)
+
+  const writeTo = async ({ name }: Someone) => {
+    await here.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+    await here.getByRole('menuitem', { name: /контакт/i }).click()
+    await here.getByPlaceholder('адрес: имя@сервер').fill(name)
+    await here.keyboard.press('Enter')
+    await here.locator('.chat-row', { has: here.getByText(name, { exact: true }) }).click()
+    await write(here, 'Это Анна с работы')
+  }
+  await writeTo(boris)
+  await confirmDevices(here)
+  await expect(here.getByLabel('На сервере')).toBeVisible()
+  await there.getByRole('button', { name: 'Принять' }).click()
+  await expect(there.locator('.chat-row', { hasText: anna.name })).toContainText('Это Анна с работы')
+
+  await writeTo(vera)
+  await expect(here.getByRole('dialog')).toContainText(
+    'Ключи откроются, когда собеседник примет вас в контакты. Сообщение уйдёт само.',
+  )
 })
