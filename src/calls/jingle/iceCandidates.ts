@@ -34,7 +34,7 @@ export function sendLocalIce(call: Call, candidate: RTCIceCandidate): void {
 
 export function flushLocalIce(call: Call): void {
   const { negotiation, restart, peerFullJid, session } = call
-  const { own, waitingLocal, sentKeys } = negotiation
+  const { own, waitingLocal, sentKeys, toldKeys } = negotiation
   if (!isGoing(call) || !peerFullJid || !own || !negotiation.localSent || restart.holdLocalIce) return
   const isOfNext = ({ usernameFragment }: RTCIceCandidate) =>
     Boolean(usernameFragment) && usernameFragment !== own.ufrag
@@ -44,10 +44,11 @@ export function flushLocalIce(call: Call): void {
   const contents = new Map<string, Element>()
   for (const candidate of waitingLocal) {
     const key = sdpCandidateKey(candidate.candidate)
-    if (isOfNext(candidate) || !key || sentKeys.has(key)) continue // the description held it already
+    if (isOfNext(candidate) || !key || toldKeys.has(key)) continue
     const { name, creator } = contentRefFor(call, candidate.sdpMid ?? '0')
     const content = candidateTransportInfo(name, candidate, own, creator)
     if (!content) continue
+    toldKeys.add(key)
     sentKeys.add(key)
     const known = contents.get(name)
     if (known) contentTransport(known)!.append(...transportCandidates(contentTransport(content)))

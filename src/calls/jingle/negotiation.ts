@@ -1,4 +1,5 @@
-import type { IceCredentials } from '@/calls/sdp/candidates'
+import { type IceCredentials, sdpCandidateKeys } from '@/calls/sdp/candidates'
+import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 
 /** What both sides have told each other about their connection. */
 export interface Negotiation {
@@ -19,7 +20,10 @@ export interface Negotiation {
   /** IQs whose refusal isn't yet the end. */
   readonly criticalIqIds: Set<string>
   readonly ownCandidateTypes: Record<string, number>
+  /** Over the whole call, for the report. */
   readonly sentKeys: Set<string>
+  /** Told with the credentials in force: nobody needs to hear them again. */
+  toldKeys: Set<string>
   readonly receivedKeys: Set<string>
 }
 
@@ -34,11 +38,20 @@ export const newNegotiation = (): Negotiation => ({
   criticalIqIds: new Set(),
   ownCandidateTypes: {},
   sentKeys: new Set(),
+  toldKeys: new Set(),
   receivedKeys: new Set(),
 })
 
 export function addKeys(keys: Set<string>, more: Iterable<string>): void {
   for (const key of more) keys.add(key)
+}
+
+/** Our new description: its addresses travel with it. */
+export function noteOwnTransport(negotiation: Negotiation, sdp: string): void {
+  const keys = sdpCandidateKeys(sdp)
+  negotiation.own = sdpIceCredentials(sdp)
+  negotiation.toldKeys = new Set(keys)
+  addKeys(negotiation.sentKeys, keys)
 }
 
 /** For the call report. */

@@ -4,7 +4,7 @@ import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { midOfContent, rebuildMids } from '@/calls/jingle/contentMids'
 import { addWaitingIce, flushLocalIce } from '@/calls/jingle/iceCandidates'
-import { addKeys } from '@/calls/jingle/negotiation'
+import { addKeys, noteOwnTransport } from '@/calls/jingle/negotiation'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { sendDescription } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
@@ -13,11 +13,11 @@ import { isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
-import { countJingleCandidates, jingleCandidateKeys, sdpCandidateKeys } from '@/calls/sdp/candidates'
+import { countJingleCandidates, jingleCandidateKeys } from '@/calls/sdp/candidates'
 import { contentDescription, firstJingleCredentials, jingleAnswerToSdp, jingleToSdp } from '@/calls/sdp/jingleToSdp'
-import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { dialectForJid } from '@/calls/sdp/restartRules'
 import { sdpToJingleContents } from '@/calls/sdp/sdpToJingle'
+import { noteSessionVideo } from '@/calls/video/peerVideoContent'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** A refusal of the address isn't yet the end: the sound may come all the same. */
@@ -44,8 +44,7 @@ async function deliver(
 }
 
 function noteOwnDescription({ negotiation }: Call, sdp: string): void {
-  negotiation.own = sdpIceCredentials(sdp)
-  addKeys(negotiation.sentKeys, sdpCandidateKeys(sdp))
+  noteOwnTransport(negotiation, sdp)
   rebuildMids(negotiation.mids, sdp)
 }
 
@@ -122,6 +121,7 @@ export async function answerOffer(call: Call, from: string, jingle: Element): Pr
   await deliver(call, from, 'session-accept', sdp)
   if (!isGoing(call)) return
   negotiation.localSent = true
+  noteSessionVideo(call, jingle)
   flushLocalIce(call)
   await sendCallMessage(from, callStep('accept', session.id))
 }
@@ -155,6 +155,7 @@ export async function takeAnswer(call: Call, jingle: Element): Promise<void> {
   reportTracks('дорожки после ответа', media)
   negotiation.remoteSet = true
   negotiation.localSent = true
+  noteSessionVideo(call, jingle)
   await addWaitingIce(call)
   flushLocalIce(call)
   if (!isGoing(call) || call.everConnected) return

@@ -9,9 +9,13 @@ import type { Call } from '@/calls/lifecycle/call'
 import { hasVoice } from '@/calls/lifecycle/callVoice'
 import { emit, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { type PeerMediaHooks, PeerMediaSession } from '@/calls/peer/peerMediaSession'
-import { onConnectionTrouble } from '@/calls/recovery/callRecovery'
+import { endRecovery, onConnectionTrouble } from '@/calls/recovery/callRecovery'
+import { watchMicrophone } from '@/calls/recovery/microphoneWatch'
+import { watchNetwork } from '@/calls/recovery/networkWatch'
+import { reportStats, startStatsHeartbeat } from '@/calls/recovery/statsHeartbeat'
 import { callReport } from '@/calls/report/callReport'
 import { startCallAudio } from '@/calls/sound/callRoute'
+import { onScreenEnded } from '@/calls/video/ownVideo'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 
 const OVER = 'Звонок завершён'
@@ -60,9 +64,13 @@ function noteCandidateError({
 }
 
 function onConnected(call: Call): void {
+  const isFirst = !call.everConnected
   call.everConnected = true
-  call.restart.stopDeadline?.()
-  call.restart.stopDeadline = undefined
+  endRecovery(call)
+  if (isFirst) {
+    watchNetwork(call)
+    startStatsHeartbeat(call)
+  }
   const { state, error } = call.session
   if (state !== 'active' || error) setState(call, { state: 'active', error: undefined })
 }
@@ -80,7 +88,14 @@ function hooksFor(call: Call, isCurrent: () => boolean): PeerMediaHooks {
       log.info('webrtc', '[call] connection', state)
       callReport(levelOf(state), `состояние соединения: ${state}`)
       if (state === 'connected') onConnected(call)
-      else if (state === 'failed' || state === 'disconnected') onConnectionTrouble(call, `connection ${state}`)
+      else if (state === 'failed' || state === 'disconnected') {
+        void reportStats(call, `перед разрывом (${state})`)
+        onConnectionTrouble(
+          call,
+          `connection ${state}`,
+          call.media?.pc.iceConnectionState === 'failed' ? 'failed' : state,
+        )
+      }
     },
     onIceConnectionState(state) {
       if (!isCurrent()) return
@@ -90,8 +105,12 @@ function hooksFor(call: Call, isCurrent: () => boolean): PeerMediaHooks {
       if (state === 'connected' || state === 'completed') {
         if (!call.everConnected) callReport('ok', 'разговор соединён', addressCounters(call.negotiation))
         onConnected(call)
-      } else if (state === 'failed' || state === 'disconnected') onConnectionTrouble(call, `ice ${state}`)
+      } else if (state === 'failed' || state === 'disconnected') {
+        void reportStats(call, `перед разрывом (ICE ${state})`)
+        onConnectionTrouble(call, `ice ${state}`, state)
+      }
     },
+    onScreenEnded: () => isCurrent() && onScreenEnded(call),
     onIceCandidateError: (error) => isCurrent() && noteCandidateError(error),
     onIceCandidate(candidate) {
       if (!isCurrent()) return
@@ -132,6 +151,7 @@ async function openMedia(call: Call): Promise<PeerMediaSession> {
   const tracks = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`)
   callReport('ok', 'своё аудио/видео получено:', tracks)
   startCallAudio(video, 'call').catch((error: unknown) => log.warn('call', 'call audio routing failed', error))
+  watchMicrophone(call)
   emit({ type: 'local-stream', stream })
   return media
 }

@@ -3,7 +3,6 @@ import { errorText } from '@/core/errorText'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { takeRemoteIce } from '@/calls/jingle/iceCandidates'
 import { answerOffer, takeAnswer } from '@/calls/jingle/offerAndAnswer'
 import { notifyJingle } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
@@ -12,10 +11,14 @@ import { currentCall, endLocally, isGoing, liveCall, setState } from '@/calls/li
 import { failCall } from '@/calls/lifecycle/endCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { isOtherDevice } from '@/calls/lifecycle/takeCallMessage'
+import { resendRestartAsInfo } from '@/calls/recovery/ownRestart'
+import { adoptPeerDialect } from '@/calls/recovery/peerAddress'
+import { takeTransportAction } from '@/calls/recovery/peerRestart'
 import { callReport } from '@/calls/report/callReport'
 import { contentDescription } from '@/calls/sdp/jingleToSdp'
-import { dialectForJid } from '@/calls/sdp/restartRules'
 import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
+import { takeContentAccept, takeContentReject } from '@/calls/video/addVideoContent'
+import { takeContentAdd, takeContentModify, takeContentRemove } from '@/calls/video/peerVideoContent'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 /** Whether the IQ is for a one-to-one call. The router answers it; the work goes on by itself. */
@@ -71,8 +74,7 @@ function followPeer(call: Call, from: string): void {
   if (from === peerFullJid) return
   callReport('info', `собеседник пишет с нового адреса: ${from}`)
   log.info('call', '[call] peer full JID changed', from)
-  const dialect = dialectForJid(from)
-  if (dialect !== dialectForJid(peerFullJid ?? '')) restart.dialect = dialect
+  adoptPeerDialect(call, peerFullJid, from)
   call.peerFullJid = from
 }
 
@@ -101,11 +103,23 @@ function takeInitiate(call: Call | null, from: string, jingle: Element): boolean
   return true
 }
 
+const HANDLERS: Readonly<Record<string, (call: Call, jingle: Element) => unknown>> = {
+  'session-accept': takeAnswer,
+  'session-terminate': takeTerminate,
+  'transport-info': (call, jingle) => takeTransportAction(call, 'transport-info', jingle),
+  'transport-replace': (call, jingle) => takeTransportAction(call, 'transport-replace', jingle),
+  'transport-accept': (call, jingle) => takeTransportAction(call, 'transport-accept', jingle),
+  'transport-reject': resendRestartAsInfo,
+  'content-add': takeContentAdd,
+  'content-accept': takeContentAccept,
+  'content-reject': takeContentReject,
+  'content-modify': takeContentModify,
+  'content-remove': takeContentRemove,
+}
+
 async function handle(call: Call, action: string, jingle: Element): Promise<void> {
   try {
-    if (action === 'session-accept') await takeAnswer(call, jingle)
-    else if (action === 'session-terminate') takeTerminate(call, jingle)
-    else if (action === 'transport-info') await takeRemoteIce(call, jingle)
+    if (Object.hasOwn(HANDLERS, action)) await HANDLERS[action]!(call, jingle)
     else log.info('call', '[call] jingle action', action)
   } catch (error) {
     failHandling(call, action, error)

@@ -6,7 +6,7 @@ import { dropStaleRinging } from '@/calls/lifecycle/noAnswer'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import type { MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
 import type { RtcStatsSummary } from '@/calls/stats/statsSummary'
-import type { DisplayCaptureOptions } from '@/core/ports'
+import { screenShareBlocked, setCamOn, startScreenShare, stopScreenShare } from '@/calls/video/ownVideo'
 
 export type CameraFacing = 'user' | 'environment'
 
@@ -47,7 +47,7 @@ export const callController = {
     if (call) tellState(call)
   },
   isCamOn: (): boolean => media()?.isCamEnabled() ?? false,
-  setCamOn: (_on: boolean): Promise<void> => Promise.resolve(),
+  setCamOn,
   /** Between front and rear; answers the side reached. */
   async switchCamera(): Promise<CameraFacing> {
     const call = currentCall()
@@ -64,9 +64,9 @@ export const callController = {
 
   isScreenSharing: (): boolean => media()?.isScreenSharing() ?? false,
   /** Why the screen can't be shown now, for the user. */
-  screenShareBlocked: (): string | null => 'Звонок ещё не начался',
-  startScreenShare: (_options?: Partial<DisplayCaptureOptions>): Promise<boolean> => Promise.resolve(false),
-  stopScreenShare: (): Promise<void> => Promise.resolve(),
+  screenShareBlocked,
+  startScreenShare,
+  stopScreenShare,
   /** Why the last capture failed, for the user. */
   screenShareError: (): string | null => media()?.screenShareError() ?? null,
 

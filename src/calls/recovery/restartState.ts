@@ -35,7 +35,7 @@ export interface RestartState {
   peerGuessed: boolean
   /** Stop the timers that run. */
   stopDeadline?: () => void
-  stopRetry?: () => void
+  stopTimer?: () => void
 }
 
 export const newRestartState = (): RestartState => ({

@@ -9,6 +9,7 @@ import {
   callIqs,
   callIqTakers,
   control as sealedControl,
+  encryption,
   eventTakers,
   handleChatMessage,
   messageTakers,
@@ -125,6 +126,23 @@ test('opens sealed controls for the features; only reactions go on to the chat',
   await arrived('heart')
   expect(songs).toEqual(['song'])
   expect(chatMessages).toHaveLength(2)
+})
+
+test('who is called before the keys are open hears it all the same, in its order', async () => {
+  let open = false
+  const steps: string[] = []
+  plug(encryption.isReady, () => open)
+  plug(sealedControl.open, async (message) => {
+    if (message.attrs.id === 'propose') await new Promise((resolve) => setTimeout(resolve, 50)) // the longer one
+    return xml('message', { id: message.attrs.id })
+  })
+  onTestFinished(messageTakers.join(({ attrs, children }) => !children.length && steps.push(attrs.id!) > 0))
+  for (const id of ['propose', 'retract']) await write(id, xml('control', { xmlns: CONTROL_NS, kind: 'call' }))
+  await write('text', xml('body', {}, 'Привет'))
+  await arrived('text')
+  expect(steps).toEqual([])
+  open = true
+  await vi.waitFor(() => expect(steps).toEqual(['propose', 'retract']))
 })
 
 test.each([

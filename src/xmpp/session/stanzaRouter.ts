@@ -24,6 +24,7 @@ import {
 } from '@/xmpp/ports'
 import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
 import { hasReactions } from '@/xmpp/sending/reactions'
+import { inCallOrder } from '@/xmpp/session/callControls'
 import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
 import { takenBy } from '@/xmpp/session/takenBy'
@@ -90,8 +91,10 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   const taken = takenBy(messageTakers, stanza)
   log.debug('xmpp', 'message routed', { taken, from, type })
   if (taken) return
-  if (message.getChild('control', CONTROL_NS)) {
-    if (!sentByUs) void handleControlMessage(session, message)
+  const controlKind = message.getChild('control', CONTROL_NS)?.attrs
+  if (controlKind) {
+    const open = () => handleControlMessage(session, message)
+    if (!sentByUs) void (controlKind.kind === 'call' ? inCallOrder(session, open) : open())
     return
   }
   if (isPlainRoomInvite(stanza)) {

@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest'
+import { openPhones, type Phone } from '@/calls/testing/phones'
+import { NS } from '@/core/namespaces'
+import { bareJid } from '@/core/jid'
+import { prepareTestDevices } from '@/crypto/manager/testDevice'
+import { xml } from '@/xmpp/client/createXmppClient'
+
+prepareTestDevices()
+
+const calls = (from: Phone, to: Phone) => from.calls.startOutgoing(bareJid(to.jid), ['audio'])
+const BUSY = 'failed: Собеседник сейчас в другом звонке'
+
+test('two people talk; a third one is told that the line is busy, and disturbs nobody', async () => {
+  const [anna, boris, clara] = (await openPhones('anna', 'boris', 'clara')) as [Phone, Phone, Phone]
+  await calls(anna, boris)
+  await expect(calls(anna, clara)).rejects.toThrow('Звонок уже идёт')
+  await boris.rings()
+  await boris.calls.acceptIncoming()
+  await Promise.all([anna.talks(), boris.talks()])
+  await calls(clara, boris)
+  await vi.waitFor(() => expect(clara.states.at(-1)).toBe(BUSY), 10_000)
+  await anna.calls.hangup()
+  await boris.isFree()
+  expect(anna.states).toEqual(['proposing', 'ringing', 'connecting', 'active', 'ended'])
+  expect(boris.states).toEqual(['ringing', 'connecting', 'active', 'ended'])
+  expect([...anna.notes(), ...boris.notes()]).toEqual([])
+
+  await calls(boris, clara) // hers failed, which blocks nothing
+  await clara.rings()
+  clara.calls.rejectIncoming()
+  await boris.isFree()
+})
+
+test('who hangs up before the answer leaves a missed call', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  await calls(anna, boris)
+  await boris.rings()
+  await anna.calls.hangup()
+  await boris.isFree()
+  expect([anna.notes(), boris.notes()]).toEqual([[], ['missed']])
+})
+
+test('two people who call each other at once are connected', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  await Promise.all([calls(anna, boris), calls(boris, anna)])
+  await Promise.all([anna.talks(), boris.talks()])
+  expect(anna.calls.current!.id).toBe(boris.calls.current!.id)
+  expect([...anna.states, ...boris.states]).not.toContain(BUSY)
+})
+
+test('who merely sees our presence rings nowhere, by invitation or by offer', async () => {
+  const [vera, boris] = (await openPhones('vera', 'boris')) as [Phone, Phone]
+  const { contacts, setContacts } = boris.useSession.getState()
+  setContacts(contacts.map((contact) => ({ ...contact, subscription: 'from' })))
+  const content = xml('content', { name: '0' }, xml('description', { xmlns: NS.JINGLE_RTP, media: 'audio' }))
+  const initiate = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-initiate' }, content)
+  const sealed = await vera.sealCallIq(xml('iq', { type: 'set', to: boris.jid, id: 'j1' }, initiate))
+  await expect(vera.client.iqCaller.request(sealed)).rejects.toMatchObject({ condition: 'item-not-found' })
+  await calls(vera, boris)
+  await vera.calls.hangup()
+  await calls(vera, boris) // its signals come after those of the first
+  expect(boris.states).toEqual([])
+})

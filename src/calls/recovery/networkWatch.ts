@@ -1,0 +1,51 @@
+import { useSession } from '@/core/session/sessionStore'
+import { type Call, untilOver } from '@/calls/lifecycle/call'
+import { isGoing } from '@/calls/lifecycle/currentCall'
+import { beginRecovery } from '@/calls/recovery/callRecovery'
+import {
+  iceAlive,
+  MAX_ICE_RESTARTS,
+  restartAfterMove,
+  scheduleRestart,
+  stopRestartTimer,
+} from '@/calls/recovery/ownRestart'
+import { movePeer, resourcesOf } from '@/calls/recovery/peerAddress'
+import { callReport } from '@/calls/report/callReport'
+import { choosePeerResource } from '@/calls/sdp/restartRules'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+
+/** Follows the peer to a new address, and mends the call once the line to the server is back. */
+export function watchNetwork(call: Call): void {
+  let resources = resourcesOf(call)
+  let ownJid = getLocalJid()
+  const unsubscribe = useSession.subscribe((now, before) => {
+    if (!isGoing(call)) return
+    if (now.conn === 'online' && before.conn !== 'online') {
+      const jid = getLocalJid()
+      if (jid && jid !== ownJid) callReport('info', `свой адрес после переподключения: ${jid}`)
+      ownJid = jid ?? ownJid
+      onStreamBack(call)
+    }
+    if (now.contacts === before.contacts) return
+    const known = resources
+    resources = resourcesOf(call)
+    const chosen = choosePeerResource(call.peerFullJid ?? null, known, resources, call.restart.deadResources)
+    if (movePeer(call, chosen)) restartAfterMove(call)
+  })
+  untilOver(call, unsubscribe)
+}
+
+function onStreamBack(call: Call): void {
+  const { restart } = call
+  if (!call.everConnected || iceAlive(call)) {
+    restart.wanted = false
+    return
+  }
+  const reason = 'переподключение XMPP'
+  if (!restart.recoveringSince) beginRecovery(call, reason, call.media?.pc.iceConnectionState ?? 'failed')
+  if (restart.wanted) callReport('info', 'отложенный перезапуск ICE – отправляем')
+  restart.ownPending = restart.wanted = false
+  restart.ownRestarts = Math.min(restart.ownRestarts, MAX_ICE_RESTARTS - 1) // the line's fault: one more try
+  stopRestartTimer(call)
+  scheduleRestart(call, reason, 'failed')
+}

@@ -1,0 +1,170 @@
+import { errorText } from '@/core/errorText'
+import { midOfContent } from '@/calls/jingle/contentMids'
+import { requestJingle } from '@/calls/jingle/sendJingle'
+import { type Call, peerRole } from '@/calls/lifecycle/call'
+import { isGoing, setState } from '@/calls/lifecycle/currentCall'
+import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
+import { callReport } from '@/calls/report/callReport'
+import {
+  directionFromSenders,
+  directionReceives,
+  isSenders,
+  type Senders,
+  sendersInclude,
+} from '@/calls/sdp/directions'
+import { addContentsToOffer, liveMids } from '@/calls/sdp/editSdp'
+import { contentDescription, contentTransport } from '@/calls/sdp/jingleToSdp'
+import { contentAddGlare, RENEGOTIATING_REASON, restartSetup, sdpSetup } from '@/calls/sdp/restartRules'
+import { bundleGroup, contentsForMids } from '@/calls/sdp/sdpToJingle'
+import { noteVideo, yieldAdd } from '@/calls/video/addVideoContent'
+import { dropOwnVideo, ownVideoTrack } from '@/calls/video/ownTracks'
+import { pause, renegotiateDirection, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+const YIELD_WAIT_MS = 4000
+const YIELD_LOOK_MS = 50
+
+const isVideo = (content: Element) => contentDescription(content)?.attrs.media === 'video'
+const sendersOf = ({ attrs }: Element): Senders => (isSenders(attrs.senders) ? attrs.senders : 'both')
+const creatorOf = (call: Call, { attrs: { creator } }: Element) =>
+  creator === 'initiator' || creator === 'responder' ? creator : peerRole(call)
+
+interface Refusal {
+  line: string
+  condition: 'failed-application' | 'unsupported-applications' | 'general-error'
+}
+
+async function refuse(call: Call, contents: Element[], { line, condition }: Refusal): Promise<void> {
+  callReport('warn', `content-add собеседника отклонён: ${line}`)
+  if (!call.peerFullJid) return
+  const again = condition === 'general-error' && xml('text', {}, RENEGOTIATING_REASON)
+  const named = contents.map((content) =>
+    xml('content', { creator: creatorOf(call, content), name: content.attrs.name }),
+  )
+  const parts = [xml('reason', {}, xml(condition), again), ...named]
+  await requestJingle(call.peerFullJid, call.session.id, 'content-reject', parts)
+}
+
+function refusalOf(call: Call, media: PeerMediaSession, contents: Element[]): Refusal | null {
+  const { video, restart, negotiation } = call
+  const [content] = contents
+  if (!negotiation.remoteSet) return { line: 'звонок ещё не соединился', condition: 'failed-application' }
+  if (!content || contents.length !== 1 || !isVideo(content) || !contentTransport(content))
+    return { line: 'умеем добавить только одну видеосекцию', condition: 'unsupported-applications' }
+  const { name } = content.attrs
+  if (!name || liveMids(media.pc.remoteDescription?.sdp ?? '').includes(name) || video.content)
+    return { line: 'видео уже есть или имя занято', condition: 'failed-application' }
+  if (restart.ownPending || restart.offerOut || restart.answeringPeer)
+    return { line: 'идёт перезапуск связи', condition: 'general-error' }
+  if ((video.contentAdd || video.starting) && contentAddGlare(call.role) === 'reject-theirs')
+    return { line: 'встречное включение видео, прав инициатор', condition: 'failed-application' }
+  return null
+}
+
+/** The peer turns its picture on in a call without one. */
+export async function takeContentAdd(call: Call, jingle: Element): Promise<void> {
+  const { media, video } = call
+  const contents = jingle.getChildren('content')
+  if (!media) return
+  const refusal = refusalOf(call, media, contents)
+  if (refusal) return refuse(call, contents, refusal)
+  if (video.contentAdd || video.starting) {
+    callReport('info', 'встречное включение видео – уступаем инициатору')
+    if (video.contentAdd) await yieldAdd(call, true)
+    else {
+      video.yieldAsked = true
+      for (const end = Date.now() + YIELD_WAIT_MS; video.starting && Date.now() < end;) await pause(YIELD_LOOK_MS)
+    }
+    if (!isGoing(call) || call.media !== media) return
+  }
+  if (media.pc.signalingState !== 'stable' || video.negotiating)
+    return refuse(call, contents, { line: 'идёт другое согласование', condition: 'general-error' })
+
+  video.negotiating = true
+  try {
+    await acceptContent(call, media, contents[0]!)
+  } catch (error) {
+    await media.rollback().catch(() => {}) // closed meanwhile
+    video.content = undefined
+    await refuse(call, contents, { line: errorText(error), condition: 'failed-application' })
+  } finally {
+    video.negotiating = false
+  }
+}
+
+async function acceptContent(call: Call, media: PeerMediaSession, content: Element): Promise<void> {
+  const { video, negotiation, role } = call
+  const { remoteDescription, localDescription } = media.pc
+  const remote = remoteDescription!.sdp
+  const setup = restartSetup(remote, localDescription?.sdp) ?? 'actpass'
+  const offer = addContentsToOffer(remote, [content], peerRole(call), setup)
+  await media.setRemoteDescription({ type: 'offer', sdp: offer })
+  const name = content.attrs.name!
+  const senders = sendersOf(content)
+  const transceiver = media.transceiverForMid(name)
+  const own = ownVideoTrack(call)
+  if (transceiver) {
+    transceiver.direction = directionFromSenders(senders, role)
+    if (own && sendersInclude(senders, role)) await transceiver.sender.replaceTrack(own)
+  }
+  const { sdp } = await media.createAnswer(VIDEO_GATHER_MS)
+  if (!isGoing(call) || call.media !== media) return
+
+  const creator = creatorOf(call, content)
+  const answer = contentsForMids(sdp, role, [name], { creator, setup: sdpSetup(sdp) })
+  video.content = { name, creator, mid: name }
+  negotiation.mids.set(name, name)
+  negotiation.mids.set('video', name)
+  video.peerSends = sendersInclude(senders, peerRole(call))
+  callReport('ok', 'собеседник включил видео (content-add) – принимаем')
+  callReport('info', 'дорожки после content-add', media.transceiverSummary())
+  noteVideo(call)
+  const parts = [bundleGroup(liveMids(sdp)), ...answer]
+  const told = await requestJingle(call.peerFullJid!, call.session.id, 'content-accept', parts)
+  if (!told.ok) callReport('warn', `content-accept не принят (${told.cond})`)
+  if (own && !sendersInclude(senders, role)) await dropOwnVideo(call, media)
+}
+
+/** The peer turned its picture on or off. */
+export async function takeContentModify(call: Call, jingle: Element): Promise<void> {
+  const { video, media, role } = call
+  const { content } = video
+  if (!content || !media) {
+    callReport('info', 'content-modify без видео в звонке – пропускаем')
+    return
+  }
+  const changed = jingle.getChildren('content').find(({ attrs }) => attrs.name === content.name)
+  if (!changed) return
+  const senders = sendersOf(changed)
+  video.peerSends = sendersInclude(senders, peerRole(call))
+  if (!sendersInclude(senders, role) && ownVideoTrack(call)) await dropOwnVideo(call, media)
+  const direction = media.transceiverForMid(content.mid)?.currentDirection
+  if (video.peerSends && !directionReceives(direction ?? undefined))
+    await renegotiateDirection(call, content.mid, senders)
+  callReport('info', video.peerSends ? 'собеседник включил видео' : 'собеседник выключил видео')
+  setState(call, { remoteVideo: video.peerSends })
+}
+
+export async function takeContentRemove(call: Call, jingle: Element): Promise<void> {
+  const { video, media } = call
+  const { content } = video
+  if (!content || !media || !jingle.getChildren('content').some(({ attrs }) => attrs.name === content.name)) return
+  await dropOwnVideo(call, media)
+  await renegotiateDirection(call, content.mid, 'none')
+  video.content = undefined
+  video.peerSends = false
+  callReport('info', 'собеседник убрал видео (content-remove)')
+  setState(call, { remoteVideo: false })
+}
+
+/** A call that began with a picture. */
+export function noteSessionVideo(call: Call, jingle: Element): void {
+  const content = jingle.getChildren('content').find(isVideo)
+  if (!content) return
+  const { video, negotiation } = call
+  const name = content.attrs.name || 'video'
+  const creator = content.attrs.creator === 'responder' ? 'responder' : 'initiator'
+  video.content = { name, creator, mid: midOfContent(negotiation.mids, name) }
+  video.peerSends = sendersInclude(content.attrs.senders, peerRole(call))
+  setState(call, { remoteVideo: video.peerSends })
+}

@@ -1,0 +1,61 @@
+import { xml } from '@/xmpp/client/createXmppClient'
+import { requestJingle } from '@/calls/jingle/sendJingle'
+import { type Call, peerRole } from '@/calls/lifecycle/call'
+import { isGoing } from '@/calls/lifecycle/currentCall'
+import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
+import { callReport } from '@/calls/report/callReport'
+import { contentModifySenders, directionFromSenders, type Senders } from '@/calls/sdp/directions'
+import { setSectionDirection } from '@/calls/sdp/editSdp'
+import { restartSetup } from '@/calls/sdp/restartRules'
+
+const LOOK_EVERY_MS = 100
+const STABLE_WAIT_MS = 2000
+export const VIDEO_GATHER_MS = 300
+
+export const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** Waits until nobody else changes the descriptions. */
+export async function untilStable(media: PeerMediaSession, ms: number): Promise<boolean> {
+  for (const end = Date.now() + ms; Date.now() < end; await pause(LOOK_EVERY_MS)) {
+    if (media.isClosed) return false
+    if (media.pc.signalingState === 'stable') return true
+  }
+  return media.pc.signalingState === 'stable'
+}
+
+/** Tells the peer who sends a picture now. */
+export async function sendModify(call: Call, senders: Senders): Promise<void> {
+  const { content } = call.video
+  if (!content || !call.peerFullJid) return
+  const { creator, name } = content
+  const changed = xml('content', { creator, name, senders: contentModifySenders(senders, call.role) })
+  const answer = await requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
+  if (!answer.ok) callReport('warn', `content-modify не принят (${answer.cond})`)
+}
+
+/** Both sides apply a change of who sends on their own, each with a description that it makes for the other. */
+export async function renegotiateDirection(call: Call, mid: string, senders: Senders): Promise<void> {
+  const { media, video } = call
+  if (!media) return
+  if (!(await untilStable(media, STABLE_WAIT_MS))) {
+    callReport('warn', 'пересогласование видео отложено: идёт другое')
+    return
+  }
+  if (!isGoing(call)) return
+  video.negotiating = true
+  try {
+    const transceiver = media.transceiverForMid(mid)
+    if (transceiver) transceiver.direction = directionFromSenders(senders, call.role)
+    const { remoteDescription, localDescription } = media.pc
+    const remote = remoteDescription?.sdp ?? ''
+    const setup = restartSetup(remote, localDescription?.sdp) ?? 'actpass'
+    const sdp = setSectionDirection(remote, mid, directionFromSenders(senders, peerRole(call)), setup)
+    await media.setRemoteDescription({ type: 'offer', sdp })
+    await media.createAnswer(VIDEO_GATHER_MS)
+  } catch (error) {
+    callReport('warn', 'пересогласование видео не вышло', String(error))
+    await media.rollback().catch(() => {}) // closed meanwhile
+  } finally {
+    video.negotiating = false
+  }
+}
