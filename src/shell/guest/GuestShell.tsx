@@ -2,6 +2,7 @@ import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
 import { setGuestMode } from '@/core/account/guestMode'
+import '@/shell/main/layout.css'
 
 /** The program of someone without an account. */
 export const GuestShell = () => (
