@@ -107,8 +107,8 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   progress.addLog(peer, `OMEMO: ключи сформированы (${sealed.length} блоков, ${wire.length} байт)`, 'ok')
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
-  const mayLeave = getXmpp() === client && (await markWireAttempted?.()) !== false
-  if (!mayLeave || getXmpp() !== client) throw new ConnectionChanged()
+  const lost = () => getXmpp() !== client
+  if (lost() || (await markWireAttempted?.()) === false || lost()) throw new ConnectionChanged()
   dateByLeaving(id, peer)
   await sendConfirmed(client, stanza)
   noteSent(account, findOwnMessage(id, peer) ?? item)
