@@ -4,6 +4,7 @@ import { availableParallelism, cpus, totalmem, type } from 'node:os'
 import buildPages from '../e2e/support/buildPages'
 import { bigGroup } from './bigGroup'
 import { type Desk, withDesk } from './desk'
+import { firstSound } from './firstSound'
 import { firstVisit } from './firstVisit'
 import { idle } from './idle'
 import { longChat } from './longChat'
@@ -20,6 +21,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   manyChats,
   firstVisit,
   idle,
+  firstSound,
 }
 
 /** @param names only these; the table is written down only when all were measured */

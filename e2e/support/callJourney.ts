@@ -16,21 +16,32 @@ import { callController } from '@/calls/lifecycle/callController'
 window.calls = callController
 `
 
+/** Builds and serves such a page. */
+export async function servePhonePage(): Promise<{ address: string; stop(): Promise<void> }> {
+  const outDir = mkdtempSync(join(tmpdir(), 'page-'))
+  const reachable = {
+    name: 'reachable-calls',
+    transform: (code: string, id: string) => (id.endsWith('/src/main.tsx') ? code + REACHABLE : undefined),
+  }
+  await build({ mode: 'web', logLevel: 'error', build: { outDir, emptyOutDir: true }, plugins: [reachable] })
+  const server = await listen(pageFiles(outDir), portBlocks())
+  return {
+    address: `http://localhost:${server.port}/`,
+    async stop() {
+      await server.stop()
+      rmSync(outDir, { recursive: true, force: true })
+    },
+  }
+}
+
 /** People whose pages let a test call and answer without the call window. */
 export const test = journey.extend<object, { pageAddress: string }>({
   pageAddress: [
     // oxlint-disable-next-line no-empty-pattern
     async ({}, provide) => {
-      const outDir = mkdtempSync(join(tmpdir(), 'page-'))
-      const reachable = {
-        name: 'reachable-calls',
-        transform: (code: string, id: string) => (id.endsWith('/src/main.tsx') ? code + REACHABLE : undefined),
-      }
-      await build({ mode: 'web', logLevel: 'error', build: { outDir, emptyOutDir: true }, plugins: [reachable] })
-      const server = await listen(pageFiles(outDir), portBlocks())
-      await provide(`http://localhost:${server.port}/`)
-      await server.stop()
-      rmSync(outDir, { recursive: true, force: true })
+      const page = await servePhonePage()
+      await provide(page.address)
+      await page.stop()
     },
     { scope: 'worker' },
   ],

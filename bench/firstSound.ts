@@ -1,0 +1,168 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContext, chromium, expect, type Page } from '@playwright/test'
+import { listen } from '../devshell/pageServer'
+import { launchOptions } from '../e2e/support/browser'
+import { callState, servePhonePage } from '../e2e/support/callJourney'
+import { signInWithKeys } from '../e2e/support/signIn'
+import { portBlocks } from '../space/portBlocks'
+import { domain, namesForBrowser, startSpace } from '../space/server'
+import { ratioRow, type Row, RUNS } from './row'
+
+declare global {
+  interface Window {
+    /** Resolves as soon as the stream can be heard. */
+    untilHeard(stream: MediaStream): Promise<void>
+  }
+}
+
+/** A steady tone for the microphone: the browser's own one beeps once a second, and the rest is silence. */
+function writeTone(path: string): void {
+  const rate = 48_000
+  const samples = Int16Array.from({ length: rate }, (_, n) => 20_000 * Math.sin((2 * Math.PI * 480 * n) / rate))
+  const header = Buffer.alloc(44)
+  header.write('RIFF....WAVEfmt ', 0)
+  header.writeUInt32LE(36 + samples.byteLength, 4)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20) // plain samples
+  header.writeUInt16LE(1, 22) // one channel
+  header.writeUInt32LE(rate, 24)
+  header.writeUInt32LE(rate * 2, 28)
+  header.writeUInt16LE(2, 32)
+  header.writeUInt16LE(16, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(samples.byteLength, 40)
+  writeFileSync(path, Buffer.concat([header, Buffer.from(samples.buffer)]))
+}
+
+function installEar(): void {
+  const context = new AudioContext()
+  window.untilHeard = async (stream) => {
+    const player = new Audio() // a remote track flows only while something plays it
+    player.srcObject = stream
+    player.muted = true
+    void player.play()
+    const analyser = new AnalyserNode(context, { fftSize: 256 })
+    const source = context.createMediaStreamSource(stream)
+    source.connect(analyser)
+    const samples = new Float32Array(analyser.fftSize)
+    do {
+      await new Promise((resolve) => setTimeout(resolve, 2))
+      analyser.getFloatTimeDomainData(samples)
+    } while (Math.max(...samples) < 0.05)
+    source.disconnect()
+    player.srcObject = null
+  }
+}
+
+/** From "Ответить" until the caller is heard. */
+async function answerCall(there: Page, here: Page, jid: string): Promise<number> {
+  await there.evaluate((peer) => window.calls.startOutgoing(peer, ['audio']), jid)
+  await expect.poll(() => callState(here)).toBe('ringing')
+  await here.waitForTimeout(1000) // nobody answers sooner
+  const ms = await here.evaluate(async () => {
+    const startedAt = performance.now()
+    const heard = new Promise<void>((resolve) => {
+      const leave = window.calls.on((event) => {
+        if (event.type !== 'remote-stream') return
+        leave()
+        resolve(window.untilHeard(event.stream))
+      })
+    })
+    await Promise.all([window.calls.acceptIncoming(), heard])
+    return performance.now() - startedAt
+  })
+  await here.evaluate(() => window.calls.hangup())
+  for (const page of [there, here]) await expect.poll(() => callState(page)).toBe('none')
+  return ms
+}
+
+/** The same steps with nothing around them: a microphone opens, an offer comes, the answer goes, a tone is heard. */
+async function connectBare(context: BrowserContext, address: string): Promise<number> {
+  await context.route(`${address}bare`, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
+  const pages = await Promise.all([context.newPage(), context.newPage()])
+  for (const page of pages) await page.goto(`${address}bare`)
+  const [there, here] = pages
+  const side = async (answering: boolean): Promise<number> => {
+    const startedAt = performance.now()
+    const microphone = await navigator.mediaDevices.getUserMedia({ audio: true })
+    const connection = new RTCPeerConnection()
+    const line = new BroadcastChannel('line')
+    const send = async () => {
+      await connection.setLocalDescription()
+      line.postMessage({ description: connection.localDescription!.toJSON() as unknown })
+    }
+    connection.onicecandidate = ({ candidate }) => candidate && line.postMessage({ candidate: candidate.toJSON() })
+    connection.addTrack(microphone.getAudioTracks()[0]!, microphone)
+    line.onmessage = async ({
+      data,
+    }: MessageEvent<{ description?: RTCSessionDescriptionInit; candidate?: RTCIceCandidateInit }>) => {
+      if (data.candidate) return connection.addIceCandidate(data.candidate)
+      if (!data.description) return send()
+      await connection.setRemoteDescription(data.description)
+      if (answering) await send()
+    }
+    if (!answering) return 0
+    const heard = new Promise<void>((resolve) => {
+      connection.ontrack = ({ track }) => resolve(window.untilHeard(new MediaStream([track])))
+    })
+    line.postMessage({})
+    await heard
+    return performance.now() - startedAt
+  }
+  await there.evaluate(side, false)
+  const ms = await here.evaluate(side, true)
+  for (const page of pages) await page.close()
+  return ms
+}
+
+/** How soon a call is one. */
+export async function firstSound(): Promise<Row[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-calls-'))
+  const claim = await listen((_request, response) => response.end(), portBlocks())
+  const space = await startSpace({ folder, port: claim.port + 1, forTests: true, turn: true })
+  const site = await servePhonePage()
+  writeTone(join(folder, 'tone.wav'))
+  const { args, ...options } = launchOptions()
+  const browser = await chromium.launch({
+    ...options,
+    args: [
+      ...args,
+      ...namesForBrowser(space.port, { outside: 'cut off' }),
+      `--use-file-for-fake-audio-capture=${join(folder, 'tone.wav')}`,
+      '--autoplay-policy=no-user-gesture-required',
+    ],
+  })
+  try {
+    const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
+    await space.addPeople(people)
+    const newContext = async () => {
+      const context = await browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce' })
+      await context.addInitScript(installEar)
+      return context
+    }
+    const phones = await Promise.all(
+      people.map(async (person) => {
+        const page = await (await newContext()).newPage()
+        await page.goto(site.address)
+        await signInWithKeys(page, person)
+        return page
+      }),
+    )
+    const bareContext = await newContext()
+    const calls: number[] = []
+    const bare: number[] = []
+    for (let run = 0; run < RUNS; run++) {
+      calls.push(await answerCall(phones[0]!, phones[1]!, `boris@${domain}`))
+      bare.push(await connectBare(bareContext, site.address))
+    }
+    const what = 'answers a call: from the press until the caller is heard'
+    const beside = 'two bare pages: microphone, offer, answer, sound'
+    return [ratioRow({ what, beside, unit: 'ms', most: 4 }, calls, bare)]
+  } finally {
+    await browser.close()
+    for (const each of [site, space, claim]) await each.stop()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
