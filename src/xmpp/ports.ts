@@ -34,6 +34,8 @@ export interface DecryptOptions {
   diagnosticId?: string
   /** From the archive: spent keys are expected, and no live session is replaced. */
   historyReplay?: boolean
+  /** It comes this moment: what was read before in the same words is a repeat. */
+  live?: boolean
   stamp?: number
 }
 

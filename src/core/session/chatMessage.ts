@@ -55,6 +55,8 @@ export interface ChatMessage {
   /** Nicks of room members who displayed it. */
   readBy?: string[]
   edited?: true
+  /** Ids of the last edits that an archive brought. */
+  takenEdits?: string[]
   retracted?: true
   fromArchive?: true
   recoveryRequest?: RecoveryRequest

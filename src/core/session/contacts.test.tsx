@@ -129,7 +129,7 @@ test('nothing is removed while a stored permission to recover its texts would st
   onTestFinished(forgetMessageRecoveryAuthorization.connect(() => false))
   session().addMessage(fromOlga({}))
   const before = session().messages
-  session().markMessageRetracted(olga, 'm1')
+  session().markMessageRetracted(olga, fromOlga({}))
   session().deleteMessageLocal(olga, 'm1')
   session().clearChat(olga)
   session().removeChatLocal(olga)

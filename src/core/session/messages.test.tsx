@@ -103,7 +103,7 @@ test('a receipt reaches only the chat of its sender', () => {
 
 test('a deleted text does not return with a copy that opens', () => {
   session().addMessage(theirs({ body: '🔒', omemoError: true }))
-  session().markMessageRetracted(olga, 'm1')
+  session().markMessageRetracted(olga, find('m1')!)
   session().prependMessages(olga, [theirs({ body: 'Тайна', encrypted: true, authenticatedSender: olga })])
   expect(find('m1')).toMatchObject({ retracted: true, body: 'Сообщение удалено' })
   expect(preview()).toBe('🗑 Сообщение удалено')
@@ -121,7 +121,7 @@ test('the chat list does not go on showing a message that was deleted here', () 
 test('an edited message that is not the newest leaves the chat list alone', () => {
   session().addMessage(theirs({ id: 'a', ts: 1 }))
   session().addMessage(theirs({ id: 'b', ts: 2 }))
-  session().applyMessageCorrection(olga, 'a', 'Иначе')
+  session().applyMessageCorrection(olga, find('a')!, 'Иначе')
   expect([find('a')?.body, find('a')?.edited, preview()]).toEqual(['Иначе', true, 'Привет'])
 })
 

@@ -39,6 +39,8 @@ const retracted = (message: ChatMessage): ChatMessage => ({
   recoveryRequest: undefined,
 })
 
+const MAX_TAKEN_EDITS = 50
+
 export function messageOperations(set: SetSession, get: GetSession): MessageOperations {
   const conversation = (peer: string) => openConversation(set, get, peer)
 
@@ -68,13 +70,11 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     return decision !== 'drop'
   }
 
-  /** The messages that an id means, once nobody can ask for their texts any more. */
-  const releaseMessages = (peer: string, id: string, list: readonly ChatMessage[], refusal: string) => {
-    const matches = findByAnyId(list, id)
-    const ids = [...new Set([id, ...matches.flatMap(messageIds)])]
-    if (forgetMessageRecoveryAuthorization(bareJid(get().jid), bareJid(peer), ids)) return matches
+  /** Whether nobody can ask for these texts any more. */
+  const mayForget = (peer: string, ids: string[], refusal: string): boolean => {
+    if (forgetMessageRecoveryAuthorization(bareJid(get().jid), bareJid(peer), ids)) return true
     log.warn('history', `${refusal}: recovery authorization could not be removed`)
-    return undefined
+    return false
   }
 
   return {
@@ -147,19 +147,20 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
     },
 
-    applyMessageCorrection(peer, id, body) {
+    applyMessageCorrection(peer, target, body, editId) {
       const chat = conversation(peer)
-      const message = chat && findByAnyId(chat.list, id).find((candidate) => candidate.id === id)
+      const message = chat && findSameIdentity(chat.list, target)
       if (!message) return
       const corrected: ChatMessage = { ...message, body, edited: true, cabinInvite: undefined }
+      if (editId) corrected.takenEdits = [...(message.takenEdits ?? []), editId].slice(-MAX_TAKEN_EDITS)
       chat.store(replaceMessage(chat.list, message, corrected))
       showInChatList(peer, corrected)
     },
 
-    markMessageRetracted(peer, id) {
+    markMessageRetracted(peer, target) {
       const chat = conversation(peer)
-      const message = chat && releaseMessages(peer, id, chat.list, 'Retraction deferred')?.[0]
-      if (!message) return
+      const message = chat && findSameIdentity(chat.list, target)
+      if (!message || !mayForget(peer, messageIds(message), 'Retraction deferred')) return
       const next = replaceMessage(chat.list, message, retracted(message))
       chat.store(next)
       showInChatList(peer, next.at(-1))
@@ -167,8 +168,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
 
     deleteMessageLocal(peer, id) {
       const chat = conversation(peer)
-      const gone = chat && releaseMessages(peer, id, chat.list, 'Message deletion deferred')
-      if (!gone) return
+      if (!chat) return
+      const gone = findByAnyId(chat.list, id)
+      if (!mayForget(peer, [...new Set([id, ...gone.flatMap(messageIds)])], 'Message deletion deferred')) return
       dropQueuedText(id)
       if (!gone.length) return
       const { account, list } = chat

@@ -94,8 +94,9 @@ export interface MessageOperations {
   /** Adds a page of older messages; answers how many are new. */
   prependMessages: (peer: string, messages: readonly ChatMessage[]) => number
   patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void
-  applyMessageCorrection: (peer: string, id: string, body: string) => void
-  markMessageRetracted: (peer: string, id: string) => void
+  /** `editId`: of an edit from an archive, which isn't taken twice. */
+  applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string) => void
+  markMessageRetracted: (peer: string, message: ChatMessage) => void
   deleteMessageLocal: (peer: string, id: string) => void
   clearChat: (peer: string) => void
 }

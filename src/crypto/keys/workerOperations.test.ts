@@ -78,7 +78,7 @@ test('one batch wraps a key for many devices and saves once, also when one of th
   ])
 
   const reloaded = await browser.openPage()
-  expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe(btoa('key'))
+  expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toEqual({ keyB64: btoa('key') })
   for (const [at, device] of devices.entries()) {
     const { body: bodyB64, prekey } = messages[at]!
     const keyB64 = await device.ask({ op: 'decryptKey', jid: ACCOUNT, deviceId, bodyB64, prekey })
@@ -102,7 +102,8 @@ test('changes that wait for the worker are saved together; each fails on its own
   expect(save).toHaveBeenCalledOnce()
   await cache('4')
   const reloaded = await browser.openPage()
-  for (const hash of ['1', '2', '3', '4']) expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, hash)).toBe(hash)
+  for (const hash of ['1', '2', '3', '4'])
+    expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, hash)).toEqual({ keyB64: hash })
 })
 
 test('a worker that does not answer is replaced, and the new one gets the stored keys', async () => {

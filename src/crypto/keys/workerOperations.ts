@@ -3,6 +3,7 @@ import { trustKey } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
 import { storedFingerprint } from '@/crypto/trust/trustMap'
 import type {
+  CachedPayloadKey,
   OpenedPayload,
   PeerBundle,
   PinnedIdentity,
@@ -94,7 +95,7 @@ export const workerForgetDevice = (account: string, jid: string, deviceId: numbe
   changeKeys(account, () => workerRequest({ op: 'forgetDevice', jid, deviceId }))
 
 /** The key of a message that was opened or sent before. */
-export const workerGetCachedPayloadKey = (account: string, hash: string): Promise<string | null> =>
+export const workerGetCachedPayloadKey = (account: string, hash: string): Promise<CachedPayloadKey | null> =>
   withAccountKeys(account, () => workerRequest({ op: 'getCachedPayloadKey', hash }))
 
 /** The identity key that the worker insists on for a device, base64. */
@@ -137,7 +138,8 @@ const keyRequests = {
     workerRequest({ op: 'putCachedPayloadKey', hash, keyB64 }),
 
   /** As `workerGetCachedPayloadKey`. */
-  getCachedPayloadKey: (hash: string): Promise<string | null> => workerRequest({ op: 'getCachedPayloadKey', hash }),
+  getCachedPayloadKey: (hash: string): Promise<CachedPayloadKey | null> =>
+    workerRequest({ op: 'getCachedPayloadKey', hash }),
 }
 
 export type KeyBatch = typeof keyRequests

@@ -88,3 +88,14 @@ test('a foreign key that was taken for that of a confirmed device goes when it i
   expect(await there.decryptMessage(await there.receives(await here.sends(boris, 'Это я')))).toBe('Это я')
   expect(await there.encryptMessage(anna, 'Привет')).not.toBeNull()
 })
+
+test('a text that was read is a repeat under another id, and live also under its own once the chat forgot it', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const message = await there.receives(await here.sends(boris, 'Да, переводи'))
+  expect(await there.decryptMessage(message, { live: true })).toBe('Да, переводи')
+  const other = withAttrs(message, { id: 'other' })
+  for (const options of [{ live: true }, { historyReplay: true }])
+    expect(await there.decryptMessage(other, options)).toBe('')
+  expect(await there.decryptMessage(message, { historyReplay: true })).toBe('Да, переводи')
+  expect(await there.decryptMessage(message, { live: true })).toBe('')
+})

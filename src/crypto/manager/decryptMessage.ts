@@ -2,6 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { findStoredMessage } from '@/core/session/storedMessages'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
 import { isHydratedFor, resetWorker } from '@/crypto/keys/accountKeys'
 import { currentGeneration, isWorkerDead } from '@/crypto/keys/workerClient'
@@ -19,11 +20,14 @@ import { takeOpened } from '@/crypto/manager/openTogether'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
 import { isReady } from '@/crypto/manager/readiness'
 import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
+import { messageDigest } from '@/crypto/payload/messageDigest'
 import { decryptOmemoPayload, payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import type { CachedPayloadKey } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
 import { noteLockedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 export interface DecryptOptions {
@@ -35,6 +39,8 @@ export interface DecryptOptions {
   stamp?: number
   /** Nobody reads it again: its key isn't kept. */
   readOnce?: boolean
+  /** It comes this moment, not from an archive or a room's history. */
+  live?: boolean
 }
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
@@ -60,7 +66,9 @@ interface Reading {
   conversation: string
   /** Where the payload's key is kept once it was opened; none without a payload, nor for what is read once. */
   cacheAddress?: string
+  digest?: string
   historyReplay: boolean
+  live: boolean
   trace: (kind: 'info' | 'ok' | 'warn' | 'error', text: string, detail?: string) => void
   finish: (ok: boolean) => void
 }
@@ -84,7 +92,7 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
 
 async function openMessage(message: Element, options: DecryptOptions): Promise<string | null> {
   spent.delete(message)
-  const { diagnosticId, historyReplay = false, stamp, readOnce } = options
+  const { diagnosticId, historyReplay = false, stamp, readOnce, live = false } = options
   const trace: Reading['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
   }
@@ -111,7 +119,7 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
   const group = message.attrs.type === 'groupchat'
   const sender = group ? groupAuthorOf(message) : conversation
   if (sender === undefined) {
-    holdMucStanza(message, stamp, historyReplay)
+    holdMucStanza(message, { stamp, historyReplay, live })
     trace('warn', 'Ждём подтверждённые данные участника группы.')
     log.info('omemo', 'MUC decrypt deferred – sender JID unknown', { fromFull: from })
     return null
@@ -133,7 +141,7 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
     )
   }
 
-  const opening: Reading = { message, capture, element, sender, conversation, historyReplay, trace, finish }
+  const opening: Reading = { message, capture, element, sender, conversation, historyReplay, live, trace, finish }
   const openedWithPage = takeOpened(message)
   if (openedWithPage !== undefined) {
     noteOpened(opening, 'Расшифровано', 'вместе с соседними сообщениями архива')
@@ -142,7 +150,7 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
   const cacheAddress = payloadB64 && !readOnce ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
-  const reading: Reading = { ...opening, cacheAddress }
+  const reading: Reading = { ...opening, cacheAddress, digest: await messageDigest(message) }
   const known = await openWithCachedKey(reading)
   if (known !== null) return known
 
@@ -162,13 +170,30 @@ function noteOpened({ conversation, trace, finish }: Reading, step: string, deta
   finish(true)
 }
 
+/**
+ * A text belongs to the message that brought it first; the ratchet would refuse it a second time. What comes live in
+ * the same words and isn't in the chat was there once, and stands further up than the page has loaded.
+ */
+function isRepeat({ message, digest, live, sender, capture, conversation }: Reading, known: CachedPayloadKey): boolean {
+  if (known.messageDigest && known.messageDigest !== digest) return true
+  if (!live || sender === capture.account) return false
+  const ids = [originId(message), message.attrs.id, ...stanzaIdsOf(message).map(({ id }) => id)]
+  return !ids.some((id) => id && findStoredMessage(conversation, id))
+}
+
 async function openWithCachedKey(reading: Reading): Promise<string | null> {
   const { capture, element, cacheAddress } = reading
   if (!cacheAddress) return null
   let text: string
   try {
-    const keyB64 = await workerGetCachedPayloadKey(capture.account, cacheAddress)
-    if (!keyB64) return null
+    const known = await workerGetCachedPayloadKey(capture.account, cacheAddress)
+    if (!known) return null
+    if (isRepeat(reading, known)) {
+      log.warn('omemo', 'text was read before, under another message', { sid: element.senderDevice })
+      noteOpened(reading, 'Повтор', 'этот текст уже приходил')
+      return ''
+    }
+    const { keyB64 } = known
     text = await decryptOmemoPayload(fromBase64(keyB64), fromBase64(element.ivB64), fromBase64(element.payloadB64!))
   } catch (error) {
     log.warn('omemo', 'payload-key cache lookup failed', error)
@@ -283,7 +308,7 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
     if (fresh) await workerDecryptPreKeyFresh(account, sender, senderDevice, bodyB64)
     else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
   } else {
-    const payload = { ivB64, payloadB64, hash: cacheAddress }
+    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest: reading.digest }
     text = (await workerDecryptPayload(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }
   if (prekey) notePreKeyUsed()

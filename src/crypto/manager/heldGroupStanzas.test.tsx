@@ -21,7 +21,7 @@ test('a group text that waited for its sender stands before those that came afte
   const text = (id: string) =>
     xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id }, xml('body', {}, id))
 
-  holdMucStanza(text('first'), undefined, false)
+  holdMucStanza(text('first'), { historyReplay: false, live: true })
   vi.setSystemTime(15_000)
   setMucOccupant(room, 'boris', true, 'boris@kavinta.test/phone')
   await handleChatMessage(text('second'))

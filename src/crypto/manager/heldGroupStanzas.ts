@@ -13,11 +13,15 @@ import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 const MAX_HELD = 40
 
-interface HeldStanza {
-  stanza: Element
+interface Origin {
   /** When an archived message was sent. */
   stamp?: number
   historyReplay: boolean
+  live: boolean
+}
+
+interface HeldStanza extends Origin {
+  stanza: Element
   /** A live message stands in the chat by this time, however late it opens. */
   arrivedAt: number
 }
@@ -25,9 +29,9 @@ interface HeldStanza {
 const held = new Map<string, HeldStanza>()
 
 /** Keeps a group message until its sender is known. */
-export function holdMucStanza(stanza: Element, stamp: number | undefined, historyReplay: boolean): void {
+export function holdMucStanza(stanza: Element, origin: Origin): void {
   const { id, from } = stanza.attrs
-  held.set(id ?? `${from}:${held.size}`, { stanza, stamp, historyReplay, arrivedAt: serverNow() })
+  held.set(id ?? `${from}:${held.size}`, { ...origin, stanza, arrivedAt: serverNow() })
   while (held.size > MAX_HELD) held.delete(held.keys().next().value!)
 }
 
@@ -38,7 +42,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
   const { deviceId, account } = omemo
   if (held.size === 0 || deviceId === null || !isReady()) return
   const capture = captureReceiveOperation(deviceId)
-  for (const [key, { stanza, stamp, historyReplay, arrivedAt }] of held) {
+  for (const [key, { stanza, stamp, historyReplay, live, arrivedAt }] of held) {
     if (!groupAuthorOf(stanza)) continue
     held.delete(key)
     const room = bareJid(stanza.attrs.from)
@@ -49,10 +53,11 @@ export async function retryPendingMucDecrypt(): Promise<void> {
         archiveTs: stamp,
         arrivedAt,
         historyReplay,
+        live,
       })
       capture.check()
       if (!parsed) continue
-      if (isAction(parsed)) applyArchivedAction({ peer: room, parsed })
+      if (isAction(parsed)) applyArchivedAction({ peer: room, parsed }, { fromArchive: stamp !== undefined })
       else useSession.getState().addMessage(stamp === undefined ? parsed.msg : { ...parsed.msg, fromArchive: true })
     } catch (error) {
       capture.check()

@@ -6,6 +6,7 @@ import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/ma
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
 import { isReady } from '@/crypto/manager/readiness'
 import { readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
+import { messageDigest } from '@/crypto/payload/messageDigest'
 import { payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -26,6 +27,7 @@ interface Closed {
   element: ReceivedElement
   sender: string
   cacheAddress: string
+  digest: string | undefined
 }
 
 /**
@@ -83,17 +85,18 @@ async function readClosed(message: Element, account: string, thisDevice: number)
     element,
     sender,
     cacheAddress: await payloadCacheAddress(context, element.ivB64, element.payloadB64),
+    digest: await messageDigest(message),
   }
 }
 
 async function openOne(
-  { element, sender, cacheAddress }: Closed,
+  { element, sender, cacheAddress, digest }: Closed,
   keys: KeyBatch,
   capture: ReceiveCapture,
 ): Promise<string | null> {
   const { senderDevice, ivB64, payloadB64 } = element
   if (await keys.getCachedPayloadKey(cacheAddress)) return null
-  const payload = { ivB64, payloadB64: payloadB64!, hash: cacheAddress }
+  const payload = { ivB64, payloadB64: payloadB64!, hash: cacheAddress, messageDigest: digest }
   for (const { bodyB64, prekey } of element.keys)
     try {
       capture.check()

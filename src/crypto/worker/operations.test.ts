@@ -99,7 +99,7 @@ test('a payload opens with its key, which is kept; any failure gives the key bac
   expect(await snapshotOf(anna)).toEqual(before)
 
   expect(await open({})).toEqual({ text: 'text', keyB64 })
-  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:1' })).toBe(keyB64)
+  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:1' })).toEqual({ keyB64 })
   expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'toString' })).toBeNull()
 })
 
@@ -124,7 +124,7 @@ test('the cache holds 8000 keys; the first ones go first, and writing one again 
   const keycache = Object.fromEntries(order.map((address) => [address, 'old']))
   const anna = await testDevice('anna@example.test', { keycache, keycacheOrder: order })
   await anna.ask({ op: 'putCachedPayloadKey', hash: 'v2:0', keyB64: 'new' })
-  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:0' })).toBe('new')
+  expect(await anna.ask({ op: 'getCachedPayloadKey', hash: 'v2:0' })).toEqual({ keyB64: 'new' })
   await anna.ask({ op: 'putCachedPayloadKey', hash: 'v2:8000', keyB64: 'new' })
   const after = await snapshotOf(anna)
   expect(after.keycacheOrder).toEqual([...order.slice(1), 'v2:8000'])

@@ -63,7 +63,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     const key = await (fresh ? decryptFresh : decrypt)(store, received)
     const text = await decryptOmemoPayload(key, fromBase64(payload.ivB64), fromBase64(payload.payloadB64))
     const keyB64 = toBase64(key)
-    if (payload.hash) putCachedPayloadKey(store, payload.hash, keyB64)
+    if (payload.hash) putCachedPayloadKey(store, payload.hash, { keyB64, messageDigest: payload.messageDigest })
     return { keyB64, text }
   },
   removeSession: (store, device) => store.removeSession(deviceAddress(device)),
@@ -72,7 +72,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     store.removeIdentity(deviceAddress(device))
   },
   getCachedPayloadKey: (store, { hash }) => getCachedPayloadKey(store, hash),
-  putCachedPayloadKey: (store, { hash, keyB64 }) => putCachedPayloadKey(store, hash, keyB64),
+  putCachedPayloadKey: (store, { hash, keyB64 }) => putCachedPayloadKey(store, hash, { keyB64 }),
   getPinnedIdentity: (store, device) => {
     const key = store.loadIdentityKey(deviceAddress(device))
     return key ? toBase64(key) : null

@@ -1,3 +1,4 @@
+import type { CachedPayloadKey } from './protocol'
 import type { SnapshotKeyStore } from './snapshotKeyStore'
 
 const payloadKeyCacheLimit = 8000
@@ -12,14 +13,20 @@ function readCache(store: SnapshotKeyStore): { cache: Record<string, unknown> | 
   }
 }
 
-export function getCachedPayloadKey(store: SnapshotKeyStore, address: string): string | null {
+export function getCachedPayloadKey(store: SnapshotKeyStore, address: string): CachedPayloadKey | null {
   const { cache } = readCache(store)
   const key = cache && Object.hasOwn(cache, address) ? cache[address] : undefined
-  return typeof key === 'string' ? key : null
+  if (typeof key !== 'string') return null
+  const [keyB64, messageDigest] = key.split('#', 2)
+  return { keyB64: keyB64!, ...(messageDigest && { messageDigest }) }
 }
 
 /** The addresses that came first go first; writing one again doesn't move it. */
-export function putCachedPayloadKey(store: SnapshotKeyStore, address: string, keyB64: string): void {
+export function putCachedPayloadKey(
+  store: SnapshotKeyStore,
+  address: string,
+  { keyB64, messageDigest }: CachedPayloadKey,
+): void {
   const { cache = {}, order } = readCache(store)
   const set = (name: string, value: unknown): void => {
     const before = cache[name]
@@ -30,7 +37,7 @@ export function putCachedPayloadKey(store: SnapshotKeyStore, address: string, ke
 
   const kept = [...order]
   if (!Object.hasOwn(cache, address)) kept.push(address)
-  set(address, keyB64)
+  set(address, messageDigest ? `${keyB64}#${messageDigest}` : keyB64)
   for (const dropped of kept.splice(0, kept.length - payloadKeyCacheLimit)) set(dropped, undefined)
   store.put('keycache', cache)
   store.put('keycacheOrder', kept)

@@ -50,6 +50,15 @@ export interface ReceivedPayload {
   payloadB64: string
   /** The address under which the opened key is kept in the payload-key cache; none for what nobody reads again. */
   hash?: string
+  /** Of the message that brings the text: under another id it is a repeat. */
+  messageDigest?: string
+}
+
+/** The key of a text that was opened or sent before. */
+export interface CachedPayloadKey {
+  keyB64: string
+  /** Missing for own texts, for messages without an id and for entries of earlier versions. */
+  messageDigest?: string
 }
 
 export interface OpenedPayload {
@@ -83,7 +92,7 @@ export interface WorkerOperations {
   }
   removeSession: { takes: DeviceRef; gives: void }
   forgetDevice: { takes: DeviceRef; gives: void }
-  getCachedPayloadKey: { takes: { hash: string }; gives: string | null }
+  getCachedPayloadKey: { takes: { hash: string }; gives: CachedPayloadKey | null }
   putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: void }
   getPinnedIdentity: { takes: DeviceRef; gives: string | null }
   getPinnedIdentities: { takes: { jid: string }; gives: PinnedIdentity[] }

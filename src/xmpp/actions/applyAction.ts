@@ -7,25 +7,28 @@ import { isSignalModeMessage, signalModeKind } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
-import { findByAnyId, messageIds } from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
+import { messagesWith } from '@/core/session/storedMessages'
 import { applyChange } from '@/xmpp/actions/recentChanges'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
 const isProven = (action: ChatMessage) =>
   action.encrypted === true && !action.omemoError && action.authenticatedSender !== undefined
 
-/** The one message that the action names, when its author is the action's proven sender. */
+const authorOf = (message: ChatMessage, account: string | null) =>
+  message.mine ? bareJid(account) : (message.authenticatedSender ?? (message.mucNick ? '' : bareJid(message.from)))
+
+/** The one message of the action's proven sender that it names. Others may have given theirs the same id. */
 function findActionTarget(peer: string, targetId: string, action: ChatMessage): ChatMessage | undefined {
   const { jid } = useSession.getState()
-  const [target, ...others] = findByAnyId(messagesWith(peer), targetId)
-  if (!jid || !isProven(action) || !target || others.length > 0 || isSignalModeMessage(target)) return undefined
-  const author = target.mine
-    ? bareJid(jid)
-    : (target.authenticatedSender ?? (target.mucNick ? '' : bareJid(target.from)))
-  return author === bareJid(action.authenticatedSender) ? target : undefined
+  if (!jid || !isProven(action)) return undefined
+  const sender = bareJid(action.authenticatedSender)
+  const [target, ...others] = findByAnyId(messagesWith(peer), targetId).filter(
+    (message) => authorOf(message, jid) === sender,
+  )
+  return target && others.length === 0 && !isSignalModeMessage(target) ? target : undefined
 }
 
 /**
@@ -45,13 +48,20 @@ function acceptActionForUnknownTarget(peer: string, targetId: string, action: Ch
 }
 
 /** An edit that came in; answers whether it applied. */
-export function applyAuthenticatedCorrection(peer: string, targetId: string, action: ChatMessage): boolean {
+export function applyAuthenticatedCorrection(
+  peer: string,
+  targetId: string,
+  action: ChatMessage,
+  fromArchive = false,
+): boolean {
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
   const { jid, applyMessageCorrection } = useSession.getState()
   if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
     return false
-  applyMessageCorrection(peer, target.id, action.body)
+  // The archive may hold an edit twice, and the old words would then come last.
+  if (!fromArchive) applyMessageCorrection(peer, target, action.body)
+  else if (!target.takenEdits?.includes(action.id)) applyMessageCorrection(peer, target, action.body, action.id)
   return true
 }
 
@@ -59,22 +69,35 @@ export function applyAuthenticatedCorrection(peer: string, targetId: string, act
 export function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
-  useSession.getState().markMessageRetracted(peer, targetId)
-  return findStoredMessage(peer, targetId)?.retracted === true
+  useSession.getState().markMessageRetracted(peer, target)
+  return findSameIdentity(messagesWith(peer), target)?.retracted === true
 }
 
 export const isAction = (parsed: ParsedMessage): boolean => Boolean(parsed.correction ?? parsed.retraction)
 
 /** An edit or a retraction that came in, live or from an archive. */
-export function applyAction(peer: string, { msg, correction, retraction }: ParsedMessage): void {
+export function applyAction(
+  peer: string,
+  { msg, correction, retraction }: ParsedMessage,
+  { fromArchive = false } = {},
+): void {
   const targetId = correction?.replaceId ?? retraction?.targetId
   if (!targetId) return
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
-  applyChange(peer, { id: messageIdentity(msg), targetId, ts: msg.ts, apply: () => apply(peer, targetId, msg) })
+  const change = { id: messageIdentity(msg), targetId, ts: msg.ts, fromArchive }
+  applyChange(peer, { ...change, apply: () => apply(peer, targetId, msg, fromArchive) })
 }
 
 export function applyModeration(room: string, targetId: string): void {
-  const apply = () => useSession.getState().markMessageRetracted(room, targetId)
+  const apply = () => {
+    const named = findByAnyId(messagesWith(room), targetId)
+    // Anybody can give his text the id by which the room knows another one.
+    const assigned = named.find(({ stanzaIds }) =>
+      stanzaIds?.some(({ by, id }) => id === targetId && bareJid(by) === room),
+    )
+    const target = assigned ?? named[0]
+    if (target) useSession.getState().markMessageRetracted(room, target)
+  }
   applyChange(room, { id: targetId, targetId, ts: serverNow(), apply })
 }
 

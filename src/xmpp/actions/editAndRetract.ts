@@ -14,6 +14,7 @@ import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { originIdChild } from '@/xmpp/sending/textStanza'
 import { roomReaders } from '@/xmpp/sending/transmitText'
 
@@ -58,6 +59,11 @@ async function write({ client, isCurrent }: Connection, message: Element): Promi
   if (!isCurrent()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
 }
 
+function applyOwnEdit(peer: string, id: string, body: string): void {
+  const message = findOwnMessage(id, peer)
+  if (message) useSession.getState().applyMessageCorrection(peer, message, body)
+}
+
 const NO_EDIT_YET = 'Правка этого сообщения пока недоступна'
 
 /** Replaces the text of an own message for everybody. */
@@ -70,7 +76,7 @@ export async function correctMessage(to: string, messageId: string, text: string
   const outbox = activeTextOutbox()
   if (outbox?.has(messageId)) {
     if (!outbox.rewrite(messageId, body)) throw new Error(NO_EDIT_YET)
-    return useSession.getState().applyMessageCorrection(peer, messageId, body)
+    return applyOwnEdit(peer, messageId, body)
   }
   const connection = requireConnection()
   const action: MessageAction = { v: 1, kind: 'edit', targetId: messageId, body }
@@ -86,7 +92,7 @@ export async function correctMessage(to: string, messageId: string, text: string
     xml('active', { xmlns: NS.CHATSTATES }),
   )
   await write(connection, message)
-  const apply = () => useSession.getState().applyMessageCorrection(peer, messageId, body)
+  const apply = () => applyOwnEdit(peer, messageId, body)
   applyChange(peer, { id: makeId('own'), targetId: messageId, ts: timeOfNew(peer), apply })
   log.info('msg', 'correction sent', { peer, messageId })
 }

@@ -7,6 +7,7 @@ interface Change {
   id: string
   targetId: string
   ts: number
+  fromArchive?: boolean
   apply(): void
 }
 
@@ -17,8 +18,12 @@ const changesOf = (chat: string) => changes().get(bareJid(chat)) ?? []
 
 /** Applies the change, and keeps it for `repeatChanges`. */
 export function applyChange(chat: string, change: Change): void {
-  const others = changesOf(chat).filter(({ id }) => id !== change.id)
-  changes().set(bareJid(chat), [...others, change].slice(-KEPT_PER_CHAT))
+  const known = changesOf(chat)
+  const before = known.find(({ id }) => id === change.id)
+  // What an archive holds twice counts where it came first.
+  const ts = before?.fromArchive && change.fromArchive ? Math.min(before.ts, change.ts) : change.ts
+  const others = known.filter((other) => other !== before)
+  changes().set(bareJid(chat), [...others, { ...change, ts }].slice(-KEPT_PER_CHAT))
   change.apply()
 }
 

@@ -31,9 +31,9 @@ function removeUnreadableCopy(peer: string, action: ChatMessage): void {
     useSession.getState().deleteMessageLocal(peer, action.id)
 }
 
-export function applyArchivedAction({ peer, parsed }: ArchivedAction): void {
+export function applyArchivedAction({ peer, parsed }: ArchivedAction, { fromArchive = true } = {}): void {
   removeUnreadableCopy(peer, parsed.msg)
-  applyAction(peer, parsed)
+  applyAction(peer, parsed, { fromArchive })
 }
 
 /** What a peer received or read while this device was away shows on the texts that stand above it. */

@@ -209,6 +209,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
     mucNick,
     arrivedAt,
     archiveTs: replayedAt,
+    live: replayedAt === undefined,
   })
   if (!sameAccount()) {
     log.info('msg', 'receive cancelled after account change')

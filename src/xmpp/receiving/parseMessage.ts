@@ -93,11 +93,12 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
     const text = await encryption.decryptMessage(envelope.message, {
       historyReplay: options.historyReplay === true || options.preserveSessionOnFailure === true,
       stamp: options.archiveTs,
+      live: options.live,
       diagnosticId,
     })
     if (text === null && isHeld) return 'drop'
     if (text === null) return notOpened(envelope, options, 'failed')
-    if (text === '') return 'drop'
+    if (text === '') return 'consume' // a key exchange, a blank or a repeat
     opened = await readDecryptedText(text, envelope, options, (again) => parseChatMessageEl(envelope.message, again))
   } catch (error) {
     if (error instanceof Error && error.name === 'OmemoReceiveCancelled') return 'drop'

@@ -7,6 +7,8 @@ export interface ParseOptions {
   forceMine?: boolean
   /** The own nick in the room. */
   mucNick?: string
+  /** It comes this moment, not from an archive or a room's history. */
+  live?: boolean
   /** When a live message came in: opening it may take its time. */
   arrivedAt?: number
   /** The archive's time of the message. */

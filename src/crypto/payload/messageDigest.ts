@@ -1,0 +1,10 @@
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { originId } from '@/xmpp/receiving/messageElement'
+
+/** Tells messages apart in the payload-key cache: 64 bits of the id that the sender gave. */
+export async function messageDigest(message: Element): Promise<string | undefined> {
+  const id = originId(message) ?? message.attrs.id
+  if (!id) return undefined
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(id))
+  return Array.from(new Uint8Array(digest, 0, 8), (byte) => byte.toString(16).padStart(2, '0')).join('')
+}

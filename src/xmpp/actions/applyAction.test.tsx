@@ -1,0 +1,64 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { applyAction, applyModeration } from '@/xmpp/actions/applyAction'
+
+const [room, boris, mallory] = ['club@groups.a.test', 'boris@a.test', 'mallory@a.test']
+const session = () => useSession.getState()
+const said = (id: string, author: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  from: room,
+  to: room,
+  body: id,
+  ts: 1,
+  mine: false,
+  mucNick: author.split('@', 1)[0]!,
+  encrypted: true,
+  authenticatedSender: author,
+  ...more,
+})
+const parsed = (msg: ChatMessage, change: object) => ({
+  msg,
+  wantsReceipt: false,
+  wantsMarkable: false,
+  fullFrom: '',
+  ...change,
+})
+const gone = () => messagesWith(room).map(({ mucNick, retracted }) => `${mucNick} ${retracted ? 'gone' : 'there'}`)
+
+beforeEach(() => {
+  useSession.setState(useSession.getInitialState(), true)
+  session().setOnline('anna@a.test/1')
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
+  session().addMessage(said('m1', boris, { body: 'Тайна', ts: 2, stanzaIds: [{ by: room, id: 'S1' }] }))
+})
+
+const inClear = { encrypted: false, authenticatedSender: undefined }
+test.each<[string, ChatMessage]>([
+  ['an encrypted text', said('S1', mallory)],
+  ['a text in the clear', said('S1', mallory, inClear)],
+])('%s under the same id protects nothing from its author or a moderator', (_case, decoy) => {
+  session().addMessage(decoy)
+  applyAction(room, parsed(said('r1', mallory), { retraction: { targetId: 'm1' } }))
+  expect(gone()).toEqual(['mallory there', 'boris there'])
+  applyAction(room, parsed(said('r2', boris), { retraction: { targetId: 'S1' } }))
+  expect(gone()).toEqual(['mallory there', 'boris gone'])
+})
+
+test('a moderator removes the text to which the room gave the id', () => {
+  session().addMessage(said('S1', mallory))
+  applyModeration(room, 'S1')
+  expect(gone()).toEqual(['mallory there', 'boris gone'])
+})
+
+test('an edit that the archive holds twice is taken once', () => {
+  const edit = (id: string, ts: number, fromArchive = true) =>
+    applyAction(room, parsed(said(id, boris, { ts }), { correction: { replaceId: 'm1' } }), { fromArchive })
+  for (const fromArchive of [false, true]) {
+    edit('e1', 3, fromArchive)
+    edit('e2', 4, fromArchive)
+  }
+  edit('e1', 5)
+  expect(messagesWith(room)[0]).toMatchObject({ body: 'e2', takenEdits: ['e1', 'e2'] })
+})
