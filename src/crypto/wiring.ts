@@ -31,6 +31,7 @@ import { parseSignalChatMessage } from '@/crypto/signalmode/signalParse'
 import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/signalQueue'
 import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/receiveHistory'
+import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { archive, control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
@@ -47,6 +48,7 @@ export function wireEncryption(): void {
   encryption.openTogether.connect(openTogether)
   encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)
   encryption.getDecryptFailHint.connect(getDecryptFailHint)
+  encryption.isRefusedWriting.connect(isRefusedWriting)
   encryption.maybeAutoRepair.connect(maybeAutoRepair)
   retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
   eventTakers.join(handlePubsubEvent)

@@ -27,6 +27,8 @@ export interface EncryptOptions {
   awayMembers?: readonly string[]
   /** Every device of the recipient must be verified. */
   requireVerifiedRecipients?: boolean
+  /** "confirmed": only devices that the user confirmed. "all": it holds nothing to read, so others may have it too. */
+  readers?: 'confirmed' | 'all'
 }
 
 export interface DecryptOptions {
@@ -59,6 +61,8 @@ export const encryption = {
   openTogether: port((_messages: readonly Element[]): Promise<void> => Promise.resolve()),
   /** Whether the message failed only because it had been read before. Answers once. */
   consumeDecryptWasSpent: port((_message: Element): boolean => false),
+  /** Whether the user refused the device before it wrote this. */
+  isRefusedWriting: port((_sender: string, _device: number | undefined, _ts: number): boolean => false),
   getDecryptFailHint: port((_peer: string): string | null => null),
   maybeAutoRepair: port(
     (_peer: string, _options?: { existing?: boolean }): Promise<{ ok: boolean; message: string } | null> =>
@@ -105,7 +109,10 @@ export const recovery = {
   /** Moves when the account changes: work begun before it is dropped. */
   getGeneration: port((): number => 0),
   request: port((_peer: string, _messageId: string): Promise<boolean> => Promise.resolve(false)),
-  answer: port((_peer: string, _request: RecoveryRequestContent): Promise<boolean> => Promise.resolve(false)),
+  /** `device`: which one asks. */
+  answer: port((_peer: string, _request: RecoveryRequestContent, _device?: number): Promise<boolean> =>
+    Promise.resolve(false),
+  ),
   /** Whether the replacement may take the place of the message. */
   accept: port((_peer: string, _replacement: RecoveryReplacement): Promise<boolean> => Promise.resolve(false)),
   isAuthorized: port(

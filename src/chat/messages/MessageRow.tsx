@@ -3,7 +3,7 @@ import { highlightMatches } from '@/chat/list/highlightMatches'
 import { messageMatchesQuery } from '@/chat/list/messageSearch'
 import { deliveryState } from '@/chat/messages/deliveryState'
 import { senderOf } from '@/chat/messages/listModel'
-import { isUnproven } from '@/chat/messages/messageEncryption'
+import { isFromRefused, isUnproven } from '@/chat/messages/messageEncryption'
 import { Nick, useNameInRoom } from '@/chat/messages/Nick'
 import { Quote } from '@/chat/messages/Quote'
 import { ReactionsBar } from '@/chat/messages/ReactionsBar'
@@ -17,6 +17,7 @@ import { localPart } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageDomId, messageIdentity } from '@/core/session/messageOrder'
+import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
@@ -70,12 +71,18 @@ function InviteButton({ chat, message }: PartProps) {
 
 function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
   if (message.retracted) return <em className="msg-text">{words}</em>
+  const refused = useSettings(() => isFromRefused(message))
   const invited = !chat.selecting && !chat.isRoom && !message.mine && message.encrypted && !message.omemoError
   return (
     <>
       {isUnproven(message, chat.isRoom) && (
         <div className="msg-unproven" title="Проверьте отправителя">
           <Icon name="unlock" size={12} /> Без шифрования · возможна подмена
+        </div>
+      )}
+      {refused && (
+        <div className="msg-unproven">
+          <Icon name="warning" size={12} /> Недоверенное устройство · возможна подмена
         </div>
       )}
       {message.replyToId && <Quote chat={chat} message={message} />}

@@ -5,6 +5,7 @@ import type { DeliveryState } from '@/chat/messages/deliveryState'
 import { encryptionLabel, showsOpenLock } from '@/chat/messages/messageEncryption'
 import { Nick } from '@/chat/messages/Nick'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { useSettings } from '@/core/settings/settingsStore'
 import { Icon } from '@/look/icons/Icon'
 
 const NO_READERS: string[] = []
@@ -16,7 +17,7 @@ interface RowStampProps extends Pick<MessageRowProps, 'chat' | 'message' | 'read
 /** When a message was written, how far it got and who read it. */
 export function RowStamp({ chat, message, state, readersOpen }: RowStampProps) {
   const { ts, omemoError, edited, retracted, readBy = NO_READERS } = message
-  const encryption = encryptionLabel(message)
+  const encryption = useSettings(() => encryptionLabel(message)) // it depends on what the user decided about devices
   const toggleReaders = (event: MouseEvent) => {
     event.stopPropagation()
     chat.actions.toggleReaders(message)

@@ -1,5 +1,6 @@
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
 
 /** Nothing proves who wrote a text that came without encryption. In rooms the server vouches for the nick. */
 export const isUnproven = (message: ChatMessage, isRoom: boolean): boolean =>
@@ -12,12 +13,17 @@ export const isUnproven = (message: ChatMessage, isRoom: boolean): boolean =>
   !message.mucNick &&
   !isSignalModeMessage(message)
 
+/** The user refused the device before it wrote this. A later confirmation clears it. */
+export const isFromRefused = ({ authenticatedSender, senderDevice, ts }: ChatMessage): boolean =>
+  authenticatedSender !== undefined && isRefusedWriting(authenticatedSender, senderDevice, ts)
+
 /** An own text counts as encrypted only once it went out, so before that there is nothing to say. */
 const isUndecided = ({ mine, encrypted, receipt }: ChatMessage) =>
   mine && !encrypted && (receipt === 'sending' || receipt === 'failed')
 
 export function encryptionLabel(message: ChatMessage): string | undefined {
   if (message.omemoError) return 'Не удалось расшифровать'
+  if (isFromRefused(message)) return 'Недоверенное устройство · возможна подмена'
   if (isUndecided(message)) return undefined
   return message.encrypted ? 'Зашифровано' : 'Без шифрования'
 }

@@ -39,6 +39,8 @@ export interface ChatMessage {
   omemoTrustHelp?: true
   /** The sender that decryption proved. */
   authenticatedSender?: string
+  /** The device that wrote it, of other people's encrypted texts. */
+  senderDevice?: number
   /** Of a group text that didn't open: whose the room said the nick was. Only his copy may take its place. */
   expectedSender?: string
   receipt?: Receipt

@@ -24,6 +24,7 @@ const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   omemoTrustHelp: incoming.omemoTrustHelp,
   encrypted: incoming.encrypted ?? stored.encrypted,
   authenticatedSender: incoming.authenticatedSender,
+  senderDevice: incoming.senderDevice,
   expectedSender: undefined,
   cabinInvite: incoming.cabinInvite,
   recoveryRequest: undefined,

@@ -144,6 +144,9 @@ function writeRecord(): void {
 
 useSettings.subscribe(writeRecord)
 
+/** Whether the last change outlives this run. */
+export const areSettingsStored = (): boolean => !storageFailed || profileBridge() !== undefined
+
 let mirrorTimer: ReturnType<typeof setTimeout> | undefined
 let mirrored = Promise.resolve()
 

@@ -66,7 +66,7 @@ test.each([
   const browser = testBrowser(shellWith({ snapshot: kept }))
   browser.local.set(LOCAL_KEY, JSON.stringify({ ...kept, ...change, __seq: seq, keycache: { 'v2:1': 'local' } }))
   const page = await browser.openPage()
-  expect(await page.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe(used ? 'local' : null)
+  expect(await page.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toEqual(used ? { keyB64: 'local' } : null)
 })
 
 test('two browser copies with different keys are a conflict for the user to solve', async () => {
@@ -84,7 +84,7 @@ test('where the database refuses, the copy in local storage is enough', async ()
   refuseDatabaseWrites()
   await page.workerCachePayloadKey(ACCOUNT, 'v2:1', 'key')
   const reloaded = await browser.openPage()
-  expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toBe('key')
+  expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toEqual({ keyB64: 'key' })
   expect(await reloaded.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId })
 })
 

@@ -5,7 +5,13 @@ import { workerGetFingerprint } from '@/crypto/keys/workerOperations'
 import { fetchBundle } from '@/crypto/manager/bundles'
 import { expectNewPins, fetchDeviceList, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
-import { type DeviceTrust, resolveDeviceTrust, setDeviceTrust, type TrustLevel } from '@/crypto/trust/deviceTrust'
+import {
+  type DeviceTrust,
+  refusedAt,
+  resolveDeviceTrust,
+  setDeviceTrust,
+  type TrustLevel,
+} from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
 
 /** This device, as others see it. */
@@ -22,6 +28,8 @@ export interface OwnDeviceRow {
   /** Its keys are published. */
   active: boolean
   trust: DeviceTrust
+  /** By the user. */
+  refused: boolean
 }
 
 export async function getFingerprint(): Promise<OwnFingerprint | null> {
@@ -41,6 +49,7 @@ async function deviceRow(jid: string, deviceId: number, withoutKey: string): Pro
     fingerprint: bundle ? fingerprintFromPubB64(bundle.identityKey) : withoutKey,
     active: bundle !== null,
     trust: resolveDeviceTrust(jid, deviceId),
+    refused: refusedAt(jid, deviceId) !== undefined,
   }
 }
 

@@ -1,7 +1,11 @@
 import { announce } from '@/core/appBus'
+import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { isRosterContact } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
@@ -35,6 +39,10 @@ export function sameDevices(a: readonly number[], b: readonly number[]): boolean
   const devices = new Set(a)
   return devices.size === new Set(b).size && b.every((id) => devices.has(id))
 }
+
+/** Too long a list doesn't count as unreadable: one member could block his group with it. */
+const bounded = (peer: string, ids: readonly number[]) =>
+  peer === omemo.account ? ids : ids.slice(0, MAX_PEER_DEVICES)
 
 /** Answers the list as kept: it stays the same object while the devices do. */
 function remember(peer: string, ids: readonly number[]): readonly number[] {
@@ -143,7 +151,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   if (verify && lists.get(peer)?.ids !== known?.ids) return []
   if (reply) {
     const { ids, complete } = readDeviceList(itemContent(reply, 'list'))
-    return verify && !complete ? refuse() : accept(ids)
+    return verify && !complete ? refuse() : accept(bounded(peer, ids))
   }
   if (isItemNotFound(failure)) {
     log.info('omemo', 'узла devicelist ещё нет – считаем список пустым', { jid: peer })
@@ -244,7 +252,10 @@ export function takeDeviceListPush(stanza: Element): { publisher: string; ids: r
   const list = item?.getChild('list', NS.OMEMO) ?? item?.getChild('list')
   if (!list) return { publisher, ids: null }
 
-  const { ids } = readDeviceList(list)
+  // Anybody can send one, and thousands of devices would fill the storage. Lists are read anyway when they count.
+  const known = publisher === omemo.account || isRosterContact(findContact(useSession.getState().contacts, publisher))
+  if (!known) return { publisher, ids: null }
+  const ids = bounded(publisher, readDeviceList(list).ids)
   const changed = !sameDevices(knownDeviceIds(publisher), ids)
   remember(publisher, ids)
   seedDeviceBaseline(publisher, ids)

@@ -1,18 +1,26 @@
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { BackupGateTimeout, waitBackupChoice } from '@/crypto/backup/backupGate'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { loadDurableSnapshot } from '@/crypto/keys/snapshotStores'
 import { workerEnsureIdentity, workerPing } from '@/crypto/keys/workerOperations'
 import { createAutoRepair, type RepairPhase, type RepairResult } from '@/crypto/manager/autoRepair'
-import { dropVerifiedRosters, forgetHydratedPins, takeDeviceListPush } from '@/crypto/manager/deviceLists'
+import { fetchBundle } from '@/crypto/manager/bundles'
+import {
+  dropVerifiedRosters,
+  forgetHydratedPins,
+  knownDeviceIds,
+  takeDeviceListPush,
+} from '@/crypto/manager/deviceLists'
 import { dropHeldStanzas } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { healOwnList, publishBundleAndDevices, refreshPreKeysSoon } from '@/crypto/manager/ownDevices'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import { dropRunningRepairs, repairPeer } from '@/crypto/manager/repairPeer'
+import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -109,9 +117,11 @@ async function start(account: string, epoch: number): Promise<void> {
   check()
   omemo.deviceId = deviceId
   log.info('omemo', 'identity ready', { deviceId, registrationId })
+  const meetsOwnList = deviceRoster(account) === undefined
   await publishBundleAndDevices()
   check()
   omemo.ready = true
+  if (meetsOwnList) void tellOtherDevices(account, deviceId)
   resumeRepairs()
   notifyRepairListeners()
   log.marker('OMEMO_READY', { deviceId })
@@ -121,6 +131,21 @@ async function start(account: string, epoch: number): Promise<void> {
     if (omemo.account !== account) return
     publishBundleAndDevices().catch((error: unknown) => log.warn('omemo', 'delayed re-publish failed', error))
   }, REPUBLISH_MS)
+}
+
+/**
+ * The first own list is trusted as it is: a foreign device on it reads everything, and only the user can tell it from
+ * his own.
+ */
+async function tellOtherDevices(account: string, thisDevice: number): Promise<void> {
+  const others = knownDeviceIds(account).filter((id) => id !== thisDevice)
+  const bundles = await Promise.all(others.map((id) => fetchBundle(account, id)))
+  const count = bundles.filter((bundle) => bundle !== null).length
+  if (count === 0 || omemo.account !== account) return
+  showToast(
+    `К аккаунту подключены и другие устройства: ${count}. Они читают всё, что вы пишете. Если они не ваши, смените пароль и уберите их в настройках шифрования.`,
+    { sticky: true },
+  )
 }
 
 /** New keys make every old message unreadable here, so the user decides about them. */

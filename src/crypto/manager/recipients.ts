@@ -1,8 +1,10 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isDeadDevice } from '@/crypto/manager/bundles'
+import { knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
-import { canEncryptToDevice } from '@/crypto/trust/deviceTrust'
+import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
+import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 
 export interface EncryptOptions {
@@ -12,6 +14,8 @@ export interface EncryptOptions {
   awayMembers?: readonly string[]
   /** Every device of the recipient must be verified. */
   requireVerifiedRecipients?: boolean
+  /** "confirmed": only devices that the user confirmed. "all": it holds nothing to read, so others may have it too. */
+  readers?: 'confirmed' | 'all'
   /** Nobody reads it again: its key doesn't take the place of one that opens the history. */
   readOnce?: boolean
 }
@@ -25,6 +29,8 @@ export interface Audience {
   group: boolean
   /** A text to oneself. */
   self: boolean
+  /** Of the peer only confirmed devices get a key. */
+  confirmedOnly: boolean
   /** People who must be able to read it, without the account itself. */
   people: readonly string[]
   away: readonly string[]
@@ -36,12 +42,16 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
   const others = (jids: readonly string[]) =>
     [...new Set(jids.map(bareJid))].filter((jid) => jid !== '' && jid !== account)
   const people = others(options.members ?? [peer])
+  const self = !group && peer === account
   return {
     account,
     thisDevice,
     peer,
     group,
-    self: !group && peer === account,
+    self,
+    // Who confirmed one of somebody's devices means those, and no other that may come along.
+    confirmedOnly:
+      !group && !self && options.readers !== 'all' && (options.readers === 'confirmed' || hasConfirmedDevice(peer)),
     people,
     away: others(options.awayMembers ?? []).filter((jid) => !people.includes(jid)),
   }
@@ -63,7 +73,7 @@ export function chooseRecipients(
   lists: ReadonlyMap<string, readonly number[]>,
   isVerified?: (deviceId: number) => boolean,
 ): ChosenRecipients {
-  const { account, thisDevice, group, self, people, away, peer } = audience
+  const { account, thisDevice, group, self, confirmedOnly, people, away, peer } = audience
   const devicesOf = (jid: string): DeviceRef[] =>
     [...new Set(lists.get(jid))].filter((id) => id > 0).map((deviceId) => ({ jid, deviceId }))
   const others = [...people, ...away].flatMap(devicesOf)
@@ -79,7 +89,8 @@ export function chooseRecipients(
   const skipped: DeviceRef[] = []
   const trusted = [...others, ...own].filter((device) => {
     const { jid, deviceId } = device
-    if (isVerified && jid === peer ? isVerified(deviceId) : canEncryptToDevice(jid, deviceId)) return true
+    const allowed = isVerified && jid === peer ? isVerified(deviceId) : canEncryptToDevice(jid, deviceId)
+    if (allowed && !(confirmedOnly && jid === peer && !verifiedDevice(jid, deviceId))) return true
     skipped.push(device)
     log.info('omemo', 'skip untrusted/undecided device', { jid, id: deviceId })
     return false
@@ -98,6 +109,12 @@ const noPeerDevice = () =>
     'У собеседника нет устройств OMEMO (или он офлайн). Откройте чат на его телефоне или в Tremzor с OMEMO.',
   )
 
+/** The user refused every device of this person: nobody in the group waits for him. */
+function isWholeRefused(jid: string): boolean {
+  const devices = knownDeviceIds(jid)
+  return devices.length > 0 && devices.every((id) => refusedAt(jid, id) !== undefined)
+}
+
 /**
  * Throws when somebody who must read the text wouldn't get its key. Nobody waits for this device, nor for one whose
  * keys its owner withdrew.
@@ -113,7 +130,7 @@ export function demandReached(
   if (group) {
     const served = new Set(recipients.filter((device) => reached.has(device) && isAlive(device)).map(({ jid }) => jid))
     served.delete(account)
-    if (served.size === 0 || people.some((person) => !served.has(person)))
+    if (served.size === 0 || people.some((person) => !served.has(person) && !isWholeRefused(person)))
       throw new EncryptRefused('no_session', refusals.person)
     return
   }

@@ -6,7 +6,7 @@ import {
   type VerifiedRecipientRoster,
 } from '@/crypto/manager/deviceLists'
 import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
-import { verifiedDevice } from '@/crypto/trust/deviceTrust'
+import { refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 
 const NO_LIST = 'Не удалось получить актуальный список устройств собеседника.'
@@ -24,16 +24,17 @@ export async function verifyRecipients(peer: string): Promise<VerifiedRecipients
   // The server answered, but another list came in between.
   if (!roster && !isDeviceListUnreadable(peer)) throw new DeviceListOutdated(NO_LIST)
   const ids = roster?.ids ?? []
-  const unverified = ids.filter((id) => !verifiedDevice(peer, id))
+  const unverified = ids.filter((id) => !verifiedDevice(peer, id) && refusedAt(peer, id) === undefined)
   if (!roster?.bundles) await Promise.all(unverified.map((id) => fetchBundle(peer, id)))
 
   const fingerprints = new Map<number, string>()
   for (const id of ids) {
     const fingerprint = verifiedDevice(peer, id)?.fingerprint
     if (fingerprint) fingerprints.set(id, fingerprint)
-    else if (!isDeadDevice(peer, id)) throw new OmemoRecipientTrustRequired(peer)
+    else if (!isDeadDevice(peer, id) && refusedAt(peer, id) === undefined) throw new OmemoRecipientTrustRequired(peer)
   }
   if (!roster || ids.every((id) => isDeadDevice(peer, id))) throw new EncryptRefused('no_devices', NO_LIST)
+  if (fingerprints.size === 0) throw new OmemoRecipientTrustRequired(peer) // he refused all the others
   return { peer, roster, fingerprints }
 }
 

@@ -35,6 +35,7 @@ import {
   recoveryReceiptHash,
   selectRecoverableMessage,
 } from '@/crypto/recovery/recoveryState'
+import { verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { waitForLocalHistory } from '@/xmpp/history/localHistory'
@@ -121,7 +122,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   if (getMessageRecoveryState(unread) === 'waiting') return true
   if (!asking.claim(account, peer, messageId)) return false
   if (!(await sessionsWork(peer)) || !isCurrent()) return false
-  const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId))
+  const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readers: 'all' })
   const failed = findFailed()
   if (!elements || !isCurrent() || !failed) return false
 
@@ -169,10 +170,10 @@ async function keepRequest(exchange: Exchange, messageId: string, request: Recov
   return answer?.ok === true
 }
 
-/** Sends a message's content again to whom it was for. */
-export function handleRecoveryRequest(peerJid: string, content: RecoveryContent): Promise<boolean> {
+/** Sends a message's content again to whom it was for: a device that the user knows for his. */
+export function handleRecoveryRequest(peerJid: string, content: RecoveryContent, device = 0): Promise<boolean> {
   const exchange = beginExchange(peerJid)
-  if (!exchange || content.type !== 'request') return Promise.resolve(false)
+  if (!exchange || content.type !== 'request' || !verifiedDevice(exchange.peer, device)) return Promise.resolve(false)
   return settled(answer(exchange, content.messageId), 'message recovery answer failed')
 }
 

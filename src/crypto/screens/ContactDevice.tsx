@@ -8,12 +8,12 @@ const REASONS = { new_device: ' · ждёт проверки', identity_changed:
 interface ContactDeviceProps {
   device: OwnDeviceRow
   disabled: boolean
-  onDecide: (device: OwnDeviceRow) => void
+  onDecide: (device: OwnDeviceRow, level: 'verified' | 'untrusted') => void
 }
 
-/** One device of a contact, with the button that confirms it or takes the word back. */
+/** One device of a contact, with the user's word on it. */
 export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps) {
-  const { deviceId, fingerprint, active, trust } = device
+  const { deviceId, fingerprint, active, trust, refused } = device
   const [first, second] = formatFingerprintLines(fingerprint)
   const verified = trust.level === 'verified'
   return (
@@ -30,17 +30,25 @@ export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps
             {`ID ${deviceId}`}
             {!active && ' · без ключей'}
             {!trust.allowEncrypt && ' · не для отправки'}
-            {trust.reason && REASONS[trust.reason]}
+            {!refused && trust.reason && REASONS[trust.reason]}
           </span>
         </small>
       </div>
-      <Button
-        kind={verified ? 'plain' : 'quiet'}
-        disabled={disabled || !active || trust.reason === 'identity_changed'}
-        onClick={() => onDecide(device)}
-      >
-        {verified ? 'Отозвать доверие' : 'Подтвердить отпечаток'}
-      </Button>
+      <div className="device-tools">
+        {!verified && (
+          <Button
+            disabled={disabled || !active || trust.reason === 'identity_changed'}
+            onClick={() => onDecide(device, 'verified')}
+          >
+            Подтвердить отпечаток
+          </Button>
+        )}
+        {!refused && (
+          <Button kind="plain" disabled={disabled} onClick={() => onDecide(device, 'untrusted')}>
+            {verified ? 'Отозвать доверие' : 'Не доверять'}
+          </Button>
+        )}
+      </div>
     </li>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
+import { areSettingsStored } from '@/core/settings/settingsStore'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
 import { isDeviceListRefused } from '@/crypto/manager/deviceLists'
@@ -46,8 +47,7 @@ export function OmemoContactDevicesDialog({
     }
   }, [devices])
 
-  async function decide({ deviceId, fingerprint, trust }: OwnDeviceRow): Promise<void> {
-    const level = trust.level === 'verified' ? 'untrusted' : 'verified'
+  async function decide({ deviceId, fingerprint }: OwnDeviceRow, level: 'verified' | 'untrusted'): Promise<void> {
     setBusy('trust')
     setRefusal('')
     try {
@@ -55,6 +55,7 @@ export function OmemoContactDevicesDialog({
       if (level === 'verified' && !(await confirmAction(question, 'Доверять устройству'))) return
       if (shown.current !== devices) return // the answer was about another list
       setContactDeviceTrust(peerJid, deviceId, level, fingerprint)
+      if (!areSettingsStored()) setRefusal('Решение действует до перезапуска: в хранилище браузера нет места.')
       reload()
     } catch (failure) {
       setRefusal(errorText(failure))
@@ -113,7 +114,7 @@ export function OmemoContactDevicesDialog({
               key={device.deviceId}
               device={device}
               disabled={busy !== undefined}
-              onDecide={(chosen) => void decide(chosen)}
+              onDecide={(chosen, level) => void decide(chosen, level)}
             />
           ))}
         </ul>

@@ -4,6 +4,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import {
   adoptVerifiedDevice,
   canEncryptToDevice,
+  isRefusedWriting,
   isVerifiedRosterDevice,
   listDeviceTrust,
   pinDeviceIdentity,
@@ -115,6 +116,16 @@ describe('verifying', () => {
     expect(adoptVerifiedDevice(jid, 13)).toBe(true)
     expect(isVerifiedRosterDevice(jid, 13)).toBe(false)
   })
+})
+
+test('what a device writes after it was refused is marked, until it is confirmed', () => {
+  pinDeviceIdentity(jid, 11, key(1))
+  const marked = (ts: number) => isRefusedWriting(jid, 11, ts)
+  const before = Date.now() - 1
+  setDeviceTrust(jid, 11, 'untrusted')
+  expect([marked(before), marked(Date.now() + 1), isRefusedWriting(jid, 12, Infinity)]).toEqual([false, true, false])
+  setDeviceTrust(jid, 11, 'verified')
+  expect(marked(Date.now() + 1)).toBe(false)
 })
 
 test('an unknown device is remembered only when asked to', () => {

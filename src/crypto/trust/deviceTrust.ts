@@ -1,6 +1,7 @@
 import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { serverNow } from '@/core/serverTime'
 import { useSettings } from '@/core/settings/settingsStore'
 import { fingerprintOfIdentityKey, plainFingerprint } from '@/crypto/trust/fingerprint'
 import { changeTrustMap, deviceRoster, readTrustMap, storedFingerprint } from '@/crypto/trust/trustMap'
@@ -30,6 +31,17 @@ const pinnedFingerprints = new Map<string, string>()
 export const trustKey = (jid: string, deviceId: number): string => `${bareJid(jid)}:${deviceId}`
 const boundKey = (device: string, fingerprint: string) => `${device}:fp:${fingerprint}`
 const rosterKey = (device: string) => `roster:${device}`
+const refusalKey = (device: string) => `refused:${device}`
+
+/** When the user refused the device: from then on nothing that it writes counts. */
+export function refusedAt(jid: string, deviceId: number): number | undefined {
+  const time = Number(readTrustMap()[refusalKey(trustKey(jid, deviceId))])
+  return time > 0 ? time : undefined
+}
+
+/** Whether a device wrote something after it was refused. */
+export const isRefusedWriting = (jid: string, deviceId: number | undefined, ts: number): boolean =>
+  deviceId !== undefined && ts >= (refusedAt(jid, deviceId) ?? Infinity)
 
 const levelAt = (key: string): TrustLevel | null => {
   const level = readTrustMap()[key]
@@ -117,6 +129,7 @@ export function setDeviceTrust(
     [String(deviceId)]: undefined,
     ...(current ? { [boundKey(device, stored ?? current)]: level, [device]: undefined } : { [device]: level }),
     ...(current && level === 'verified' && { [rosterKey(device)]: 'blind' }),
+    [refusalKey(device)]: level === 'untrusted' ? String(refusedAt(jid, deviceId) ?? serverNow()) : undefined,
   })
   log.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level })
 }

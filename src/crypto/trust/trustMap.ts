@@ -6,12 +6,15 @@ import { useSettings } from '@/core/settings/settingsStore'
  * - `jid:id`: a level set before the device's key was known
  * - `id`: the oldest form, read but never written
  * - `roster:jid:id`: the device belongs to the contact's known devices
+ * - `refused:jid:id`: when the user refused the device, in milliseconds. "untrusted" alone also arises by itself.
  */
 export type TrustMap = Readonly<Record<string, string>>
 
 interface TrustIndex {
   rosters: Map<string, Set<string>>
   fingerprints: Map<string, string>
+  /** People with a device that the user confirmed. */
+  confirmed: Set<string>
 }
 
 const indexes = new WeakMap<TrustMap, TrustIndex>()
@@ -34,8 +37,8 @@ export function changeTrustMap(changes: Record<string, string | undefined>): voi
 function indexOf(map: TrustMap): TrustIndex {
   const known = indexes.get(map)
   if (known) return known
-  const index: TrustIndex = { rosters: new Map(), fingerprints: new Map() }
-  for (const key of Object.keys(map)) {
+  const index: TrustIndex = { rosters: new Map(), fingerprints: new Map(), confirmed: new Set() }
+  for (const [key, level] of Object.entries(map)) {
     const device = /^roster:(.+):([^:]+)$/.exec(key)
     if (device) {
       const roster = index.rosters.get(device[1]!) ?? new Set()
@@ -44,6 +47,7 @@ function indexOf(map: TrustMap): TrustIndex {
     }
     const bound = key.indexOf(':fp:')
     const deviceKey = key.slice(0, bound)
+    if (bound > 0 && level === 'verified') index.confirmed.add(deviceKey.slice(0, deviceKey.lastIndexOf(':')))
     if (bound > 0 && !index.fingerprints.has(deviceKey)) index.fingerprints.set(deviceKey, key.slice(bound + 4))
   }
   indexes.set(map, index)
@@ -52,6 +56,8 @@ function indexOf(map: TrustMap): TrustIndex {
 
 /** Ids of the contact's known devices; none before its device list was first seen. */
 export const deviceRoster = (jid: string): ReadonlySet<string> | undefined => indexOf(readTrustMap()).rosters.get(jid)
+
+export const hasConfirmedDevice = (jid: string): boolean => indexOf(readTrustMap()).confirmed.has(jid)
 
 export const storedFingerprint = (deviceKey: string): string | undefined =>
   indexOf(readTrustMap()).fingerprints.get(deviceKey)

@@ -12,7 +12,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { encryption } from '@/xmpp/ports'
+import { encryption, type EncryptOptions } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { originIdChild } from '@/xmpp/sending/textStanza'
@@ -38,13 +38,15 @@ async function sealAction(
   peer: string,
   action: MessageAction,
   sentences: { unavailable: string; refused: string },
+  readers: EncryptOptions['readers'],
 ): Promise<Element[]> {
   if (!encryption.canEncrypt()) throw new Error(sentences.unavailable)
-  const readers = isRoom(contactOf(peer)) ? roomReaders(account, peer) : undefined
-  if (readers && readers.members.length + readers.awayMembers.length === 0)
+  const room = isRoom(contactOf(peer)) ? roomReaders(account, peer) : undefined
+  if (room && room.members.length + room.awayMembers.length === 0)
     throw new Error('🔒 Не найдены устройства участников группы.')
-  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), readers ?? {})
-  if (!sealed?.length || !isCurrent()) throw new Error(sentences.refused)
+  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), room ?? { readers })
+  const untrusted = readers === 'confirmed' && !sealed && encryption.getLastEncryptError()
+  if (!sealed?.length || !isCurrent()) throw new Error(untrusted || sentences.refused)
   return sealed
 }
 
@@ -80,10 +82,17 @@ export async function correctMessage(to: string, messageId: string, text: string
   }
   const connection = requireConnection()
   const action: MessageAction = { v: 1, kind: 'edit', targetId: messageId, body }
-  const sealed = await sealAction(connection, peer, action, {
-    unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',
-    refused: '🔒 Не удалось зашифровать правку. Попробуйте ещё раз.',
-  })
+  const sealed = await sealAction(
+    connection,
+    peer,
+    action,
+    {
+      unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',
+      refused: '🔒 Не удалось зашифровать правку. Попробуйте ещё раз.',
+    },
+    // It repeats a text that perhaps went out from another own device, to confirmed ones only.
+    findOwnMessage(messageId, peer)?.encrypted ? 'confirmed' : undefined,
+  )
   const message = xml(
     'message',
     { type: isRoom(contactOf(peer)) ? 'groupchat' : 'chat', to: peer, id: makeId('ed') },
@@ -113,6 +122,7 @@ export async function retractMessage(to: string, messageId: string): Promise<voi
       unavailable: '🔒 Шифрование пока недоступно. Удаление не отправлено.',
       refused: '🔒 Не удалось защитить удаление. Повторите после подключения.',
     },
+    'all',
   )
   const id = makeId('rt')
   const message = xml(

@@ -37,6 +37,7 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
   cabinInvite: (value) => isRecord(value) && isText(value.room) && isNumber(value.issuedAt),
   omemoTrustHelp: isTrue,
   authenticatedSender: isText,
+  senderDevice: isNumber,
   expectedSender: isText,
   receipt: isOneOf('failed', 'sending', 'sent', 'delivered', 'displayed'),
   sendError: isText,

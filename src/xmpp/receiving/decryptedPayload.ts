@@ -2,11 +2,12 @@ import { log } from '@/core/log/logger'
 import { HIDDEN_BODY_PREFIXES, isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { readRecoveryContent, RECOVERY_PREFIX, type RecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { serverNow } from '@/core/serverTime'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type MessageAction, parseMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { recovery, roomInvites } from '@/xmpp/ports'
-import type { Envelope } from '@/xmpp/receiving/envelope'
+import { encryption, recovery, roomInvites } from '@/xmpp/ports'
+import { authorOf, type Envelope } from '@/xmpp/receiving/envelope'
 import { type MediaDescriptor, parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { originId } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
@@ -32,6 +33,8 @@ export function captureOpening(): () => boolean {
   const generation = recovery.getGeneration()
   return () => sameAccount() && recovery.getGeneration() === generation
 }
+
+const timeOf = ({ archiveTs, arrivedAt }: ParseOptions) => archiveTs ?? arrivedAt ?? serverNow()
 
 async function openInvite(
   text: string,
@@ -83,8 +86,10 @@ async function openRecovery(
   const content = readRecoveryContent(text)
   if (!content) return 'drop'
   if (envelope.group || envelope.mine) return 'consume'
+  const { sender, senderDevice } = envelope
+  if (encryption.isRefusedWriting(sender, senderDevice, timeOf(options))) return 'consume'
   if (content.type === 'replacement') return openReplacement(content, envelope, options, parseAgain)
-  if (!options.historyReplay) void recovery.answer(envelope.sender, content)
+  if (!options.historyReplay) void recovery.answer(sender, content, senderDevice)
   return 'consume'
 }
 
@@ -103,6 +108,8 @@ export async function readDecryptedText(
     return 'consume'
   try {
     const action = parseMessageAction(text)
+    const author = authorOf(envelope) ?? ''
+    if (action && encryption.isRefusedWriting(author, envelope.senderDevice, timeOf(options))) return 'consume'
     if (action) return { text: action.kind === 'edit' ? action.body : '', action }
   } catch (error) {
     log.warn('omemo', 'invalid authenticated message action rejected', { error })

@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { bareJid, jidResource } from '@/core/jid'
+import { NS } from '@/core/namespaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import { messageIds } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -20,6 +21,8 @@ export interface Envelope {
   mine: boolean
   id: string
   omemo: boolean
+  /** The device that encrypted it. */
+  senderDevice?: number
   /** A key exchange or a repair message: its failure is nobody's loss. */
   silent: boolean
 }
@@ -35,6 +38,9 @@ function isOwnNick(message: Element, nick: string, me: string, ownNick: string |
   const real = groupAuthorOf(message)
   return real ? real === me : nick.toLowerCase() === ownNick?.toLowerCase()
 }
+
+const senderDeviceOf = (message: Element) =>
+  Number(message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.attrs.sid) || undefined
 
 /** None when the message names neither a sender nor a recipient. */
 export function readEnvelope(message: Element, options: ParseOptions): Envelope | undefined {
@@ -58,6 +64,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
     mine: options.forceMine === true || (group ? isOwnNick(message, nick, me, options.mucNick) : sender === me),
     id: messageStableId(message, options.archiveId),
     omemo,
+    senderDevice: omemo ? senderDeviceOf(message) : undefined,
     silent: omemo && (isRepair || !hasPayload),
   }
 }
