@@ -56,7 +56,7 @@ test('a second text with a used id is a text of its own, on every reading; one t
     ['s2', '1', 'Сервер поднялся'],
   ])
 
-  session().applyMessageCorrection(olga, '1', 'Сервер упал насовсем')
+  session().applyMessageCorrection(olga, find('1')!, 'Сервер упал насовсем')
   expect(session().addMessage(text('Сервер упал', 's4'))).toBe(false)
   session().reset()
   session().setOnline(`${me}/pc`)

@@ -121,7 +121,8 @@ async function start(account: string, epoch: number): Promise<void> {
   await publishBundleAndDevices()
   check()
   omemo.ready = true
-  if (meetsOwnList) void tellOtherDevices(account, deviceId)
+  if (meetsOwnList)
+    tellOtherDevices(account, deviceId).catch((error: unknown) => log.warn('omemo', 'other devices not told', error))
   resumeRepairs()
   notifyRepairListeners()
   log.marker('OMEMO_READY', { deviceId })

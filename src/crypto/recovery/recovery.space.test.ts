@@ -23,6 +23,8 @@ test('a text that did not open is asked for and takes the place of the failure',
     device.client.on('stanza', (stanza) => {
       if (stanza.is('message')) void device.handleChatMessage(stanza)
     })
+  const [device] = await here.listContactDevices(boris)
+  here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
   await here.sends(boris, 'Первое')
   await vi.waitUntil(() => textsOf(there).includes('Первое'), 15_000)
 

@@ -123,7 +123,11 @@ test('what a device writes after it was refused is marked, until it is confirmed
   const marked = (ts: number) => isRefusedWriting(jid, 11, ts)
   const before = Date.now() - 1
   setDeviceTrust(jid, 11, 'untrusted')
-  expect([marked(before), marked(Date.now() + 1), isRefusedWriting(jid, 12, Infinity)]).toEqual([false, true, false])
+  expect([marked(before), marked(Date.now() + 1), isRefusedWriting(jid, 12, Date.now() + 1)]).toEqual([
+    false,
+    true,
+    false,
+  ])
   setDeviceTrust(jid, 11, 'verified')
   expect(marked(Date.now() + 1)).toBe(false)
 })
