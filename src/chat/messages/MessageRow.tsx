@@ -70,8 +70,8 @@ function InviteButton({ chat, message }: PartProps) {
 }
 
 function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
-  if (message.retracted) return <em className="msg-text">{words}</em>
   const refused = useSettings(() => isFromRefused(message))
+  if (message.retracted) return <em className="msg-text">{words}</em>
   const invited = !chat.selecting && !chat.isRoom && !message.mine && message.encrypted && !message.omemoError
   return (
     <>
