@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useEffectEvent, useState } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 
@@ -19,10 +19,12 @@ interface LateProps {
   load: Load
   /** Writes the journal. */
   onFailure: (error: unknown) => void
+  /** Where the part is no page but opens over it: holds the words while it comes, or when it doesn't. */
+  frame?: (words: ReactNode) => ReactNode
 }
 
 /** Draws a part of the program that is only loaded when somebody opens it. */
-export function Late({ load, onFailure }: LateProps) {
+export function Late({ load, onFailure, frame = (words) => words }: LateProps) {
   const [state, setState] = useState<{ Loaded?: ComponentType; failed?: boolean }>(() => ({
     Loaded: arrived.get(load),
   }))
@@ -48,8 +50,8 @@ export function Late({ load, onFailure }: LateProps) {
   }
   const { Loaded, failed } = state
   if (Loaded) return <Loaded />
-  if (!failed) return <EmptyState icon="loading" title="Открываем…" />
-  return (
+  if (!failed) return frame(<EmptyState icon="loading" title="Открываем…" />)
+  return frame(
     <EmptyState icon="satellite" title="Раздел не открылся">
       <div>
         <Button onClick={tryAgain}>Попробовать снова</Button>
@@ -58,6 +60,6 @@ export function Late({ load, onFailure }: LateProps) {
           Перезапустить
         </Button>
       </div>
-    </EmptyState>
+    </EmptyState>,
   )
 }

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -6,15 +7,28 @@ import { Late } from '@/look/controls/Late'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { DownloadAnnouncements } from '@/media/download/DownloadAnnouncements'
-import { GpsLinkOverlay } from '@/media/map/GpsLinkOverlay'
-import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
-import { usePeopleMap } from '@/media/map/peopleMap'
+import { closeGeoMap } from '@/media/location/geoLink'
+import { useGeoSession } from '@/media/location/geoSession'
+import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
 import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { DroppedFiles } from '@/shell/main/fileDrop'
-import { loadTrustPane } from '@/shell/main/lateParts'
+import { loadGpsLink, loadPeopleMap, loadTrustPane } from '@/shell/main/lateParts'
 
-/** Where one's people are. */
-const PeopleMap = () => usePeopleMap() && <OwnPeopleMap variant="overlay" />
+const noteFailure = () => reportLocalError('app', 'screen')
+
+const inDialog = (title: string, onClose: () => void) => (words: ReactNode) => (
+  <Dialog roomy title={title} onClose={onClose}>
+    {words}
+  </Dialog>
+)
+
+const PeopleMap = () =>
+  usePeopleMap() && <Late load={loadPeopleMap} onFailure={noteFailure} frame={inDialog('Карта', closeDomvaraMap)} />
+
+const GpsLink = () =>
+  useGeoSession((link) => Boolean(link?.open || link?.pendingAsk)) && (
+    <Late load={loadGpsLink} onFailure={noteFailure} frame={inDialog('Связь GPS', closeGeoMap)} />
+  )
 
 /** The one section of the settings that people need to write to each other: they compare fingerprints there. */
 function EncryptionSettings() {
@@ -22,7 +36,7 @@ function EncryptionSettings() {
   return (
     shown && (
       <Dialog wide focusClose title="Настройки" onClose={() => useSettings.getState().setOpen(false)}>
-        <Late load={loadTrustPane} onFailure={() => reportLocalError('app', 'screen')} />
+        <Late load={loadTrustPane} onFailure={noteFailure} />
       </Dialog>
     )
   )
@@ -34,7 +48,7 @@ export const Overlays = () => (
     <NoKeyPrompt />
     <ChatOverlays />
     <DroppedFiles />
-    <GpsLinkOverlay />
+    <GpsLink />
     <PeopleMap />
     <EncryptionSettings />
     <OpenPromptDialog />
