@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
-import { signIn } from './support/signIn'
+import { caughtUp, signIn } from './support/signIn'
 
 /** Writes texts that need no keys to be read. */
 async function write(from: RawClient, to: string, texts: readonly string[]): Promise<void> {
@@ -25,7 +25,7 @@ test('older history comes while scrolling up, and the text being read stays in i
   await write(annasPhone, boris.jid, ['Моё последнее слово'])
 
   const page = await anna.opens({ viewport: { width: 900, height: 700 } })
-  await signIn(page, anna)
+  await Promise.all([caughtUp(page), signIn(page, anna)])
   await page.getByRole('button', { name: boris.name }).click()
   await expect(list(page).getByText('Моё последнее слово')).toBeInViewport()
 

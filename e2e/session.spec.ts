@@ -2,10 +2,9 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
-import { enterAccount, signIn, signInWithKeys } from './support/signIn'
+import { caughtUp, enterAccount, signIn, signInWithKeys } from './support/signIn'
 
 const stored = (page: Page, key: string) => page.evaluate((name) => localStorage.getItem(name), key)
-const caughtUp = (page: Page) => page.waitForEvent('console', (line) => line.text().includes('MAM_CATCHUP_DONE'))
 
 const say = (from: RawClient, to: Someone, id: string, more = '') =>
   from.send(`<message xmlns="jabber:client" type="chat" id="${id}" to="${to.jid}"><body>${id}</body>${more}</message>`)
