@@ -1,14 +1,81 @@
-import { callState, expect, loudness, test, withPhone } from './support/callJourney'
+import type { Page } from '@playwright/test'
+import { useRelaysOnly } from './support/callConditions'
+import { callState, expect, listenToCalls, loudness, test, withPhone } from './support/callJourney'
+import type { Someone } from './support/journey'
+import { signInWithKeys } from './support/signIn'
 
-test('two people call each other and hear each other', async ({ people }) => {
+async function talk(from: Page, to: Page, callee: Someone): Promise<void> {
+  await from.evaluate((jid) => window.calls.startOutgoing(jid, ['audio']), callee.jid)
+  await expect.poll(() => callState(to)).toBe('ringing')
+  await to.evaluate(() => window.calls.acceptIncoming())
+  for (const page of [from, to]) await expect.poll(() => callState(page)).toBe('active')
+}
+
+/** How wide the peer's picture is, once it moves. */
+const pictureWidth = (page: Page) =>
+  page.evaluate(async () => {
+    const video = document.createElement('video')
+    video.muted = true
+    video.srcObject = window.heard.remote ?? null
+    void video.play().catch(() => {})
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    const frames = video.getVideoPlaybackQuality().totalVideoFrames
+    return frames > 1 ? video.videoWidth : 0
+  })
+
+test('two people hear each other, turn their cameras on at once, show a screen, and call again', async ({ people }) => {
+  test.slow()
   const [anna, boris] = await people('anna', 'boris')
-  const [there, here] = await Promise.all([withPhone(anna), withPhone(boris)])
-  await there.evaluate((jid) => window.calls.startOutgoing(jid, ['audio']), boris.jid)
-  await expect.poll(() => callState(here)).toBe('ringing')
-  await here.evaluate(() => window.calls.acceptIncoming())
-  for (const page of [there, here]) await expect.poll(() => callState(page)).toBe('active')
-  expect(await loudness(there)).toBeGreaterThan(0.05)
+  const pages = await Promise.all([withPhone(anna), withPhone(boris)])
+  const [here, there] = pages
+  await talk(here, there, boris)
+  for (const page of pages) expect(await loudness(page)).toBeGreaterThan(0.05)
+
+  await Promise.all(pages.map((page) => page.evaluate(() => window.calls.setCamOn(true))))
+  for (const page of pages) {
+    await expect.poll(() => page.evaluate(() => window.calls.current?.remoteVideo)).toBe(true)
+    await expect.poll(() => pictureWidth(page)).toBeGreaterThan(0)
+  }
+  expect(await here.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
+  await here.evaluate(() => window.calls.stopScreenShare())
+  expect(await here.evaluate(() => window.calls.isCamOn())).toBe(true)
+  await here.evaluate(() => window.calls.setCamOn(false))
+  await expect.poll(() => there.evaluate(() => window.calls.current?.remoteVideo)).toBe(false)
+
+  await here.evaluate(() => window.calls.hangup())
+  for (const page of pages) await expect.poll(() => callState(page)).toBe('none')
+  await talk(there, here, anna)
   expect(await loudness(here)).toBeGreaterThan(0.05)
-  await there.evaluate(() => window.calls.hangup())
-  for (const page of [there, here]) await expect.poll(() => callState(page)).toBe('none')
+})
+
+test('a call whose way is gone finds another one, and outlives the line to the server', async ({ people, space }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const pages = await Promise.all(
+    [anna, boris].map(async (person) => {
+      const page = await person.opens()
+      await useRelaysOnly(page)
+      await signInWithKeys(page, person)
+      await listenToCalls(page)
+      return page
+    }),
+  )
+  const [here, there] = pages as [Page, Page]
+  const lines: string[] = []
+  for (const page of pages) page.on('console', (line) => lines.push(line.text()))
+  await talk(here, there, boris)
+  await expect.poll(() => lines.join('\n')).toContain('[отчёт] путь звука: реле')
+
+  await space.control('cut', anna.jid)
+  expect(await loudness(here)).toBeGreaterThan(0.05)
+
+  await space.relay!.stop()
+  await expect.poll(() => callState(here), { timeout: 40_000 }).toBe('connecting')
+  await space.relay!.start()
+  for (const page of pages) await expect.poll(() => callState(page), { timeout: 30_000 }).toBe('active')
+  for (const page of pages) expect(await loudness(page)).toBeGreaterThan(0.05)
+  expect(lines.join('\n')).toMatch(/\[отчёт] перезапуск ICE[^]*\[отчёт] связь восстановлена за/)
+
+  await here.evaluate(() => window.calls.hangup())
+  await expect.poll(() => callState(there)).toBe('none')
 })
