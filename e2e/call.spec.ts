@@ -1,15 +1,7 @@
 import type { Page } from '@playwright/test'
 import { useRelaysOnly } from './support/callConditions'
-import { callState, expect, listenToCalls, loudness, test, withPhone } from './support/callJourney'
-import type { Someone } from './support/journey'
+import { callState, expect, listenToCalls, loudness, talk, test, withPhone } from './support/callJourney'
 import { signInWithKeys } from './support/signIn'
-
-async function talk(from: Page, to: Page, callee: Someone): Promise<void> {
-  await from.evaluate((jid) => window.calls.startOutgoing(jid, ['audio']), callee.jid)
-  await expect.poll(() => callState(to)).toBe('ringing')
-  await to.evaluate(() => window.calls.acceptIncoming())
-  for (const page of [from, to]) await expect.poll(() => callState(page)).toBe('active')
-}
 
 /** How wide the peer's picture is, once it moves. */
 const pictureWidth = (page: Page) =>
@@ -26,8 +18,12 @@ const pictureWidth = (page: Page) =>
 test('two people hear each other, turn their cameras on at once, show a screen, and call again', async ({ people }) => {
   test.slow()
   const [anna, boris] = await people('anna', 'boris')
-  const pages = await Promise.all([withPhone(anna), withPhone(boris)])
-  const [here, there] = pages
+  const here = await anna.opens()
+  const sent: string[] = []
+  here.on('websocket', (socket) => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
+  const there = await boris.opens()
+  const pages = [here, there]
+  await Promise.all([withPhone(anna, here), withPhone(boris, there)])
   await talk(here, there, boris)
   for (const page of pages) expect(await loudness(page)).toBeGreaterThan(0.05)
 
@@ -46,6 +42,9 @@ test('two people hear each other, turn their cameras on at once, show a screen, 
   for (const page of pages) await expect.poll(() => callState(page)).toBe('none')
   await talk(there, here, anna)
   expect(await loudness(here)).toBeGreaterThan(0.05)
+  const readable = sent.filter((frame) => !frame.includes('disco#info')).join('\n')
+  expect(readable).toContain('urn:tremzor:call:encrypted:1')
+  expect(readable).not.toMatch(/propose|jingle|candidate|fingerprint/)
 })
 
 test('a call whose way is gone finds another one, and outlives the line to the server', async ({ people, space }) => {

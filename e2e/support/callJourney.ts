@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Page } from '@playwright/test'
+import { expect, type Page } from '@playwright/test'
 import { build } from 'vite'
 import { listen, pageFiles } from '../../devshell/pageServer'
 import type { CallController } from '../../src/calls/lifecycle/callController'
@@ -88,6 +88,14 @@ export async function listenToCalls(page: Page): Promise<void> {
 
 /** How the call stands, or "none". */
 export const callState = (page: Page): Promise<string> => page.evaluate(() => window.calls.current?.state ?? 'none')
+
+/** Calls somebody, who answers. */
+export async function talk(from: Page, to: Page, callee: Someone): Promise<void> {
+  await from.evaluate((jid) => window.calls.startOutgoing(jid, ['audio']), callee.jid)
+  await expect.poll(() => callState(to)).toBe('ringing')
+  await to.evaluate(() => window.calls.acceptIncoming())
+  for (const page of [from, to]) await expect.poll(() => callState(page)).toBe('active')
+}
 
 /** How loud the peer gets, from 0 to 1. */
 export const loudness = (page: Page): Promise<number> =>

@@ -9,6 +9,7 @@ import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { onProceed } from '@/calls/lifecycle/startCall'
 import { callReport } from '@/calls/report/callReport'
+import { requireSupport } from '@/calls/sealing/callSupport'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -79,6 +80,7 @@ function onPeer(call: Call, step: string, from: string): void {
   } else if (step === 'ringing' && calling) {
     callReport('ok', 'у собеседника пошёл звонок (ringing)')
     setState(call, { state: 'ringing' })
+    requireSupport(from).catch(() => {}) // known by the time of the answer
   } else if (step === 'accept') log.info('call', '[call] JMI accept (media via jingle)')
 }
 
