@@ -37,6 +37,10 @@ const ARCHIVE_PX = 80
 /** More rows are drawn before the view reaches the first one. */
 const DRAW_AHEAD_PX = 1600
 const GAP_PX = 8
+/** A list that became shorter scrolls too, but not this far. */
+const FAR_PX = 8
+/** By these the user scrolls, also by less. */
+const HANDS = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /** The element of a row or, above it, the line that announces the unread. Keys are others' choice: no selectors. */
 function rowTop(area: HTMLElement, key: string): number | undefined {
@@ -60,6 +64,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** Whether new content keeps the view at the end; not known before the first layout. */
   const sticks = useRef<boolean>(undefined)
   const unread = useRef(0)
+  /** The first unread message, until the user's hand or a jump: the pictures around it still grow. */
+  const held = useRef<string>(undefined)
   const handled = useRef<SearchTarget>(null)
   const anchor = useRef<ViewAnchor>(undefined)
   /** Where the view stood after the last scroll. */
@@ -77,6 +83,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   }
 
   const toBottom = () => {
+    held.current = undefined
     sticks.current = true
     setAway(false)
     if (end < messages.length) drawNewest() // and then again
@@ -98,7 +105,14 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     return true
   }
 
+  /** When the content changed, and not the place that the user chose. */
+  const keepView = () => {
+    const message = held.current && messages.find((each) => messageIdentity(each) === held.current)
+    if (!message || !place(message)) keepPlace()
+  }
+
   const showTarget = (wanted: SearchTarget) => {
+    held.current = undefined
     sticks.current = false
     unread.current = 0
     const message = messages.find((each) => messageIdentity(each) === wanted.messageKey)
@@ -112,7 +126,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (unreadKey !== key) return setUnreadKey(key) // the line first: it comes into view with its row
     if (!place(message)) return
     unread.current = 0
-    sticks.current = false // pictures below may still grow
+    held.current = key
+    sticks.current = false
   }
 
   /** Whether the end was in view before the newest message came, though the view doesn't stick to it. */
@@ -137,7 +152,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const grew = seen.current !== undefined && messages.length > seen.current.count && newest !== seen.current.newest
     seen.current = { count: messages.length, newest }
 
-    if (!sticks.current) keepPlace()
+    if (!sticks.current) keepView()
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
@@ -170,18 +185,21 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     else if (end < messages.length && distanceToEnd(element) < DRAW_AHEAD_PX) drawNewer()
   })
 
+  const offerWayBack = (element: HTMLElement) =>
+    setAway(end < messages.length || (!sticks.current && distanceToEnd(element) > AWAY_PX))
+
   const afterScroll = useEffectEvent(() => {
     const element = area.current
     if (!element) return
-    const distance = distanceToEnd(element)
-    const isWhole = end === messages.length
     const moved = element.scrollTop - lastTop.current
+    if (Math.abs(moved) >= FAR_PX) held.current = undefined
     // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up.
-    if (Math.abs(moved) >= 1)
-      sticks.current = isWhole && (distance < STICKY_PX || (sticks.current === true && moved > 0))
+    if (Math.abs(moved) >= 1 && !held.current)
+      sticks.current =
+        end === messages.length && (distanceToEnd(element) < STICKY_PX || (sticks.current === true && moved > 0))
     lastTop.current = element.scrollTop
     anchor.current?.mark()
-    setAway(!isWhole || (!sticks.current && distance > AWAY_PX))
+    offerWayBack(element)
     drawAhead()
     loadAtTop()
   })
@@ -193,8 +211,12 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   const goToEnd = useEffectEvent(toBottom)
   const stay = useEffectEvent(() => {
+    const element = area.current
+    if (!element) return
     if (sticks.current && !searching) toBottom()
-    else keepPlace()
+    else keepView()
+    lastTop.current = element.scrollTop // a shorter list moved the view, not the user
+    offerWayBack(element)
   })
   useEffect(() => {
     const element = area.current!
@@ -209,13 +231,22 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const observer = new ResizeObserver(() => stay())
     observer.observe(element)
     observer.observe(content.current!)
+    // A picture grows between two frames. Made up for only after the next scroll, it would count as part of that one.
+    const onPicture = () => stay()
     const onRequest = () => goToEnd()
+    const letGo = () => {
+      held.current = undefined
+    }
+    for (const hand of HANDS) element.addEventListener(hand, letGo, { passive: true })
+    element.addEventListener('load', onPicture, true)
     element.addEventListener('scroll', onScroll, { passive: true })
     window.addEventListener(SCROLL_TO_BOTTOM, onRequest)
     return () => {
       cancelAnimationFrame(frame)
       observer.disconnect()
+      element.removeEventListener('load', onPicture, true)
       element.removeEventListener('scroll', onScroll)
+      for (const hand of HANDS) element.removeEventListener(hand, letGo)
       window.removeEventListener(SCROLL_TO_BOTTOM, onRequest)
     }
   }, [])
@@ -225,6 +256,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const quoted = findQuoted(messages, replyToId, replyToFrom)
     if (!quoted) return
     const index = messages.indexOf(quoted)
+    held.current = undefined
     if (index < first || index >= end) {
       sticks.current = false // or the newest rows would be drawn again at once
       flushSync(() => drawAround(index))
