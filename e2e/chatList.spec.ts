@@ -21,7 +21,7 @@ test('the list shows who writes, counts what is unread and finds it again', asyn
   await expect(row.getByLabel('непрочитанных: 3')).toBeVisible()
 
   await page.getByRole('searchbox').fill('КАМНЯ')
-  await expect(page.getByText('Ничего не нашлось')).toBeVisible()
+  await expect(page.getByText('Среди чатов – ничего')).toBeVisible()
   await page.getByTitle(`Открыть сообщение в чате «${boris.name}»`).click()
   await expect(
     page.getByRole('region', { name: boris.name }).getByText('Встречаемся у большого камня'),

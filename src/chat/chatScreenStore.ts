@@ -104,6 +104,10 @@ export const useChatScreen = observableStore<ChatScreenState>(() => INITIAL)
 /** Sets fields as they are. What has a rule of its own has a function below. */
 export const patchChatScreen = (fields: Partial<ChatScreenState>): void => useChatScreen.setState(fields)
 
+/** Whether the list shows all chats, and not what a search, a folder or the archive leaves. */
+export const showsAllChats = ({ listQuery, archiveView, folderId }: ChatScreenState): boolean =>
+  !listQuery.trim() && !archiveView && folderId === null
+
 /** One of the two forms at the head of the list, or none. */
 export const showListForm = (form: 'contact' | 'room' | null): void =>
   patchChatScreen({ addContactOpen: form === 'contact', createRoomOpen: form === 'room' })

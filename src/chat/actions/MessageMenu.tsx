@@ -3,6 +3,7 @@ import { askToDeleteForEveryone, askToDeleteForMe } from '@/chat/actions/deleteM
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { editMessage } from '@/chat/actions/editMessage'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
+import { resendMessage } from '@/chat/actions/sendAgain'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { QuickReactions } from '@/chat/messages/ReactionsBar'
 import type { Point } from '@/chat/messages/rowContract'
@@ -36,6 +37,13 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
   if (message.retracted) return <ContextMenu {...at} items={[copy]} onClose={then.onClose} />
 
   const items: (ContextMenuItem | false)[] = [
+    mine &&
+      message.receipt === 'failed' && {
+        id: 'resend',
+        label: 'Отправить снова',
+        icon: 'refresh',
+        onClick: () => resendMessage(message),
+      },
     { id: 'select', label: 'Выбрать', icon: 'check', onClick: then.onSelect },
     { id: 'reply', label: 'Ответить', icon: 'reply', onClick: () => replyDraftStore.getState().setReply(message) },
     copy,

@@ -76,7 +76,7 @@ test('with a person only own messages go, and equal failures are told once', asy
   const progress: string[] = []
   const job = { peer, isRoom: false, onProgress: (text: string) => progress.push(text) }
   const done = deleteSelectedForEveryone({ ...job, selected: list })
-  expect(await agree()).toContain('Удалить 2 своих сообщений у всех?')
+  expect(await agree()).toContain('Удалить 2 своих сообщения у всех?')
   await done
   expect(progress).toEqual(['1 из 2', '2 из 2'])
   expect(toasts()).toEqual(['Удалено 0 из 2.\n\nНе получилось:\nНет соединения с сервером'])

@@ -1,3 +1,4 @@
+import { countOf } from '@/core/countOf'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
@@ -57,13 +58,13 @@ const RETRACTION_QUESTION = lines(
 )
 
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
-  if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить'))
+  if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))
     deleteMessageForMe(peer, message.id)
 }
 
 /** In a room this is moderation, elsewhere the message is taken back. */
 export async function askToDeleteForEveryone(peer: string, message: ChatMessage, isRoom: boolean): Promise<void> {
-  if (!(await confirmAction(isRoom ? MODERATION_QUESTION : RETRACTION_QUESTION, 'Удалить'))) return
+  if (!(await confirmAction(isRoom ? MODERATION_QUESTION : RETRACTION_QUESTION, 'Удалить', { danger: true }))) return
   try {
     await deleteForEveryone(peer, message, isRoom)
   } catch (error) {
@@ -71,6 +72,8 @@ export async function askToDeleteForEveryone(peer: string, message: ChatMessage,
     requestComposerFocus()
   }
 }
+
+const MESSAGES = ['сообщение', 'сообщения', 'сообщений'] as const
 
 interface BulkDeletion {
   peer: string
@@ -86,8 +89,8 @@ export async function deleteSelectedForMe({
   peer,
   selected,
 }: Pick<BulkDeletion, 'peer' | 'selected'>): Promise<boolean> {
-  const question = `Удалить ${selected.length} сообщений на этом устройстве?`
-  if (!selected.length || !(await confirmAction(question, 'Удалить'))) return false
+  const question = `Удалить ${countOf(selected.length, ...MESSAGES)} на этом устройстве?`
+  if (!selected.length || !(await confirmAction(question, 'Удалить', { danger: true }))) return false
   for (const { id } of selected) deleteMessageForMe(peer, id)
   return true
 }
@@ -107,14 +110,14 @@ export async function deleteSelectedForEveryone({
   }
   const others = selected.length - count
   const question = isRoom
-    ? lines(`Удалить ${count} сообщений у всех в группе?`, '', 'Нужны права модератора или владельца.')
+    ? lines(`Удалить ${countOf(count, ...MESSAGES)} у всех в группе?`, '', 'Нужны права модератора или владельца.')
     : lines(
-        `Удалить ${count} своих сообщений у всех?`,
+        `Удалить ${countOf(count, 'своё сообщение', 'своих сообщения', 'своих сообщений')} у всех?`,
         '',
         'Другие приложения на Android и iOS могут не применить отзыв в личке – у них сообщения останутся.',
         ...(others ? ['', `Чужих пропущено: ${others}.`] : []),
       )
-  if (!(await confirmAction(question, 'Удалить'))) return false
+  if (!(await confirmAction(question, 'Удалить', { danger: true }))) return false
 
   const failures = new Set<string>()
   let done = 0

@@ -24,6 +24,7 @@ export async function sendWithoutEncryption(message: ChatMessage, isCurrent: () 
   const agreed = await confirmAction(
     'Сервер сможет прочитать текст этого сообщения. Отправить его без сквозного шифрования?',
     'Отправить без шифрования',
+    { danger: true },
   )
   if (!agreed || !isCurrent() || !sameBareJid(useSession.getState().jid, account)) return
   try {

@@ -18,7 +18,7 @@ function Preview({ name, mime, previewUrl, spoken }: PendingAttachment) {
   return (
     <span className="attachment-file" title={name}>
       <Icon name={spoken ? 'mic' : 'attach'} />
-      {name.slice(name.lastIndexOf('.') + 1).slice(0, 4)}
+      <span>{name}</span>
     </span>
   )
 }
@@ -51,7 +51,7 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
               label="Убрать"
               size={14}
               disabled={disabled}
-              onClick={() => removePendingAttachment(index)}
+              onClick={() => removePendingAttachment(attachment)}
             />
           </li>
         ))}
@@ -62,7 +62,7 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
           small
           kind="plain"
           disabled={disabled}
-          onClick={() => setPendingAttachmentMode(asFiles ? 'auto' : 'file')}
+          onClick={() => setPendingAttachmentMode(attachments, asFiles ? 'auto' : 'file')}
         >
           {asFiles ? 'Сжать' : 'Без сжатия'}
         </Button>

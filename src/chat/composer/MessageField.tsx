@@ -4,7 +4,7 @@ import { pastedFiles } from '@/chat/composer/pickedFiles'
 
 interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'onPaste'> {
   ref: RefObject<HTMLTextAreaElement | null>
-  value: string
+  empty: boolean
   /** Crawls through the field while it is empty. */
   hint?: string
   onText: (text: string) => void
@@ -13,15 +13,14 @@ interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' 
 }
 
 /** The text being written. Enter sends, with Shift it begins a new line. */
-export function MessageField({ hint, value, onText, onFiles, onEnter, ...field }: MessageFieldProps) {
+export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }: MessageFieldProps) {
   return (
     <div className="composer-field">
-      {hint && !value && <HintMarquee text={hint} />}
+      {hint && empty && <HintMarquee text={hint} />}
       <textarea
         {...field}
         rows={1}
         aria-label="Сообщение"
-        value={value}
         spellCheck
         lang="ru"
         autoCapitalize="sentences"

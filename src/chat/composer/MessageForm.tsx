@@ -12,7 +12,6 @@ import { ReplyPreview } from '@/chat/composer/ReplyPreview'
 import { type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
 import { sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
-import { useAutoGrow } from '@/chat/composer/useAutoGrow'
 import { useDraftText } from '@/chat/composer/useDraftText'
 import { useFieldFocus } from '@/chat/composer/useFieldFocus'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
@@ -71,8 +70,7 @@ export function MessageForm({
   placeholder,
   onTrustRequired,
 }: MessageFormProps) {
-  const { text, write } = useDraftText(place)
-  const field = useAutoGrow(text)
+  const { field, draft, filling, read, write } = useDraftText(place)
   const chooser = useRef<HTMLInputElement>(null)
   const [sending, setSending] = useState<'text' | 'files'>()
   const [hint, nextHint] = useHintProverb()
@@ -90,7 +88,7 @@ export function MessageForm({
   const going = pending.filter((attachment) => goesWith(to, attachment))
   const sendsPlain = plain.on && !reply && going.length === 0
   // A voice message that waits leaves the microphone to the next one.
-  const hasContent = !recording && (text.trim() !== '' || going.some(({ spoken, queued }) => !(spoken && queued)))
+  const hasContent = !recording && (filling === 'words' || going.some(({ spoken, queued }) => !(spoken && queued)))
   const isSaved = sameBareJid(to, place.owner)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
@@ -116,7 +114,7 @@ export function MessageForm({
       if (request.outcome !== 'unhandled' || request.owner !== useSession.getState().jid) return
       if (recording || busy || videoNote.open || pickerOpen) request.outcome = 'busy'
       else if (sameBareJid(request.jid, to)) {
-        const taken = !text && putComposerDraftIfEmpty(place, request.text)
+        const taken = !read() && putComposerDraftIfEmpty(place, request.text)
         request.outcome = taken ? 'accepted' : 'busy'
         if (taken) write(request.text)
       }
@@ -124,10 +122,11 @@ export function MessageForm({
   })
 
   async function sendPlain(): Promise<void> {
+    const written = read()
     const unchanged = () =>
-      field.current?.value === text && !replyDraftStore.getState().reply && getPendingAttachments() === pending
+      field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments() === pending
     setSending('text')
-    if ((await sendWithoutEncryption(place, text, unchanged)) && field.current?.value === text) {
+    if ((await sendWithoutEncryption(place, written, unchanged)) && field.current?.value === written) {
       write('')
       typing.onSend()
       requestScrollToBottom()
@@ -141,7 +140,7 @@ export function MessageForm({
     const tooLarge = going.find(({ size }) => size > maxAttachmentBytes)
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
-    const written = text.trim()
+    const written = read().trim()
     const attachments = takePendingAttachments(to)
     write('')
     clearReply()
@@ -181,15 +180,15 @@ export function MessageForm({
       <UploadBar sending={sending === 'files' || voice.sendingTo === to} />
       <RecordingBar voice={voice} drift={press.drift} openChat={to} />
       {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
-      {pending.length > 0 && (
+      {going.length > 0 && (
         <AttachmentPack
-          attachments={pending}
+          attachments={going}
           disabled={busy}
           onDirect={
             oneToOne
-              ? ({ file, name }) => {
-                  removePendingAttachment(0)
-                  setOffer({ file, name })
+              ? (attachment) => {
+                  removePendingAttachment(attachment)
+                  setOffer({ file: attachment.file, name: attachment.name })
                 }
               : undefined
           }
@@ -201,7 +200,7 @@ export function MessageForm({
           anchor={pickerButton}
           onClose={() => setPickerOpen(false)}
           onEmoji={(emoji) => {
-            write(text + emoji, { deferred: true })
+            write(read() + emoji, { deferred: true })
             typing.onEmoji()
           }}
           onSticker={(sticker, image) => void sendSticker(sticker, image)}
@@ -229,7 +228,8 @@ export function MessageForm({
         )}
         <MessageField
           ref={field}
-          value={text}
+          defaultValue={draft}
+          empty={filling === 'empty'}
           hint={placeholder === undefined && !isSaved && !recording ? hint : undefined}
           placeholder={placeholder ?? (isSaved ? 'Заметка для себя…' : undefined)}
           disabled={recording}

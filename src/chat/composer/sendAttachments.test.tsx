@@ -80,7 +80,7 @@ describe('a send of several files', () => {
     expect(pack()).toEqual(['two', 'three', 'four'].map((name) => `${name} → ${boris}`))
 
     expect(takePendingAttachments(clara)).toEqual([])
-    removePendingAttachment(2)
+    removePendingAttachment(getPendingAttachments()[2]!)
     failures = { three: new UploadError('Запрещено', { permanent: true }) }
     useSession.getState().setOnline(anna)
     await flushFileOutbox()

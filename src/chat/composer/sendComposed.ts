@@ -40,7 +40,7 @@ export async function sendWithoutEncryption(
   unchanged: () => boolean,
 ): Promise<boolean> {
   try {
-    const agreed = await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования')
+    const agreed = await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования', { danger: true })
     if (!agreed || !isCurrentFileOwner(owner) || !unchanged() || !isPlainChatMode(owner, chat)) return false
     await sendPlainChatText(owner, chat, written.trim())
     if (!isCurrentFileOwner(owner)) return false

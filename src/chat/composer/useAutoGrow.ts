@@ -2,14 +2,15 @@ import { useLayoutEffect, useRef } from 'react'
 
 const MAX_HEIGHT = 150
 
-/** The ref of a text field that grows and shrinks with its text. */
-export function useAutoGrow(text: string) {
+/** The ref of a text field that grows and shrinks with its text, and what gives it one. */
+export function useAutoGrow() {
   const field = useRef<HTMLTextAreaElement>(null)
   const before = useRef({ height: 0, length: 0 })
 
-  useLayoutEffect(() => {
+  function show(text: string): void {
     const element = field.current
     if (!element) return
+    if (element.value !== text) element.value = text
     let { height } = before.current
     // One more character can only add a line: no need to let the field shrink and lay the page out twice.
     const typing = height > 0 && text.length === before.current.length + 1
@@ -25,7 +26,8 @@ export function useAutoGrow(text: string) {
       }
     }
     before.current = { height, length: text.length }
-  }, [text])
+  }
+  useLayoutEffect(() => show(field.current!.value), []) // it may begin with many lines
 
-  return field
+  return { field, show }
 }

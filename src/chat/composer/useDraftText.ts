@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useAutoGrow } from '@/chat/composer/useAutoGrow'
 import { flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import {
   beforeTyped,
@@ -9,19 +10,31 @@ import {
   type WritingPlace,
 } from '@/chat/drafts/composerDraft'
 
-/** The text of a composer that lives as long as its place: begun with the draft, and kept as the draft. */
+/** All that the composer around the field shows of the text. */
+type Filling = 'empty' | 'blank' | 'words'
+
+const fillingOf = (text: string): Filling => (text.trim() ? 'words' : text ? 'blank' : 'empty')
+
+/**
+ * The text of a composer that lives as long as its place: begun with the draft, and kept as the draft. The field holds
+ * it, so that not every letter draws the whole composer anew.
+ */
 export function useDraftText(place: WritingPlace) {
-  const [text, setText] = useState(() => readComposerDraft(place))
+  const [draft] = useState(() => readComposerDraft(place))
+  const [filling, setFilling] = useState(() => fillingOf(draft))
+  const { field, show } = useAutoGrow()
+  const read = () => field.current?.value ?? draft
 
   /** `deferred` waits for a pause in typing before it stores. */
   function write(next: string, { deferred = false } = {}): void {
-    setText(next)
+    show(next)
+    setFilling(fillingOf(next))
     writeComposerDraft(place, next, deferred)
   }
 
   const takeBack = useEffectEvent((from: WritingPlace, returned: string) => {
     if (placeKey(from) !== placeKey(place)) return false
-    write(beforeTyped(returned, text))
+    write(beforeTyped(returned, read()))
     return true
   })
   useEffect(() => {
@@ -32,5 +45,5 @@ export function useDraftText(place: WritingPlace) {
     }
   }, [])
 
-  return { text, write }
+  return { field, draft, filling, read, write }
 }

@@ -29,7 +29,7 @@ export function usePlainMode({ owner, chat, mode }: WritingPlace) {
   }, [])
 
   async function togglePlainMode(): Promise<void> {
-    if (!on && !(await confirmAction(QUESTION, 'Включить без шифрования'))) return
+    if (!on && !(await confirmAction(QUESTION, 'Включить без шифрования', { danger: true }))) return
     const unchanged = shown.current && isCurrentFileOwner(owner)
     if (!unchanged || cryptoModeOf(owner, chat) || !canUsePlainChatMode(chat)) return
     if (!setPlainChatMode(owner, chat, !on)) showToast('Не удалось изменить режим шифрования')

@@ -44,9 +44,7 @@ export const addPendingAttachments = (added: readonly PendingAttachment[]): void
 export const clearPendingAttachments = (): void => keep(() => false)
 
 /** What the user takes out doesn't go by itself later either. */
-export function removePendingAttachment(index: number): void {
-  const removed = getPendingAttachments()[index]
-  if (!removed) return
+export function removePendingAttachment(removed: PendingAttachment): void {
   if (removed.queued) dropFileOutbox(removed.queued.id)
   keep((attachment) => attachment !== removed)
 }
@@ -77,8 +75,12 @@ export function settleQueuedAttachment(id: string, sent: boolean): void {
     })
 }
 
-export const setPendingAttachmentMode = (mode: PendingAttachment['mode']): void =>
-  pack.setState({ attachments: getPendingAttachments().map((attachment) => ({ ...attachment, mode })) })
+export const setPendingAttachmentMode = (chosen: readonly PendingAttachment[], mode: PendingAttachment['mode']): void =>
+  pack.setState({
+    attachments: getPendingAttachments().map((attachment) =>
+      chosen.includes(attachment) ? { ...attachment, mode } : attachment,
+    ),
+  })
 
 export function makePendingAttachment(
   file: Blob,

@@ -17,6 +17,9 @@ interface ChatRowProps {
   saved: boolean
   pinned: boolean
   muted: boolean
+  /** The Tab key stops at one chat; the arrows reach the others. */
+  tabStop: boolean
+  onFocus: (jid: string) => void
   onOpen: (jid: string) => void
   onMenu: (jid: string, at: MenuAnchor) => void
   now?: number
@@ -26,7 +29,7 @@ export const unreadBadgeText = (count: number): string => (count > 99 ? '99+' : 
 
 /** One chat of the list. The resizable list measures its parts by their classes. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
-  const { contact, name, active, saved, pinned, muted, onOpen, onMenu, now } = props
+  const { contact, name, active, saved, pinned, muted, tabStop, onFocus, onOpen, onMenu, now } = props
   const { jid, kind, unread = 0 } = contact
   const typing = !saved && contact.chatState === 'composing'
   const time = chatTimeLabel(contact.lastTs, now)
@@ -37,6 +40,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       type="button"
       className={`chat-row${marks.join('')}`}
       aria-current={active || undefined}
+      tabIndex={tabStop ? 0 : -1}
+      onFocus={() => onFocus(jid)}
       onClick={() => onOpen(jid)}
       onContextMenu={(event) => {
         event.preventDefault()

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { type MenuAnchor, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
+import { type MenuAnchor, patchChatScreen, showListForm, showsAllChats, useChatScreen } from '@/chat/chatScreenStore'
 import { ChatRow } from '@/chat/list/ChatRow'
 import { ChatRowSkeletons } from '@/chat/list/ChatRowSkeletons'
 import { useToday } from '@/chat/list/useToday'
@@ -7,6 +7,8 @@ import { useVisibleChats } from '@/chat/list/useVisibleChats'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { Button } from '@/look/controls/Button'
+import { EmptyState } from '@/look/controls/EmptyState'
 import { isLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
 
 const openRowMenu = (jid: string, at: MenuAnchor) => patchChatScreen({ rowMenu: { jid, ...at } })
@@ -26,11 +28,14 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   const activeJid = useSession((session) => session.activeJid)
   const connecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting')
   const query = useChatScreen((screen) => screen.listQuery)
+  const isPart = useChatScreen((screen) => !showsAllChats(screen))
   const { displayName, isPinned, isMuted } = useChatPrefs()
   const chats = useVisibleChats(account)
   const today = useToday()
+  const [focused, setFocused] = useState<string>()
   const open = useCallback((jid: string) => onOpenChat(jid), [onOpenChat])
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
+  const stop = [focused, activeJid, chats[0]?.jid].find((jid) => chats.some((chat) => chat.jid === jid))
   const loading = !query.trim() && chats.length <= 1 && connecting
   return (
     <>
@@ -48,19 +53,34 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
           saved={sameBareJid(contact.jid, account)}
           pinned={isPinned(contact.jid, contact.kind)}
           muted={isMuted(contact.jid)}
+          tabStop={contact.jid === stop}
+          onFocus={setFocused}
           onOpen={open}
           onMenu={openRowMenu}
           now={today}
         />
       ))}
       {loading && <ChatRowSkeletons />}
+      {!loading && !isPart && chats.length === 1 && sameBareJid(chats[0]!.jid, account) && <FirstSteps />}
     </>
   )
 }
 
+/** For somebody who has nobody to write to yet. */
+const FirstSteps = () => (
+  <EmptyState icon="contact" title="Пока никого" text="Добавьте человека по его логину или создайте группу.">
+    <div>
+      <Button kind="filled" onClick={() => showListForm('contact')}>
+        Добавить контакт
+      </Button>
+      <Button onClick={() => showListForm('room')}>Создать группу</Button>
+    </div>
+  </EmptyState>
+)
+
 function emptyText(query: string): string {
   if (!query.trim()) return 'Нет чатов. + контакт или # группа.'
-  return query.includes('@')
-    ? 'Нет в вашем круге. Людей ищем по XMPP, если вы в одном пространстве.'
-    : 'Ничего не нашлось'
+  if (query.includes('@')) return 'Нет в вашем круге. Людей ищем по XMPP, если вы в одном пространстве.'
+  // From the second letter on, messages are searched too, and stand below.
+  return query.trim().length < 2 ? 'Ничего не нашлось' : 'Среди чатов – ничего'
 }

@@ -30,10 +30,10 @@ function SubscriptionRequest({ jid }: { jid: string }) {
         <strong>{localPart(jid)}</strong> хочет добавить вас в контакты
       </p>
       <p className="contact-request-jid">{jid}</p>
-      <Button {...button} onClick={() => void answer(acceptSubRequest, 'accept failed')}>
+      <Button {...button} kind="filled" onClick={() => void answer(acceptSubRequest, 'accept failed')}>
         Принять
       </Button>
-      <Button {...button} kind="plain" onClick={() => void answer(declineSubRequest, 'decline failed')}>
+      <Button {...button} onClick={() => void answer(declineSubRequest, 'decline failed')}>
         Отклонить
       </Button>
     </div>

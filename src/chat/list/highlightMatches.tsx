@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react'
 import { normalizeSearchQuery } from '@/chat/list/messageSearch'
+import { searchForm } from '@/core/searchForm'
 
 /** A text with everything that the query finds in it marked. */
 export function highlightMatches(text: string, query: string): ReactNode {
   const wanted = normalizeSearchQuery(query)
-  const lower = text.toLowerCase()
+  const lower = searchForm(text)
   if (!wanted || lower.length !== text.length) return text // a few letters grow in lower case: places wouldn't match
   const pieces: ReactNode[] = []
   let end = 0

@@ -32,9 +32,9 @@ export function minimalChatListWidth(list: HTMLElement, known: LineWidths): numb
 
   const unknown = [...lines].filter(([content]) => !known.has(content))
   // Rows out of sight have no layout. Asked for one by one, each would cost a layout of its own.
-  for (const [, { row }] of unknown) row.style.contentVisibility = 'visible'
+  for (const [, { row }] of unknown) row.classList.add('chat-row-measured')
   for (const [content, { line, row }] of unknown) known.set(content, neededWidth(line, row))
-  for (const [, { row }] of unknown) row.style.contentVisibility = ''
+  for (const [, { row }] of unknown) row.classList.remove('chat-row-measured')
 
   // Paddings, borders and the scroll bar around the rows.
   const around = rows[0] ? list.offsetWidth - rows[0].offsetWidth : 0

@@ -1,5 +1,6 @@
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import { FALLBACK_BODY, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { searchForm } from '@/core/searchForm'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 export interface SearchableText {
@@ -21,7 +22,7 @@ const GAPS = /[\s\p{Cc}]+/gu
 
 export const searchableText = (text: string): string => text.replace(MEDIA_LINK, ' ').replace(GAPS, ' ').trim()
 
-export const normalizeSearchQuery = (query: string): string => query.trim().replace(/\s+/g, ' ').toLowerCase()
+export const normalizeSearchQuery = (query: string): string => searchForm(query.trim().replace(/\s+/g, ' '))
 
 /** The texts of a message that a search may find: never links into the file service. */
 export function searchableMessageTexts(message: ChatMessage): SearchableText[] {
@@ -36,21 +37,21 @@ export function searchableMessageTexts(message: ChatMessage): SearchableText[] {
   return texts.filter(({ text }) => text)
 }
 
-/** Lower-cased, by message: messages are replaced, never edited. */
-const lowerCased = new WeakMap<ChatMessage, string[]>()
+/** As they are compared, by message: messages are replaced, never edited. */
+const searchForms = new WeakMap<ChatMessage, string[]>()
 
-function lowerCasedTexts(message: ChatMessage): string[] {
-  let texts = lowerCased.get(message)
+function textsToCompare(message: ChatMessage): string[] {
+  let texts = searchForms.get(message)
   if (!texts) {
-    texts = searchableMessageTexts(message).map(({ text }) => text.toLowerCase())
-    lowerCased.set(message, texts)
+    texts = searchableMessageTexts(message).map(({ text }) => searchForm(text))
+    searchForms.set(message, texts)
   }
   return texts
 }
 
 /** Which of a message's searchable texts holds a normalized query; −1 for none. */
 export const findSearchableText = (message: ChatMessage, wanted: string): number =>
-  lowerCasedTexts(message).findIndex((text) => text.includes(wanted))
+  textsToCompare(message).findIndex((text) => text.includes(wanted))
 
 /** `query` may be as typed. */
 export function messageMatchesQuery(message: ChatMessage, query: string): boolean {

@@ -1,4 +1,4 @@
-import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
+import { patchChatScreen, showsAllChats, useChatScreen } from '@/chat/chatScreenStore'
 import {
   canResizeChatList,
   CHAT_LIST_MIN_WIDTH,
@@ -64,6 +64,8 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
   let width = preferred
   let bounds: WidthBounds = { min: CHAT_LIST_MIN_WIDTH, max: CHAT_LIST_MIN_WIDTH }
   const known: LineWidths = new Map()
+  /** The narrowest list that cuts no title. */
+  let needed = CHAT_LIST_MIN_WIDTH
   let usable = false
   let drag: { pointerId: number; startX: number; startWidth: number } | undefined
   let dragged = width
@@ -93,8 +95,12 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
     separator.ariaDisabled = String(!usable)
     if (!resizable) return
     const max = Math.max(CHAT_LIST_MIN_WIDTH, room)
-    const min = list.offsetWidth > 0 ? minimalChatListWidth(list, known) : bounds.min
-    bounds = { min: Math.min(min, max), max }
+    if (list.offsetWidth > 0) {
+      const shown = minimalChatListWidth(list, known)
+      // While only some chats are shown, the others still count: the open chat would jump sideways.
+      needed = showsAllChats(useChatScreen.getState()) ? shown : Math.max(needed, shown)
+    }
+    bounds = { min: Math.min(needed, max), max }
     apply(clampWidth(preferred, bounds))
   }
   const measuring = oncePerFrame(measure)

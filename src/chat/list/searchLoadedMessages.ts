@@ -1,5 +1,6 @@
 import { findSearchableText, normalizeSearchQuery, searchableMessageTexts } from '@/chat/list/messageSearch'
 import { bareJid, conversationKey, isCabinRoom } from '@/core/jid'
+import { searchForm } from '@/core/searchForm'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { messageIdentity } from '@/core/session/messageOrder'
@@ -64,7 +65,7 @@ export function searchLoadedMessages({ account, contacts, messages, query }: Loa
         jid,
         msgId: message.id,
         messageKey,
-        snippet: searchSnippet(text, text.toLowerCase().indexOf(wanted), wanted.length),
+        snippet: searchSnippet(text, searchForm(text).indexOf(wanted), wanted.length),
         ts: message.ts,
         field,
         sender: message.mine ? 'me' : message.mucNick || message.from || undefined,

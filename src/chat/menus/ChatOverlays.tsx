@@ -1,5 +1,6 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems } from '@/chat/menus/chatMenuItems'
+import { chatName } from '@/chat/menus/chatName'
 import { ChatPicker } from '@/chat/menus/ChatPicker'
 import { ContactDevices } from '@/chat/menus/ContactDevices'
 import { DeleteChatDialog } from '@/chat/menus/DeleteChatDialog'
@@ -25,6 +26,7 @@ export function ChatOverlays() {
       {rowMenu && (
         <ContextMenu
           {...rowMenu}
+          title={chatName(rowMenu.jid)}
           items={chatContextMenuItems(rowMenu.jid, rowMenu)}
           onClose={() => patchChatScreen({ rowMenu: null })}
         />
@@ -32,6 +34,7 @@ export function ChatOverlays() {
       {muteMenu && (
         <ContextMenu
           {...muteMenu}
+          title={chatName(muteMenu.jid)}
           items={muteMenuItems(muteMenu.jid)}
           onClose={() => patchChatScreen({ muteMenu: null })}
         />
@@ -39,6 +42,7 @@ export function ChatOverlays() {
       {folderMenu && (
         <ContextMenu
           {...folderMenu}
+          title={chatName(folderMenu.jid)}
           items={folderMenuItems(folderMenu.jid)}
           onClose={() => patchChatScreen({ folderMenu: null })}
         />

@@ -1,3 +1,4 @@
+import { searchForm } from '@/core/searchForm'
 import { useState } from 'react'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { walkRows } from '@/chat/list/walkRows'
@@ -25,11 +26,11 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
   const account = useSession((session) => session.jid)
   const contacts = useSession((session) => session.contacts)
   const { sortContacts, displayName } = useChatPrefs()
-  const wanted = query.trim().toLowerCase()
+  const wanted = searchForm(query.trim())
   const chats = sortContacts(contacts, account)
     .filter(({ jid, kind }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
     .map((contact) => ({ contact, name: displayName(contact, account) }))
-    .filter(({ contact, name }) => [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)))
+    .filter(({ contact, name }) => [name, contact.jid].some((text) => searchForm(text).includes(wanted)))
   const only = chats.length === 1 ? chats[0]!.contact : undefined
   return (
     <Dialog title={title} onClose={onClose}>

@@ -46,7 +46,8 @@ function RequestedDevices({ request }: { request: DevicesRequest }) {
   const isCurrent = () => useChatScreen.getState().devicesRequest === request
 
   async function sendPlain(message: ChatMessage): Promise<void> {
-    if (!mayGoPlain(message) || !(await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования'))) return
+    if (!mayGoPlain(message) || !(await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования', { danger: true })))
+      return
     const { jid, activeJid } = useSession.getState()
     const unchanged = isCurrent() && sameBareJid(jid, account) && sameBareJid(activeJid, peerJid)
     if (!unchanged || !mayGoPlain(message)) return

@@ -1,4 +1,5 @@
 import { type DeleteRequest, patchChatScreen } from '@/chat/chatScreenStore'
+import { chatName } from '@/chat/menus/chatName'
 import { deleteChat } from '@/chat/menus/clearChats'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
@@ -35,6 +36,9 @@ export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
         </>
       }
     >
+      <p>
+        <strong>{chatName(request.peer)}</strong>
+      </p>
       <p>У собеседника переписка останется.</p>
       {!request.room && (
         <div title={online ? undefined : 'Нет связи'}>

@@ -1,5 +1,6 @@
 import type { DeleteRequest } from '@/chat/chatScreenStore'
 import { cancelSignalQueue } from '@/chat/ports'
+import { chatName } from '@/chat/menus/chatName'
 import { confirmAction } from '@/core/ask/confirm'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -20,7 +21,8 @@ async function emptiedQueue(account: string | null, peer: string): Promise<boole
 
 export async function clearChatHistory(peer: string): Promise<void> {
   const account = useSession.getState().jid
-  if (!(await confirmAction('Очистить переписку только на этом устройстве?', 'Очистить'))) return
+  const question = `${chatName(peer)}\nОчистить переписку только на этом устройстве?`
+  if (!(await confirmAction(question, 'Очистить', { danger: true }))) return
   if (isStillSignedIn(account) && (await emptiedQueue(account, peer))) useSession.getState().clearChat(peer)
 }
 

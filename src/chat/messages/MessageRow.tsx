@@ -11,6 +11,7 @@ import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { RowMedia } from '@/chat/messages/RowMedia'
 import { RowNotices } from '@/chat/messages/RowNotices'
 import { Readers, RowStamp } from '@/chat/messages/RowStamp'
+import { spokenRow } from '@/chat/messages/spokenRow'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import { localPart } from '@/core/jid'
@@ -122,6 +123,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     <div
       id={messageDomId(message)}
       className={classes.filter(Boolean).join(' ')}
+      role="article"
+      aria-label={spokenRow(chat, message, state)}
       tabIndex={-1}
       data-msg-id={id}
       data-crypto-protocol={message.cryptoProtocol}

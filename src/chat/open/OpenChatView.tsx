@@ -38,6 +38,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const saved = sameBareJid(peer, account)
   const messages = useSession((session) => session.messages[conversationKey(account, peer)] ?? NO_MESSAGES)
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
+  const conn = useSession((session) => session.conn)
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
   const search = useChatSearch(account, peer, messages)
@@ -50,8 +51,8 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
           jid={peer}
           saved={saved}
           kind={contact.kind}
-          status={chatStatus(contact, saved)}
-          live={!saved && contact.chatState === 'composing'}
+          status={chatStatus(contact, name, saved, conn)}
+          live={!saved && conn === 'online' && contact.chatState === 'composing'}
           onBack={onBack}
         />
         <ChatHeaderButtons account={account} contact={contact} saved={saved} />

@@ -4,6 +4,8 @@ import { onAccountChange } from './accountWatch'
 export interface ConfirmRequest {
   message: string
   acceptLabel: string
+  /** Something is destroyed, or can be read by others from then on. */
+  danger: boolean
   answer: (accepted: boolean) => void
 }
 
@@ -11,12 +13,17 @@ export interface ConfirmRequest {
 export const useConfirmDialog = observableStore<ConfirmRequest | null>(() => null)
 
 /** Asks before something that can't be undone. False at once while another question is open: they don't queue. */
-export function confirmAction(message: string, acceptLabel = 'Подтвердить'): Promise<boolean> {
+export function confirmAction(
+  message: string,
+  acceptLabel = 'Подтвердить',
+  { danger = false }: { danger?: boolean } = {},
+): Promise<boolean> {
   if (typeof document === 'undefined' || useConfirmDialog.getState()) return Promise.resolve(false)
   return new Promise((resolve) => {
     const request: ConfirmRequest = {
       message,
       acceptLabel,
+      danger,
       answer(accepted) {
         if (useConfirmDialog.getState() !== request) return
         unwatch()

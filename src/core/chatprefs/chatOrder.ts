@@ -3,6 +3,7 @@ import { hasGeneratedRoomName, roomNameFromMembers } from '@/core/chatprefs/room
 import { SAVED_MESSAGES_NAME } from '@/core/ids'
 import { bareJid, localPart, sameBareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
+import { searchForm } from '@/core/searchForm'
 import type { Contact } from '@/core/session/contact'
 
 /** The chats of one view: all, the archive, a roster group (empty: people without one) or a folder. */
@@ -74,11 +75,11 @@ export function filterChats(
   const folder = folders.find(({ id }) => id === filter.folderId)
   const inView = contacts.filter((contact) => isInView(filter, folder, entryOf(contact.jid), contact))
   const ordered = orderChats(entryOf, inView, meBare)
-  const query = q.trim().toLowerCase()
+  const query = searchForm(q.trim())
   if (!query) return ordered
   return ordered.filter((contact) =>
-    [chatDisplayName(entryOf, contact, meBare), contact.name, contact.jid, entryOf(contact.jid).nickname].some((text) =>
-      text?.toLowerCase().includes(query),
+    [chatDisplayName(entryOf, contact, meBare), contact.name, contact.jid, entryOf(contact.jid).nickname].some(
+      (text) => text && searchForm(text).includes(query),
     ),
   )
 }

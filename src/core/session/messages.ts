@@ -142,7 +142,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       for (const [key, list] of Object.entries(messages)) {
         const message = list.findLast((candidate) => candidate.mine && candidate.id === id)
         if (!message) continue
-        set({ messages: { ...messages, [key]: replaceMessage(list, message, { ...message, ...fields, id }) } })
+        const next = replaceMessage(list, message, { ...message, ...fields, id })
+        set({ messages: { ...messages, [key]: next } })
+        if (fields.ts !== undefined && fields.ts !== message.ts) showAsLast(message.to, next.at(-1)!)
         return
       }
     },

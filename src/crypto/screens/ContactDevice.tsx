@@ -8,11 +8,15 @@ const REASONS = { new_device: ' · ждёт проверки', identity_changed:
 interface ContactDeviceProps {
   device: OwnDeviceRow
   disabled: boolean
+  /** Its confirmation is the next step. */
+  next: boolean
   onDecide: (device: OwnDeviceRow, level: 'verified' | 'untrusted') => void
 }
 
+export const canConfirm = ({ active, trust }: OwnDeviceRow): boolean => active && trust.reason !== 'identity_changed'
+
 /** One device of a contact, with the user's word on it. */
-export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps) {
+export function ContactDevice({ device, disabled, next, onDecide }: ContactDeviceProps) {
   const { deviceId, fingerprint, active, trust, refused } = device
   const [first, second] = formatFingerprintLines(fingerprint)
   const verified = trust.level === 'verified'
@@ -37,7 +41,8 @@ export function ContactDevice({ device, disabled, onDecide }: ContactDeviceProps
       <div className="device-tools">
         {!verified && (
           <Button
-            disabled={disabled || !active || trust.reason === 'identity_changed'}
+            kind={next ? 'filled' : 'quiet'}
+            disabled={disabled || !canConfirm(device)}
             onClick={() => onDecide(device, 'verified')}
           >
             Подтвердить отпечаток

@@ -6,7 +6,7 @@ import { areSettingsStored } from '@/core/settings/settingsStore'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
 import { isDeviceListRefused } from '@/crypto/manager/deviceLists'
-import { ContactDevice } from '@/crypto/screens/ContactDevice'
+import { canConfirm, ContactDevice } from '@/crypto/screens/ContactDevice'
 import { useContactDevices } from '@/crypto/screens/useContactDevices'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
@@ -78,6 +78,7 @@ export function OmemoContactDevicesDialog({
     }
   }
 
+  const next = devices?.find((device) => device.trust.level !== 'verified' && !device.refused && canConfirm(device))
   return (
     <Dialog
       wide
@@ -94,7 +95,7 @@ export function OmemoContactDevicesDialog({
           <Button icon="refresh" disabled={loading || busy !== undefined} onClick={refresh}>
             Обновить
           </Button>
-          <Button kind="filled" onClick={onClose}>
+          <Button kind={next ? 'quiet' : 'filled'} onClick={onClose}>
             Готово
           </Button>
         </>
@@ -114,6 +115,7 @@ export function OmemoContactDevicesDialog({
               key={device.deviceId}
               device={device}
               disabled={busy !== undefined}
+              next={device === next}
               onDecide={(chosen, level) => void decide(chosen, level)}
             />
           ))}

@@ -70,11 +70,12 @@ export function OmemoTrustPane() {
 
   async function remove({ deviceId }: OwnDeviceRow): Promise<void> {
     const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`
-    if (await confirmAction(question, 'Убрать устройство')) await onServer(() => removeOwnDeviceFromList(deviceId))
+    if (await confirmAction(question, 'Убрать устройство', { danger: true }))
+      await onServer(() => removeOwnDeviceFromList(deviceId))
   }
 
   async function purge(): Promise<void> {
-    if (!(await confirmAction(PURGE_QUESTION, 'Удалить ключи'))) return
+    if (!(await confirmAction(PURGE_QUESTION, 'Удалить ключи', { danger: true }))) return
     await onServer(async () => {
       const { kept, removed } = await purgeOtherOwnDevices()
       return removed.length > 0

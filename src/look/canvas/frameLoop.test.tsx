@@ -9,6 +9,7 @@ let now = 0
 function showFrames(count: number): void {
   for (let i = 0; i < count; i++) {
     now += 1000 / 60
+    vi.advanceTimersByTime(now - Date.now())
     const frame = pending
     pending = undefined
     frame?.(now)
@@ -16,6 +17,8 @@ function showFrames(count: number): void {
 }
 
 beforeEach(() => {
+  vi.useFakeTimers({ now: 0, toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  now = 0
   hidden = false
   pending = undefined
   vi.spyOn(document, 'hidden', 'get').mockImplementation(() => hidden)
@@ -41,6 +44,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   delete document.documentElement.dataset.motion
+  vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
@@ -60,7 +64,7 @@ it('draws at its own pace, and nothing while the window is hidden', () => {
 
   hidden = false
   document.dispatchEvent(new Event('visibilitychange'))
-  showFrames(2)
+  showFrames(3)
   expect(draw).toHaveBeenCalled()
   stop()
   expect(pending).toBeUndefined()

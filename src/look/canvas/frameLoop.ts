@@ -1,4 +1,5 @@
 import { onWindowModeChange, windowMode } from '@/core/window/windowMode'
+import { onBeat, onScreenFrames } from '@/look/canvas/beat'
 import { isMotionLight, isMotionOff, reducedMotion } from '@/look/canvas/motion'
 
 export interface Frames {
@@ -17,14 +18,13 @@ export interface Frames {
   despite?: 'setting' | 'everything'
 }
 
-/** Screens come a little early at times: waiting for the next one would halve the rate. */
-const TOLERANCE_MS = 1
-
 /** Draws frames for as long as the element can be seen and may move. The answer ends that. */
 export function animate(element: Element, { fps, longestStep = 0.05, draw, rest, despite }: Frames): () => void {
   const still = reducedMotion()
   let onScreen = false
-  let frame: number | undefined
+  /** Frames a second, 0 for the screen's own; none while it rests. */
+  let rate: number | undefined
+  let halt = () => {}
   let last = 0
   let restUntil = 0
 
@@ -33,34 +33,26 @@ export function animate(element: Element, { fps, longestStep = 0.05, draw, rest,
     restUntil = 2 * performance.now() - begin
   }
   const step = (now: number) => {
-    frame = requestAnimationFrame(step)
     const begin = performance.now()
-    if (begin < restUntil) return
-    const light = isMotionLight()
-    if (now <= last || (fps && now - last < 1000 / (light ? fps.light : fps.full) - TOLERANCE_MS)) return
+    if (begin < restUntil || now <= last) return
     const seconds = Math.min(longestStep, (now - last) / 1000)
     last = now
-    const elsewhere = draw(seconds, light)
+    const elsewhere = draw(seconds, isMotionLight())
     if (elsewhere) {
       restUntil = Infinity
       void elsewhere.then(() => restAfter(begin))
     } else setTimeout(() => restAfter(begin)) // by then the browser has painted
   }
-  const stop = () => {
-    if (frame !== undefined) cancelAnimationFrame(frame)
-    frame = undefined
-  }
   const mayMove = () => despite === 'everything' || (!still.matches && (despite === 'setting' || !isMotionOff()))
   const decide = () => {
     const moves = onScreen && windowMode() === 'shown' && mayMove()
-    if (moves === (frame !== undefined)) return
-    if (moves) {
-      last = performance.now() // it goes on where it stopped
-      frame = requestAnimationFrame(step)
-    } else {
-      stop()
-      rest?.()
-    }
+    const wanted = moves ? (fps?.[isMotionLight() ? 'light' : 'full'] ?? 0) : undefined
+    if (wanted === rate) return
+    halt()
+    rate = wanted
+    if (wanted === undefined) return rest?.()
+    last = performance.now() // it goes on where it stopped
+    halt = wanted ? onBeat(wanted, step) : onScreenFrames(step)
   }
 
   const seen = new IntersectionObserver((entries) => {
@@ -73,7 +65,7 @@ export function animate(element: Element, { fps, longestStep = 0.05, draw, rest,
   setting.observe(document.documentElement, { attributeFilter: ['data-motion'] })
   still.addEventListener('change', decide)
   return () => {
-    stop()
+    halt()
     seen.disconnect()
     setting.disconnect()
     stopWindowMode()

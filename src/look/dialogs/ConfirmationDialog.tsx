@@ -16,7 +16,7 @@ export function ConfirmationDialog() {
           <Button autoFocus onClick={cancelConfirm}>
             Отмена
           </Button>
-          <Button kind="filled" onClick={() => request.answer(true)}>
+          <Button kind={request.danger ? 'danger' : 'filled'} onClick={() => request.answer(true)}>
             {request.acceptLabel}
           </Button>
         </>

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
 import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
@@ -19,6 +19,8 @@ interface ContextMenuProps {
   x: number
   y: number
   items: readonly ContextMenuItem[]
+  /** What it is about. A sheet shows it, since it covers the thing itself. */
+  title?: string
   /** Controls of its own above the items: a row of emoji, a volume slider. */
   header?: ReactNode
   /** The button that opened it; it goes on toggling by itself. */
@@ -32,7 +34,7 @@ const DRAG_TO_CLOSE = 72
 const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
 
 /** A menu at the pointer or, on a touch phone, a sheet at the bottom. */
-export function ContextMenu({ x, y, items, header, opener, onClose }: ContextMenuProps) {
+export function ContextMenu({ x, y, items, title, header, opener, onClose }: ContextMenuProps) {
   const [sheet] = useState(
     () => document.documentElement.dataset.mobile === '1' && matchMedia('(pointer: coarse)').matches,
   )
@@ -97,6 +99,7 @@ export function ContextMenu({ x, y, items, header, opener, onClose }: ContextMen
     return (
       <Overlay onDismiss={onClose}>
         <Sheet onClose={onClose} onKeyDown={onKeyDown}>
+          {title && <h2 className="ui-sheet-title">{title}</h2>}
           {content}
         </Sheet>
       </Overlay>
@@ -127,10 +130,16 @@ interface SheetProps {
 }
 
 function Sheet({ onClose, onKeyDown, children }: SheetProps) {
-  // The press that opened the sheet ends on its veil, and must not close it again.
+  // The press that opened the sheet ends on its veil or on an item, and must neither close it again nor choose.
   const armed = useRef(false)
+  const pressed = useRef(false)
   const start = useRef<number>(undefined)
   const [shift, setShift] = useState(0)
+
+  useLayoutEffect(() => {
+    document.body.classList.add('ui-has-sheet')
+    return () => document.body.classList.remove('ui-has-sheet')
+  }, [])
 
   const settle = (event: PointerEvent) => {
     if (start.current === undefined) return
@@ -143,6 +152,10 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
   return (
     <div
       className="ui-sheet-veil"
+      onPointerDownCapture={() => (pressed.current = true)}
+      onClickCapture={(event) => {
+        if (!pressed.current && event.detail > 0) event.stopPropagation() // a screen reader's click has no press
+      }}
       onPointerDown={(event) => (armed.current = event.target === event.currentTarget)}
       onClick={(event) => {
         if (armed.current && event.target === event.currentTarget) onClose()

@@ -63,7 +63,14 @@ function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNo
   const [picking, setPicking] = useState(false)
   const sharing = link.pins.filter((pin) => pin.sharing)
   const me = sharing.find((pin) => pin.mine)
-  const map = useMapView({ zoom: 15, height: 340, turn: compass ? -(me?.heading ?? 0) : 0, me, all: sharing })
+  const map = useMapView({
+    zoom: 15,
+    height: 340,
+    turn: compass ? -(me?.heading ?? 0) : 0,
+    me,
+    all: sharing,
+    goal: link.meet,
+  })
 
   const pickMeetPoint = (point: GeoPoint) => {
     setGeoMeetPoint(point)

@@ -20,6 +20,8 @@ interface MapViewOptions {
   me: GeoPoint | undefined
   /** Everybody's. */
   all: readonly GeoPoint[]
+  /** Where they meet: whoever looks at all sees it too. */
+  goal?: GeoPoint | null
 }
 
 interface Shown {
@@ -32,14 +34,16 @@ const MOSCOW = { lat: 55.75, lon: 37.62 }
 const isSamePoint = (a: GeoPoint, b: GeoPoint) => a.lat === b.lat && a.lon === b.lon
 
 /** What a map shows, and how the user changes it. It follows the people until the user moves it. */
-export function useMapView({ zoom, height, turn = 0, me, all }: MapViewOptions) {
+export function useMapView({ zoom, height, turn = 0, me, all: people, goal }: MapViewOptions) {
   const [shown, setShown] = useState<Shown>({
     view: { zoom, center: MOSCOW, width: 420, height, turn },
     formerTiles: [],
   })
   const [follow, setFollow] = useState<'me' | 'all' | null>('all')
   const [peopleInView, setPeopleInView] = useState(0)
+  const [goalInView, setGoalInView] = useState(goal)
   const view = { ...shown.view, turn }
+  const all = goal ? [...people, goal] : people
 
   const change = (next: (view: MapView) => MapView) =>
     setShown(({ view: last, formerTiles }) => {
@@ -53,8 +57,9 @@ export function useMapView({ zoom, height, turn = 0, me, all }: MapViewOptions) 
 
   // While rendering, so that no frame shows people where they no longer are.
   const wanted = follow === 'me' ? me : follow === 'all' ? middleOf(all) : undefined
-  if (follow === 'all' && all.length !== peopleInView) {
+  if (follow === 'all' && (all.length !== peopleInView || (goal && goal !== goalInView))) {
     setPeopleInView(all.length)
+    setGoalInView(goal)
     change((last) => viewAround(last, all))
   } else if (wanted && !isSamePoint(wanted, view.center)) change((last) => ({ ...last, center: wanted }))
 

@@ -2,6 +2,7 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { detectPlatform } from '@/core/platform/detect'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
@@ -52,8 +53,18 @@ const currentOwner = () => bareJid(useSession.getState().jid)
 export const isCurrentFileOwner = (owner: string): boolean => owner !== '' && bareJid(owner) === currentOwner()
 const isOnline = (owner: string) => isCurrentFileOwner(owner) && useSession.getState().conn === 'online'
 
+/** Leaving a web page forgets what waits. A shell's window might no longer close if it asked. */
+const askBeforeLeaving = (event: BeforeUnloadEvent) => event.preventDefault()
+
+function keepEntries(next: readonly FileOutboxEntry[]): void {
+  entries = next
+  if (detectPlatform() !== 'web') return
+  if (next.length > 0) window.addEventListener('beforeunload', askBeforeLeaving)
+  else window.removeEventListener('beforeunload', askBeforeLeaving)
+}
+
 export function dropFileOutbox(id: string): void {
-  entries = entries.filter((entry) => entry.id !== id)
+  keepEntries(entries.filter((entry) => entry.id !== id))
 }
 
 function settle(id: string, sent: boolean): void {
@@ -71,7 +82,7 @@ export function onFileSettled(listener: (id: string, sent: boolean) => void): ()
 export function enqueueFileOutbox(queued: QueuedFile): string | null {
   if (!isCurrentFileOwner(queued.owner)) return null
   const id = `ob-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  entries = [...entries, { ...queued, owner: currentOwner(), id, attempts: 1 }]
+  keepEntries([...entries, { ...queued, owner: currentOwner(), id, attempts: 1 }])
   log.info('upload', 'outbox enqueue', { id, to: queued.to, size: queued.file.size, error: queued.error })
   return id
 }

@@ -47,7 +47,6 @@ export function CameraTools(props: CameraToolsProps) {
         title={
           micOn ? 'Микрофон вкл. Звук из наушников система не отдаёт' : 'Микрофон выкл – музыка в наушниках не глушится'
         }
-        aria-pressed={micOn}
         disabled={silent}
         onClick={props.onMic}
       />

@@ -27,7 +27,7 @@ export function ImportForm({ current, onImported }: ImportFormProps) {
     if (await imported) onImported()
   }
   async function remove(pack: StickerPack): Promise<void> {
-    if (await confirmAction(`Удалить пак «${pack.title}»?`, 'Удалить')) await removePack(pack.id)
+    if (await confirmAction(`Удалить пак «${pack.title}»?`, 'Удалить', { danger: true })) await removePack(pack.id)
   }
 
   return (

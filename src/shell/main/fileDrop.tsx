@@ -1,5 +1,6 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
+import { countOf } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Dialog } from '@/look/dialogs/Dialog'
 
@@ -11,12 +12,6 @@ export function takeDroppedFiles(files: readonly File[]): void {
   if (files.some(({ type }) => /^(image|video)\//.test(type))) patchChatScreen({ droppedFiles: [...files] })
   else attach(files, 'auto')
 }
-
-const COUNTED = new Map([
-  ['one', 'файл'],
-  ['few', 'файла'],
-])
-const countFiles = (count: number) => `${count} ${COUNTED.get(new Intl.PluralRules('ru').select(count)) ?? 'файлов'}`
 
 /** Asks whether dropped pictures may be made smaller. */
 export function DroppedFiles() {
@@ -42,7 +37,7 @@ export function DroppedFiles() {
         </>
       }
     >
-      <p>{files.length === 1 ? files[0]!.name : countFiles(files.length)}</p>
+      <p>{files.length === 1 ? files[0]!.name : countOf(files.length, 'файл', 'файла', 'файлов')}</p>
     </Dialog>
   )
 }

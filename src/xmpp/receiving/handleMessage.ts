@@ -33,6 +33,7 @@ import { unwrapCarbon } from '@/xmpp/session/carbons'
 /** A room message older than this, or heard before, is part of the history that the room replays. */
 const ROOM_HISTORY_MS = 10_000
 const COMPOSING_MS = 10_000
+const PAUSED_MS = 30_000
 const PUT_OFF_KEPT = 100
 const PROTECTED = 'Защищённое сообщение'
 
@@ -56,13 +57,19 @@ function applyChatState(message: Element, sender: string, me: string): boolean {
   const state = extractChatState(message)
   if (!state || !sender || sender === me) return false
   session().setChatState(sender, state)
-  if (state === 'composing')
-    setTimeout(() => {
-      const contact = session().contacts.find(({ jid }) => jid === sender)
-      if (contact?.chatState === 'composing' && Date.now() - (contact.chatStateAt ?? 0) >= COMPOSING_MS - 50)
-        session().setChatState(sender, 'paused')
-    }, COMPOSING_MS)
+  if (state === 'composing') endChatState(sender, state, COMPOSING_MS)
+  if (state === 'paused') endChatState(sender, state, PAUSED_MS)
   return true
+}
+
+/** Nobody types for ever, and not every program says when it is over. */
+function endChatState(sender: string, state: 'composing' | 'paused', after: number): void {
+  setTimeout(() => {
+    const contact = session().contacts.find(({ jid }) => jid === sender)
+    if (contact?.chatState !== state || Date.now() - (contact.chatStateAt ?? 0) < after - 50) return
+    session().setChatState(sender, state === 'composing' ? 'paused' : 'active')
+    if (state === 'composing') endChatState(sender, 'paused', PAUSED_MS)
+  }, after)
 }
 
 /** Completes a reply with the text it quotes. */
