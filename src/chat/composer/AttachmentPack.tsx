@@ -47,6 +47,7 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
               </span>
             )}
             <IconButton
+              className="attachment-remove"
               icon="close"
               label="Убрать"
               size={14}
