@@ -1,5 +1,7 @@
 import { callElementOf } from '@/calls/callElements'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
+import { besideCallEngine } from '@/calls/ports'
+import { log } from '@/core/log/logger'
 import type { engine as Engine } from '@/calls/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { control } from '@/xmpp/ports'
@@ -9,7 +11,12 @@ let loading: Promise<typeof Engine> | undefined
 
 /** The engine, which the first load leaves out. Whoever waits gets it in the order in which he came. */
 export function loadCallEngine(): Promise<typeof Engine> {
-  loading ??= import('@/calls/engine').then(({ engine }) => (loaded = engine))
+  loading ??= import('@/calls/engine').then(({ engine }) => {
+    loaded = engine
+    for (const load of besideCallEngine)
+      load().catch((error: unknown) => log.warn('call', 'the screens are late', error))
+    return engine
+  })
   loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
   return loading
 }

@@ -1,7 +1,11 @@
+import { joinList } from '@/core/joinList'
 import { port } from '@/core/ports'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
 
 /* What the calls engine asks of the folders above it. */
+
+/** What comes along with the engine: a call may ring at once. */
+export const besideCallEngine = joinList<() => Promise<unknown>>()
 
 const settled = () => port((): Promise<void> => Promise.resolve())
 

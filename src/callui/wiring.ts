@@ -1,2 +1,12 @@
+import { besideCallEngine } from '@/calls/ports'
+import { CallPipDock } from '@/callui/bar/CallPipDock'
+import { ChatCallButtons } from '@/callui/bar/ChatCallButtons'
+import { loadCallWindow } from '@/callui/callScreens'
+import { chatPlaces } from '@/chat/ports'
+
 /** Plugs the call screens into the rest. */
-export function wireCallScreens(): void {}
+export function wireCallScreens(): void {
+  chatPlaces.CallButtons.connect(ChatCallButtons)
+  chatPlaces.CallDock.connect(CallPipDock)
+  besideCallEngine.join(loadCallWindow)
+}

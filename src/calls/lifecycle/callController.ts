@@ -26,6 +26,11 @@ export const callController = {
   get current(): CallSession | null {
     return currentCall()?.session ?? null
   },
+  /** Of the current call, for who came after the events that told them. */
+  get streams(): { local: MediaStream | null; remote: MediaStream | null } {
+    const { localStream = null, remoteStream = null } = media() ?? {}
+    return { local: localStream, remote: remoteStream?.getTracks().length ? remoteStream : null }
+  },
   get minimized(): boolean {
     return isMinimized()
   },

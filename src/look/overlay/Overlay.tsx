@@ -19,6 +19,8 @@ interface OverlayProps {
   keeps?: (pressed: Node) => boolean
   /** Covers the page: nothing below can be reached. */
   modal?: boolean
+  /** It only fades out: the page is free again. */
+  leaving?: boolean
   /** What gets the focus at first, unless something inside has it already. Without it the focus is left alone. */
   firstFocus?: (overlay: HTMLElement) => HTMLElement | null | undefined
   children: ReactNode
@@ -33,7 +35,7 @@ function keepInside(event: SyntheticEvent): void {
 }
 
 /** Whatever lies over the page while it is rendered; the newest lies on top. */
-export function Overlay({ onDismiss, keeps, modal = false, firstFocus, children }: OverlayProps) {
+export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firstFocus, children }: OverlayProps) {
   const ref = useRef<HTMLDivElement>(null)
   const [origin] = useState(currentFocus) // while rendering: an `autoFocus` inside moves it before any effect
   const dismiss = useEffectEvent(onDismiss)
@@ -46,7 +48,7 @@ export function Overlay({ onDismiss, keeps, modal = false, firstFocus, children 
   useLayoutEffect(() => (ref.current ? layAboveFullScreen(ref.current) : undefined), [])
   useEffect(() => {
     const element = ref.current
-    if (!element) return
+    if (!element || leaving) return undefined
     rememberFocus(element, origin)
     const remove = pushOverlay({ element, modal, keeps: (pressed) => kept(pressed), dismiss: (by) => dismiss(by) })
     const moved = placeFocus(element)
@@ -54,7 +56,7 @@ export function Overlay({ onDismiss, keeps, modal = false, firstFocus, children 
       remove()
       if (moved) returnFocus(origin)
     }
-  }, [modal, origin])
+  }, [modal, leaving, origin])
 
   return createPortal(
     <div

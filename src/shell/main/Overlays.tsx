@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { CallScreens } from '@/callui/CallScreens'
 import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -54,5 +55,6 @@ export const Overlays = () => (
     <OpenPromptDialog />
     <DownloadAnnouncements />
     <MediaDownloadTraceOverlay />
+    <CallScreens />
   </>
 )

@@ -54,22 +54,23 @@ async function notifyThroughShell({ title, body, peerJid }: NotificationRequest)
   }
 }
 
+/** The answer takes it away again, where the page itself made it. */
 export async function showDesktopNotification(
   request: NotificationRequest,
   onOpen?: (peerJid?: string) => void,
-): Promise<void> {
+): Promise<(() => void) | undefined> {
   const allowed = () => request.force === true || notificationsEnabled()
   if (!allowed()) {
     log.debug('ui', 'desktop notify suppressed (settings off)')
-    return
+    return undefined
   }
   if (!(await ensureNotifyPermission())) {
     if (allowed()) await notifyThroughShell(request)
-    return
+    return undefined
   }
   if (!allowed()) {
     log.debug('ui', 'notify aborted after permission (settings off)')
-    return
+    return undefined
   }
   const { title, body, peerJid } = request
   try {
@@ -82,8 +83,10 @@ export async function showDesktopNotification(
       notification.close()
     })
     log.debug('ui', 'desktop notification shown')
+    return () => notification.close()
   } catch (error) {
     log.warn('ui', 'Notification() failed', { error })
     if (allowed()) await notifyThroughShell(request)
+    return undefined
   }
 }

@@ -1,0 +1,36 @@
+import { useSyncExternalStore } from 'react'
+
+/** Where a bar may go, in the order in which the places came. */
+const docks = new Map<symbol, HTMLElement>()
+const listeners = new Set<() => void>()
+
+/** A place comes, or goes without an element. */
+export function setCallPipDock(token: symbol, element: HTMLElement | null): void {
+  if (element) docks.set(token, element)
+  else docks.delete(token)
+  for (const listener of listeners) listener()
+}
+
+export function subscribeCallPipDock(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export const currentCallPipDock = (): HTMLElement | undefined => [...docks.values()].at(-1)
+
+export const useCallPipDock = (): HTMLElement | undefined =>
+  useSyncExternalStore(subscribeCallPipDock, currentCallPipDock)
+
+/** Who shows a bar: the one-to-one call, or the call of a group. */
+export type CallPipReason = 'call' | 'room'
+
+const reasons = new Set<CallPipReason>()
+
+/** The style sheets make room for a bar while the root element is marked. */
+export function markCallPip(reason: CallPipReason, shown: boolean): void {
+  if (shown) reasons.add(reason)
+  else reasons.delete(reason)
+  if (typeof document === 'undefined') return
+  if (reasons.size > 0) document.documentElement.dataset.callPip = '1'
+  else delete document.documentElement.dataset.callPip
+}

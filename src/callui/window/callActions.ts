@@ -1,0 +1,70 @@
+import { callController } from '@/calls/lifecycle/callController'
+import { callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
+import { playVoice } from '@/callui/window/remoteVoice'
+import { errorText } from '@/core/errorText'
+import { showToast } from '@/core/notify/toast'
+
+const view = useCallView.getState
+const toggle = (panel: 'fanOpen' | 'reportOpen' | 'inviteOpen') => () => patchCallView({ [panel]: !view()[panel] })
+
+/** A failed call stays until it is closed, and only then makes room. */
+function closeFailed(): boolean {
+  const { call } = view()
+  const { current } = callController
+  if (call?.state !== 'failed' || (current && current.id !== call.id)) return false
+  if (current) void callController.hangup()
+  patchCallView(newCallView())
+  return true
+}
+
+/** What the buttons of a call do. */
+export const callActions = {
+  answer: async (): Promise<void> => {
+    await callController.acceptIncoming()
+    const { remote } = view()
+    if (remote) await playVoice(remote.stream)
+  },
+  decline: (): void => callController.rejectIncoming(),
+  hangUp: (): void => void callController.hangup(),
+  close: (): void => void closeFailed(),
+
+  toggleMic: (): void => {
+    const micOn = !view().micOn
+    patchCallView({ micOn })
+    callController.setMicOn(micOn)
+  },
+  toggleCam: async (): Promise<void> => {
+    await callController.setCamOn(!view().camOn)
+    patchCallView({ camOn: callController.isCamOn() })
+  },
+  flipCamera: async (): Promise<void> => {
+    await callController
+      .switchCamera()
+      .catch((error: unknown) => showToast(errorText(error) || 'Камера не перевернулась'))
+  },
+  toggleMirror: (): void => patchCallView({ mirror: !view().mirror }),
+
+  minimize: (): void => {
+    patchCallView({ minimized: true, fanOpen: false })
+    callController.setMinimized(true)
+  },
+  restore: (): void => {
+    patchCallView({ minimized: false })
+    callController.setMinimized(false)
+  },
+  toggleFan: toggle('fanOpen'),
+  toggleReport: toggle('reportOpen'),
+  toggleInvite: toggle('inviteOpen'),
+}
+
+export type CallActions = typeof callActions
+
+/** A back step closes what was opened last; then the call shrinks. One that rings here stays. */
+export function stepBack(): void {
+  const { reportOpen, inviteOpen, fanOpen, lingering } = view()
+  if (callForm(view()) !== 'card' || ringsHere(view()) || lingering) return
+  if (reportOpen) patchCallView({ reportOpen: false, fanOpen: false })
+  else if (inviteOpen) patchCallView({ inviteOpen: false })
+  else if (fanOpen) patchCallView({ fanOpen: false })
+  else if (!closeFailed()) callActions.minimize()
+}

@@ -1,0 +1,98 @@
+import { callHasVideo } from '@/calls/devices/callVideo'
+import type { CallSession, CallState } from '@/calls/lifecycle/callSession'
+import { type CallView, ringsHere } from '@/callui/callView'
+import { type CallQuality, type CallScene, callSceneForState } from '@/callui/stage/callScene'
+
+const STATE_LABELS: Record<CallState, string> = {
+  proposing: 'Вызов…',
+  ringing: 'Звонок…',
+  connecting: 'Соединение…',
+  active: 'На линии',
+  failed: 'Ошибка',
+  ended: 'Разговор окончен',
+}
+export const callStateLabel = (state: CallState): string => STATE_LABELS[state] ?? state
+
+/** Everything that the card and the bar draw of a call: plain values, the same for the same picture. */
+export interface CallCardState {
+  peer: string
+  name: string
+  state: CallState
+  ringsHere: boolean
+  scene: CallScene
+  /** "Звонок · На линии". */
+  title: string
+  /** What went wrong, or how it ended. */
+  reason: string
+  note: string
+  /** The line is weak or lost. */
+  warning: boolean
+  /** The caller offers his camera. */
+  offersVideo: boolean
+  hasVideo: boolean
+  remotePicture: boolean
+  micOn: boolean
+  camOn: boolean
+  /** The own picture waits until the peer takes it. */
+  cameraPending: boolean
+  sharing: boolean
+  facing: 'user' | 'environment'
+  mirror: boolean
+  code: string | null
+  fanOpen: boolean
+  reportOpen: boolean
+  inviteOpen: boolean
+  fullscreen: boolean
+}
+
+export const hasVideo = ({ call, camOn, sharing, remotePicture }: CallView): boolean =>
+  callHasVideo({
+    camOn,
+    screenOn: sharing,
+    peerVideo: call?.remoteVideo,
+    remoteTracks: [{ readyState: 'live', muted: !remotePicture }],
+  })
+
+function stateLine(call: CallSession, scene: CallScene, video: boolean): string {
+  const label =
+    scene === 'ripple'
+      ? 'Восстанавливаем связь…'
+      : scene === 'nebula'
+        ? `${STATE_LABELS.active} · связь слабая`
+        : callStateLabel(call.state)
+  return `${video ? 'Видеозвонок' : 'Звонок'} · ${label}`
+}
+
+export function callCardOf(view: CallView & { call: CallSession }, name: string, quality: CallQuality): CallCardState {
+  const { call, everActive, micOn, camOn, sharing, remotePicture, facing, mirror, code } = view
+  const { fanOpen, reportOpen, inviteOpen, fullscreen } = view
+  const scene = callSceneForState({ ...call, everActive, quality })
+  const video = hasVideo(view)
+  const rings = ringsHere(view)
+  const offersVideo = call.media.includes('video')
+  return {
+    peer: call.peerJid,
+    name,
+    state: call.state,
+    ringsHere: rings,
+    scene,
+    title: rings ? (offersVideo ? 'Входящий видеозвонок' : 'Входящий звонок') : stateLine(call, scene, video),
+    reason: rings ? '' : (call.error ?? ''),
+    note: call.note ?? '',
+    warning: scene === 'nebula' || scene === 'ripple',
+    offersVideo,
+    hasVideo: video && call.state !== 'failed',
+    remotePicture: remotePicture && call.remoteVideo !== false,
+    micOn,
+    camOn,
+    cameraPending: camOn && call.videoPending === true,
+    sharing,
+    facing,
+    mirror,
+    code,
+    fanOpen,
+    reportOpen,
+    inviteOpen,
+    fullscreen,
+  }
+}

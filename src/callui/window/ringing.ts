@@ -1,0 +1,34 @@
+import type { CallSession } from '@/calls/lifecycle/callSession'
+import { peerName } from '@/callui/peerName'
+import { playCallSound, stopCallSound } from '@/core/notify/sounds'
+import { flashWindow, showDesktopNotification } from '@/xmpp/notify/desktopNotification'
+
+const RING_AGAIN_MS = 2000
+
+let ringing: { id: string; stop: () => void } | undefined
+
+/** Rings for the call, also where call sounds are off. Without one it is quiet. */
+export function ring(call: CallSession | undefined): void {
+  if (ringing?.id === call?.id) return
+  ringing?.stop()
+  ringing = call && { id: call.id, stop: startRinging(call) }
+}
+
+function startRinging({ id, peerJid }: CallSession): () => void {
+  const play = () => playCallSound({ force: true })
+  play()
+  const timer = setInterval(play, RING_AGAIN_MS) // the browser may allow it only after a press
+  const notice = showDesktopNotification({
+    title: 'Входящий звонок',
+    body: peerName(peerJid) || peerJid,
+    peerJid,
+    tag: `call-${id}`,
+    force: true,
+  })
+  flashWindow(true, { force: true })
+  return () => {
+    clearInterval(timer)
+    stopCallSound()
+    void notice.then((close) => close?.())
+  }
+}
