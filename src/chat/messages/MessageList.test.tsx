@@ -164,5 +164,8 @@ it('names a group message after who wrote it, not after who has his nick now', (
   const by = (author: string, ts: number) =>
     message(author, { from: room, to: room, mucNick: 'anna', authenticatedSender: author, ts })
   unmount = mount(<MessageList messages={[by('eva@a.test', 1), by(peer, 1e9)]} peerJid={room} peerName="Клуб" />)
-  expect([...document.querySelectorAll('.msg-author')].map((name) => name.textContent)).toEqual(['anna', 'Сестра'])
+  expect([...document.querySelectorAll('.msg-author .nick')].map((name) => name.textContent)).toEqual([
+    'anna',
+    'Сестра',
+  ])
 })

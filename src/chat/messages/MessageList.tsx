@@ -23,6 +23,7 @@ import { isRoom as isRoomContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
+import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { addBackHandler } from '@/core/window/backNavigation'
 import { IconButton } from '@/look/controls/IconButton'
@@ -69,6 +70,7 @@ function Conversation({
   const isAbsent = useSession((session) => findContact(session.contacts, peer)?.mucAbsence !== undefined)
   const search = searchQuery.trim()
   const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
+  const allowedPeople = useAllowedPeople(account, peer)
   const selection = useSelection(peer, isRoom, visible)
   const { repair, requestCopy } = useDecryptRepair(account, peer, isRoom, visible)
   const [opened, setOverlay] = useState<ListOverlay>()
@@ -110,6 +112,7 @@ function Conversation({
     peer,
     peerName,
     isRoom,
+    allowedPeople,
     isAbsent,
     search,
     selecting: selection.selecting,

@@ -14,10 +14,11 @@ import { Readers, RowStamp } from '@/chat/messages/RowStamp'
 import { spokenRow } from '@/chat/messages/spokenRow'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
-import { localPart } from '@/core/jid'
+import { bareJid, localPart } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageDomId, messageIdentity } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
@@ -27,10 +28,15 @@ type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
 
 function Author({ chat, message }: PartProps) {
   const nick = message.mucNick ?? ''
+  // Anybody can enter under the name of a friend.
+  const address = useSession(
+    (session) => message.authenticatedSender ?? bareJid(session.resolveMucOccupantJid(chat.peer, nick)),
+  )
   const name = useNameInRoom(chat.peer, message) || chat.peerName || localPart(message.from)
   return (
     <div className="msg-author">
       <Nick room={chat.peer} nick={nick || name} name={name} />
+      {address && !chat.allowedPeople.has(address) && <small>{address}</small>}
     </div>
   )
 }

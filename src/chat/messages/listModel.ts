@@ -16,6 +16,7 @@ export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefin
   !previous.retracted &&
   message.mine === previous.mine &&
   senderOf(message) === senderOf(previous) &&
+  (message.mine || message.authenticatedSender === previous.authenticatedSender) && // a nick passes from one to another
   !startsNewDay(message, previous)
 
 /** The first of so many unread messages; the oldest received one when fewer are there. */

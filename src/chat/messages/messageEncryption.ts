@@ -30,4 +30,8 @@ export function encryptionLabel(message: ChatMessage): string | undefined {
 
 /** Whether the stamp carries an open lock. */
 export const showsOpenLock = (message: ChatMessage, isRoom: boolean): boolean =>
-  !message.encrypted && !isRoom && !message.callEvent && !isUnproven(message, isRoom) && !isUndecided(message)
+  !message.encrypted &&
+  !message.callEvent &&
+  !message.retracted &&
+  !isUnproven(message, isRoom) &&
+  !isUndecided(message)

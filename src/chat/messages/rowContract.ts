@@ -46,6 +46,8 @@ export interface RowChat extends MessageHelp {
   peer: string
   peerName: string
   isRoom: boolean
+  /** In a room: whom the user allowed to read there. Everybody else is shown with his address. */
+  allowedPeople: ReadonlySet<string>
   /** The user isn't in the room any more: what he writes waits. */
   isAbsent: boolean
   /** What is being searched for, to be marked. */

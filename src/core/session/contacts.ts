@@ -1,5 +1,5 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid, conversationKey, localPart, sameBareJid } from '@/core/jid'
+import { bareJid, conversationKey, isCabinRoom, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
 import { serverNow } from '@/core/serverTime'
@@ -26,7 +26,8 @@ function buildContact(account: string | null, jid: string, fields: Partial<Conta
   const bare = bareJid(jid)
   const removed = takeRemovedContact(account, bare)
   return {
-    name: removed?.name ?? localPart(bare),
+    // A stranger's whole address tells him from a contact with the same name elsewhere.
+    name: removed?.name ?? (isRoom(fields) || isCabinRoom(bare) ? localPart(bare) : bare),
     ...(removed?.subscription !== undefined && { subscription: removed.subscription }),
     ...(removed?.circles && { circles: removed.circles }),
     unread: storedUnread(bare) ?? 0,

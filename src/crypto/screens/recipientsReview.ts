@@ -1,10 +1,16 @@
-import { useState, useSyncExternalStore } from 'react'
+import { useMemo, useState, useSyncExternalStore } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { onAnnounced } from '@/core/appBus'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
-import { saveRoomRecipients, unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
+import {
+  loadRoomRecipients,
+  MAX_RECIPIENTS,
+  saveRoomRecipients,
+  unconfirmedRoomRecipients,
+} from '@/crypto/trust/roomRecipients'
 
 /** The members of a room as they were shown to the user. */
 export interface RecipientsReview {
@@ -13,12 +19,21 @@ export interface RecipientsReview {
   members: readonly ApprovalMember[]
 }
 
-export const roomMemberIds = (room: string): string[] => useSession.getState().getMucMemberBareJids(room).toSorted()
+/**
+ * Whom an approval is about. In groups those who are away keep what they were allowed; where the list is full they go
+ * first. A cabin is for those who are in it.
+ */
+function reviewedIds(account: string, room: string): string[] {
+  const present = useSession.getState().getMucMemberBareJids(room)
+  if (isCabinRoom(room)) return present.toSorted()
+  const away = loadRoomRecipients(account, room).filter((jid) => jid !== bareJid(account) && !present.includes(jid))
+  return [...present, ...away.slice(0, Math.max(0, MAX_RECIPIENTS - present.length))].toSorted()
+}
 
 /** The people whom a message to the room is encrypted for, by what the user calls them. */
 export function groupRecipientsReview(account: string, room: string): RecipientsReview {
   const { contacts } = useSession.getState()
-  const ids = roomMemberIds(room)
+  const ids = reviewedIds(account, room)
   const pending = new Set(unconfirmedRoomRecipients(account, room, ids))
   const members = ids.map((jid) => ({ jid, name: roomMemberName(contacts, room, jid), pending: pending.has(jid) }))
   return { ids, members }
@@ -36,6 +51,12 @@ export function usePendingRecipients(account: string, room: string): string {
     const pending = account ? unconfirmedRoomRecipients(account, room, ids) : []
     return pending.length > 0 ? JSON.stringify(pending) : ''
   })
+}
+
+/** Whom the user allowed in the room, read once for all of its messages. */
+export function useAllowedPeople(account: string, room: string): ReadonlySet<string> {
+  const allowed = useSyncExternalStore(onSaved, () => loadRoomRecipients(account, room).join('\n'))
+  return useMemo(() => new Set(allowed.split('\n')), [allowed])
 }
 
 export type ReviewFailure = 'changed' | 'not saved'
@@ -62,7 +83,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
 
   /** Saves exactly what was shown; the answer names what prevented it. */
   function approve(): ReviewFailure | undefined {
-    const ids = roomMemberIds(room)
+    const ids = reviewedIds(account, room)
     if (JSON.stringify(ids) !== JSON.stringify(review?.ids)) {
       show(changedText)
       return 'changed'

@@ -1,7 +1,7 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 
-const MAX_RECIPIENTS = 256
+export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071
 
 const isBareJid = (jid: unknown): jid is string =>

@@ -199,7 +199,8 @@ test('a text that the keys were not there for is not taken for known, so the nex
 test('nobody names the author of his own live text', async () => {
   plug(encryption.decryptMessage, (message) => Promise.resolve(groupAuthorOf(message) ? 'Подделка' : null))
   useSession.getState().reset()
-  useSession.getState().setOnline(`${anna}/1`) // no bookmark has told the own nick yet
+  useSession.getState().setOnline(`${anna}/1`)
+  ensureContact(room, { kind: 'group' }) // no bookmark has told the own nick yet
   const forged = (from: string, ...children: Element[]) =>
     handleChatMessage(xml('message', { type: 'groupchat', from, to: anna, id: 'forged' }, ...children))
   await forged(`${room}/boris`, ...sealed('x'), naming('boris@kavinta.test'))

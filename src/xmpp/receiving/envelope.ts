@@ -36,7 +36,7 @@ export const authorOf = ({ message, group, mine, me, sender }: Envelope): string
 function isOwnNick(message: Element, nick: string, me: string, ownNick: string | undefined): boolean {
   // Nicks change hands, and rooms let "bob" and "Bob" sit side by side: only an author who isn't known goes by his.
   const real = groupAuthorOf(message)
-  return real ? real === me : nick.toLowerCase() === ownNick?.toLowerCase()
+  return real ? real === me : nick === ownNick
 }
 
 const senderDeviceOf = (message: Element) =>

@@ -1,12 +1,13 @@
 import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
-import { bareJid, localPart } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
@@ -25,7 +26,7 @@ import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
@@ -134,7 +135,9 @@ async function answerAndNotify(
   }
   if ((inserted || !signal) && !mine && !roomHistory && message.body.trim() && !prefs.isMuted(peer)) {
     const body = signal ? PROTECTED : notificationText(message.body, message.omemoError)
-    androidNotifications.incoming({ from: peer, fromName: localPart(message.from), body }).catch(() => {})
+    androidNotifications
+      .incoming({ from: peer, fromName: useChatPrefs.getState().get(peer).nickname || contact?.name || peer, body })
+      .catch(() => {})
   }
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
@@ -163,7 +166,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   const sender = bareJid(from)
   if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return true
   // A person who passed for a room could remove our texts, and name anybody as the author of his own.
-  if (type === 'groupchat' && !isRoomJid(sender)) {
+  if (type === 'groupchat' && !isRoom(findContact(session().contacts, sender))) {
     log.warn('msg', 'group message from no room rejected', { from: sender })
     return true
   }
@@ -172,7 +175,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
     session().setRoomSubject(sender, elText(subject))
     return true
   }
-  if (handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true
+  if (takeRemovalNews(message) || handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true
   const moderated = moderatedMessageId(message)
   if (moderated) {
     applyModeration(sender, moderated)

@@ -7,6 +7,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { forgetRecipients } from '@/xmpp/rooms/bannedPeople'
 
 const AFFILIATIONS = ['owner', 'admin', 'member'] as const
 
@@ -37,8 +38,16 @@ export async function fetchMucRoster(jid: string): Promise<void> {
   if (!client) return
   const generation = (mucRosterGeneration.get(room) ?? 0) + 1
   mucRosterGeneration.set(room, generation)
-  const lists = await Promise.all(AFFILIATIONS.map((affiliation) => askFor(client, room, affiliation)))
+  const [outcasts, ...lists] = await Promise.all(
+    ['outcast', ...AFFILIATIONS].map((affiliation) => askFor(client, room, affiliation)),
+  )
   if (!isCurrent() || mucRosterGeneration.get(room) !== generation) return
+  // Somebody may have been banned while nobody was there to hear of it.
+  if (outcasts?.length)
+    forgetRecipients(
+      room,
+      outcasts.map((member) => member.jid),
+    )
 
   const members = lists.flatMap((list) => list ?? [])
   const listed = new Set(members.map((member) => member.jid))

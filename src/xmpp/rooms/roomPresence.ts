@@ -6,12 +6,12 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import { cabinPresence, roomRecipients } from '@/xmpp/ports'
+import { cabinPresence } from '@/xmpp/ports'
+import { forgetRecipients, isRemoval } from '@/xmpp/rooms/bannedPeople'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { configureNewRoom } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { readNickColor } from '@/xmpp/rooms/nickColor'
-import { isLikelyMucJid } from '@/xmpp/rooms/roomJid'
 import {
   type DenialReason,
   forgetMyMucAffiliation,
@@ -59,9 +59,8 @@ function readRoomPresence(presence: Element): RoomPresence | undefined {
   const { from = '' } = presence.attrs
   const room = bareJid(from)
   const x = presence.getChild('x', NS.MUC_USER)
-  const looksLikeRoom = isLikelyMucJid(room)
-  if (!from.includes('/') || !(looksLikeRoom || (x && isRoom(findContact(useSession.getState().contacts, room)))))
-    return undefined
+  // Anybody can name his server like a group service: joining makes the contact before a room has anything to say.
+  if (!from.includes('/') || !isRoom(findContact(useSession.getState().contacts, room))) return undefined
   const item = x?.getChild('item')
   const codes = new Set(x?.getChildren('status').map((status) => status.attrs.code ?? ''))
   return {
@@ -101,18 +100,6 @@ function isForeignCabinExit({ presence, room, nick, realJid }: RoomPresence): bo
   return ownNick !== undefined && ownNick !== nick
 }
 
-/** Whoever was banned must not read on. */
-function forgetRecipient(room: string, banned: string): void {
-  const account = bareJid(getLocalJid())
-  const recipients = roomRecipients.load(account, room)
-  if (recipients.includes(banned))
-    roomRecipients.save(
-      account,
-      room,
-      recipients.filter((jid) => jid !== banned),
-    )
-}
-
 function onDestroyed(room: string): void {
   const session = useSession.getState()
   noteMucLeft(room)
@@ -132,7 +119,7 @@ function onUnavailable(event: RoomPresence): void {
   const wasIn = findContact(useSession.getState().contacts, room)?.mucJoined
   cabinPresence.handle(presence)
   useSession.getState().setMucOccupant(room, nick, false)
-  if (!self && realJid && codes.has('301') && !isCabinRoom(room)) forgetRecipient(room, bareJid(realJid))
+  if (!self && realJid && isRemoval(codes)) forgetRecipients(room, [realJid])
   if (wasIn && (destroyed || (self && !codes.has('303'))))
     noteAbsence(room, Object.entries(ABSENCE_BY_CODE).find(([code]) => codes.has(code))?.[1] ?? 'gone')
   if (destroyed) onDestroyed(room)

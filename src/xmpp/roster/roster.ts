@@ -1,12 +1,13 @@
 import { bareJid, localPart } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
-import type { Contact } from '@/core/session/contact'
+import { type Contact, isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
+import { isLikelyMucJid } from '@/xmpp/rooms/roomJid'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 export const NS_ROSTER = 'jabber:iq:roster'
@@ -80,5 +81,7 @@ export function ensureContact(jid: string, patch?: Partial<Contact>): void {
   const bare = bareJid(jid)
   const known = findContact(store.contacts, bare)
   if (known && !patch) return
-  store.setContacts([{ name: localPart(bare) || bare, ...known, ...patch, jid: known?.jid ?? bare }])
+  // A stranger's whole address tells him from a contact with the same name elsewhere.
+  const name = (isRoom(patch) || isLikelyMucJid(bare)) && localPart(bare)
+  store.setContacts([{ name: name || bare, ...known, ...patch, jid: known?.jid ?? bare }])
 }

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { groupRecipientsReview } from '@/crypto/screens/recipientsReview'
+import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+import { roomRecipients } from '@/xmpp/ports'
+import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
+import { plug } from '@/xmpp/testing/plug'
+
+const [anna, boris, dora, room] = ['anna@a.test', 'boris@a.test', 'dora@a.test', 'club@groups.a.test']
+
+beforeEach(() => {
+  localStorage.clear()
+  useSession.setState(useSession.getInitialState(), true)
+  useSession.getState().setOnline(`${anna}/1`)
+  setLocalJid(`${anna}/1`)
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
+  saveRoomRecipients(anna, room, [boris])
+})
+
+test('who is away keeps his keys when somebody new is allowed', () => {
+  useSession.getState().setMucOccupant(room, 'Дора', true, `${dora}/1`)
+  expect(groupRecipientsReview(anna, room).members.map(({ jid, pending }) => [jid, pending])).toEqual([
+    [boris, false],
+    [dora, true],
+  ])
+})
+
+test.each([
+  [room, '301', []],
+  [room, '321', []],
+  [`${room}/Мэл`, '301', [boris]],
+  [room, '110', [boris]],
+])('%s tells %s of somebody who is away', (from, code, left) => {
+  plug(roomRecipients.load, loadRoomRecipients)
+  plug(roomRecipients.save, saveRoomRecipients)
+  const x = xml(
+    'x',
+    { xmlns: 'http://jabber.org/protocol/muc#user' },
+    xml('item', { jid: boris }),
+    xml('status', { code }),
+  )
+  takeRemovalNews(xml('message', { from }, x))
+  expect(loadRoomRecipients(anna, room)).toEqual(left)
+})

@@ -1,0 +1,39 @@
+import { bareJid, isCabinRoom } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { roomRecipients } from '@/xmpp/ports'
+
+/** Banned, or removed from a room that only members may enter. */
+const REMOVED = ['301', '321']
+
+export const isRemoval = (codes: ReadonlySet<string>): boolean => REMOVED.some((code) => codes.has(code))
+
+/** Whoever was put out must not read on. */
+export function forgetRecipients(room: string, banned: readonly string[]): void {
+  if (isCabinRoom(room)) return
+  const gone = new Set(banned.map(bareJid))
+  const account = bareJid(getLocalJid())
+  const recipients = roomRecipients.load(account, room)
+  const left = recipients.filter((jid) => !gone.has(jid))
+  if (left.length < recipients.length) roomRecipients.save(account, room, left)
+  // Still among the members, he would hold up every text as somebody whom the user has to allow.
+  const { contacts, setMucMembers } = useSession.getState()
+  const members = findContact(contacts, room)?.mucMembers ?? []
+  const staying = members.filter(({ jid }) => !gone.has(bareJid(jid)))
+  if (staying.length < members.length) setMucMembers(room, staying)
+}
+
+/** What a room tells from its bare address about people who aren't there. */
+export function takeRemovalNews(message: Element): boolean {
+  const { from = '', type = 'normal' } = message.attrs
+  const x = message.getChild('x', NS.MUC_USER)
+  const removed = x?.getChild('item')?.attrs.jid
+  const codes = new Set(x?.getChildren('status').map(({ attrs }) => attrs.code ?? ''))
+  if (type !== 'normal' || from.includes('/') || !removed || !isRemoval(codes)) return false
+  if (isRoom(findContact(useSession.getState().contacts, from))) forgetRecipients(bareJid(from), [removed])
+  return true
+}
