@@ -1,0 +1,48 @@
+import type { VoiceHandle } from '@/calls/voice/voiceOwnership'
+import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+
+/**
+ * One stay in the voice of a room, from the wish to enter until the goodbye. Whatever waits keeps the record and goes
+ * on while `isCurrentStay`, so nothing of an old stay reaches the next one.
+ */
+export interface Stay {
+  /** Bare. */
+  readonly room: string
+  readonly myNick: string
+  /** The own bare JID. */
+  readonly account: string
+  /** Entering: the others don't call yet. */
+  joining: boolean
+  /** The room has heard of us. */
+  entered: boolean
+  /** The line to the server is lost, and the voice held meanwhile. */
+  offline: boolean
+  ownership: VoiceHandle | null
+
+  /** What every member gets: the microphone, or a silent track. Only the stay stops it, never a connection. */
+  localStream: MediaStream | null
+  /** The silent track of somebody who only listens. */
+  listenerTrack: MediaStreamTrack | null
+  micOn: boolean
+
+  iceServers: readonly RTCIceServer[]
+  /** By session id. */
+  readonly peers: Map<string, PeerSession>
+  /** The current one of each member, by room, "/" and nick. */
+  readonly byOccupant: Map<string, PeerSession>
+  /** When a member's last presence came that said he is in voice. */
+  readonly presenceAt: Map<string, number>
+  /** When a member entered the voice, which later presences don't change. */
+  readonly enteredAt: Map<string, number>
+  /** Who is in voice and ready, by nick, whether or not we reach him. */
+  readonly robotVoiceNicks: Set<string>
+  /** How often a member was called again who never connected. */
+  readonly initialRetries: Map<string, number>
+  /** Offers and answers whose result is awaited. */
+  readonly pendingInitialIqIds: Set<string>
+  /** Run once, when the stay ends. */
+  readonly cleanUps: (() => void)[]
+
+  /** Calls a member unless he has a session. Here since whoever mends a session would import it in a circle. */
+  callMember(nick: string): void
+}
