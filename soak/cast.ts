@@ -1,9 +1,9 @@
 import { connectRaw } from '../e2e/support/rawClient'
 import { signIn } from '../e2e/support/signIn'
+import { vouchForContact, vouchForOwnDevices } from '../e2e/support/trust'
 import { domain } from '../space/server'
 import { type Device, openDevice } from './device'
 import { type OtherProgram, startOtherProgram } from './otherProgram'
-import { vouchForContact, vouchForOwnDevices } from './trust'
 import { until } from './waiting'
 import type { Shell, World } from './world'
 
@@ -64,8 +64,9 @@ const introduce = (all: readonly Device[], fresh: readonly Device[]) =>
   Promise.all(
     all.map(async (device) => {
       const unmet = (fresh.includes(device) ? all : fresh).filter((other) => other !== device)
-      const own = unmet.filter(({ person }) => person === device.person)
-      const others = unmet.filter(({ person }) => person !== device.person)
+      const idsOf = (devices: Device[]) => devices.map((other) => other.id()!)
+      const own = idsOf(unmet.filter(({ person }) => person === device.person))
+      const others = idsOf(unmet.filter(({ person }) => person !== device.person))
       await device.compareFingerprints(peerOf(device), async (page) => {
         if (others.length > 0) await vouchForContact(page, others)
         if (own.length > 0) await vouchForOwnDevices(page, own)

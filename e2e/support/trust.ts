@@ -1,11 +1,10 @@
 import type { Locator, Page } from '@playwright/test'
-import type { Device } from './device'
 
 /** A step that takes longer has met a fault; the person then closes what is open and begins again. */
 const step = { timeout: 10_000 }
 const TRIES = 20
 
-const rowOf = (dialog: Locator, device: Device) => dialog.getByRole('listitem').filter({ hasText: `ID ${device.id()}` })
+const rowOf = (dialog: Locator, id: string) => dialog.getByRole('listitem').filter({ hasText: `ID ${id}` })
 
 async function persist(page: Page, work: () => Promise<void>): Promise<void> {
   for (let tries = 1; ; tries++) {
@@ -20,12 +19,12 @@ async function persist(page: Page, work: () => Promise<void>): Promise<void> {
 }
 
 /** In the open chat: the user's word on these devices of that person. */
-export const vouchForContact = (page: Page, devices: readonly Device[]): Promise<void> =>
+export const vouchForContact = (page: Page, ids: readonly string[]): Promise<void> =>
   persist(page, async () => {
     await page.getByRole('button', { name: 'Ещё', exact: true }).last().click(step)
     await page.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click(step)
     const dialog = page.getByRole('dialog', { name: 'Устройства OMEMO' })
-    for (const row of devices.map((device) => rowOf(dialog, device))) {
+    for (const row of ids.map((id) => rowOf(dialog, id))) {
       if ((await row.innerText(step)).includes('Проверено')) continue
       await row.getByRole('button', { name: 'Подтвердить отпечаток' }).click(step)
       await page.getByRole('button', { name: 'Доверять устройству' }).click(step)
@@ -34,12 +33,12 @@ export const vouchForContact = (page: Page, devices: readonly Device[]): Promise
     await dialog.getByRole('button', { name: 'Готово' }).click(step)
   })
 
-/** The same for other devices of one's own account. A new device trusts those that were there. */
-export const vouchForOwnDevices = (page: Page, devices: readonly Device[]): Promise<void> =>
+/** The same for other devices of the own account, in any open chat. A new device trusts those that were there. */
+export const vouchForOwnDevices = (page: Page, ids: readonly string[]): Promise<void> =>
   persist(page, async () => {
     await page.getByRole('button', { name: 'Настройки шифрования' }).click(step)
     const dialog = page.getByRole('dialog', { name: 'Настройки' })
-    for (const row of devices.map((device) => rowOf(dialog, device))) {
+    for (const row of ids.map((id) => rowOf(dialog, id))) {
       if (!(await row.innerText(step)).includes('Проверить')) continue
       await row.getByRole('button', { name: 'Проверить', exact: true }).click(step)
       await page.getByRole('button', { name: 'Отпечатки совпадают' }).click(step)
