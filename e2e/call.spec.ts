@@ -15,7 +15,9 @@ const pictureWidth = (page: Page) =>
     return frames > 1 ? video.videoWidth : 0
   })
 
-test('two people hear each other, turn their cameras on at once, show a screen, and call again', async ({ people }) => {
+test('two people hear each other, turn their cameras on at once, and show a screen in the next call', async ({
+  people,
+}) => {
   test.slow()
   const [anna, boris] = await people('anna', 'boris')
   const here = await anna.opens()
@@ -41,6 +43,11 @@ test('two people hear each other, turn their cameras on at once, show a screen, 
   await here.evaluate(() => window.calls.hangup())
   for (const page of pages) await expect.poll(() => callState(page)).toBe('none')
   await talk(there, here, anna)
+  expect(await loudness(here)).toBeGreaterThan(0.05)
+  expect(await there.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
+  await expect.poll(() => pictureWidth(here)).toBeGreaterThan(0)
+  await there.evaluate(() => window.calls.stopScreenShare())
+  await expect.poll(() => here.evaluate(() => window.calls.current?.remoteVideo)).toBe(false)
   expect(await loudness(here)).toBeGreaterThan(0.05)
   const readable = sent.filter((frame) => !frame.includes('disco#info')).join('\n')
   expect(readable).toContain('urn:tremzor:call:encrypted:1')

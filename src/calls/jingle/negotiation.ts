@@ -1,3 +1,4 @@
+import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { type IceCredentials, sdpCandidateKeys } from '@/calls/sdp/candidates'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 
@@ -5,6 +6,7 @@ import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 export interface Negotiation {
   /** The caller's own offer; empty on the called side. */
   offerSdp: string
+  offering?: Promise<PeerMediaSession>
   /** Our credentials in force. */
   own?: IceCredentials
   /** The peer's, by their first half. */

@@ -68,19 +68,27 @@ function mapContentNames({ negotiation: { mids } }: Call, jingle: Element): void
 
 const reportTracks = (label: string, media: PeerMediaSession) => callReport('info', label, media.transceiverSummary())
 
-/** The peer has answered: it gets our offer. */
-export async function sendOffer(call: Call): Promise<void> {
+/** Made while the call still rings: the search for our addresses would keep the peer waiting after the answer. */
+export const prepareOffer = (call: Call): Promise<PeerMediaSession> =>
+  (call.negotiation.offering ??= prepareMedia(call).then(async (media) => {
+    await media.createOffer(call.session.media.includes('video'))
+    return media
+  }))
+
+/** A device of the peer has answered: it gets our offer. */
+export async function sendOffer(call: Call, device: string): Promise<void> {
   const { negotiation } = call
+  // Another device may answer meanwhile, which counts from then on.
+  const isWanted = () => isGoing(call) && call.peerFullJid === device
   try {
-    const media = await prepareMedia(call)
-    if (!isGoing(call)) return
-    const { sdp } = await media.createOffer(call.session.media.includes('video'))
-    if (!isGoing(call)) return
+    const media = await prepareOffer(call)
+    if (!isWanted()) return
+    const { sdp } = media.pc.localDescription!
     negotiation.offerSdp = sdp
     noteOwnDescription(call, sdp)
     reportTracks('дорожки в своём предложении', media)
-    await deliver(call, call.peerFullJid ?? call.session.peerJid, 'session-initiate', sdp)
-    if (!isGoing(call)) return
+    await deliver(call, device, 'session-initiate', sdp)
+    if (!isWanted()) return
     negotiation.localSent = true
     callReport('ok', 'своё предложение медиа отправлено (session-initiate)')
     flushLocalIce(call)

@@ -61,3 +61,16 @@ test('who merely sees our presence rings nowhere, by invitation or by offer', as
   await calls(vera, boris) // its signals come after those of the first
   expect(boris.states).toEqual([])
 })
+
+test('a phone that a push woke asks for the call that it missed, and takes it', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  const { contacts, setContacts } = boris.useSession.getState()
+  setContacts(contacts.map((contact) => ({ ...contact, subscription: 'none' }))) // the contacts aren't read yet
+  await calls(anna, boris)
+  const { id } = anna.calls.current!
+  const answering = boris.acceptPushedCall(id, anna.jid)
+  setContacts(contacts)
+  await answering
+  await Promise.all([anna.talks(), boris.talks()])
+  expect(boris.calls.current!.id).toBe(id)
+})

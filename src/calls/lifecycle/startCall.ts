@@ -4,7 +4,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { makeId } from '@/core/ids'
 import { useSession } from '@/core/session/sessionStore'
-import { sendOffer } from '@/calls/jingle/offerAndAnswer'
+import { prepareOffer, sendOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
@@ -75,6 +75,7 @@ async function ring(call: Call): Promise<void> {
       ...(blind && { error: 'Камера недоступна – звонок может быть только с приёмом видео' }),
       ...(call.session.state === 'proposing' && { state: 'ringing' }),
     })
+    prepareOffer(call).catch(() => {}) // whoever needs it says so
     // Also when the peer's "ringing" was faster: it says nothing when it gives up.
     if (isUnanswered(call.session)) armNoAnswer(call)
   } catch (error) {
@@ -97,5 +98,5 @@ export async function onProceed(call: Call, device: string): Promise<void> {
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)
   setState(call, { state: 'connecting' })
   armConnecting(call)
-  await sendOffer(call)
+  await sendOffer(call, device)
 }

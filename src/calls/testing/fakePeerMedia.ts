@@ -47,8 +47,9 @@ export class FakePeerMedia {
   sampleStats = () => Promise.resolve(null)
   addIceCandidate = () => Promise.resolve()
   createOffer(): Promise<SdpText> {
-    this.set({ signalingState: 'have-local-offer' })
-    return Promise.resolve({ type: 'offer', sdp: sdp(this.ufrag) })
+    const offer: SdpText = { type: 'offer', sdp: sdp(this.ufrag) }
+    this.set({ signalingState: 'have-local-offer', localDescription: offer })
+    return Promise.resolve(offer)
   }
   createAnswer(): Promise<SdpText> {
     queueMicrotask(() => this.connect())

@@ -12,6 +12,7 @@ async function openPhone(person: Person) {
   const device = await openTestDevice(person)
   const { setDomain } = await import('@/xmpp/client/sessionRuntime')
   const { engine } = await import('@/calls/engine')
+  const { acceptPushedCall } = await import('@/calls/lifecycle/pushedCalls')
   const { sealCallIq } = await import('@/calls/sealing/sealCallIq')
   const { buildDiscoInfo } = await import('@/xmpp/session/discoIdentity')
   setDomain(DEFAULT_XMPP_DOMAIN)
@@ -45,6 +46,7 @@ async function openPhone(person: Person) {
     /** Each state of its calls, once. */
     states,
     sealCallIq,
+    acceptPushedCall,
     /** The notes about calls in its chats. */
     notes: () =>
       Object.values(device.useSession.getState().messages)
