@@ -84,7 +84,7 @@ VirtualHost (domain)
 
 Component ("groups." .. domain) "muc"
 	name = "Groups"
-	modules_enabled = { "muc_mam"; "message_moderation"; tested and "witness" or nil }
+	modules_enabled = { "muc_mam"; "message_moderation"; "talking_device"; tested and "witness" or nil }
 	muc_room_locking = false                -- a new room is open at once
 	muc_room_default_public = true
 	muc_room_default_persistent = true

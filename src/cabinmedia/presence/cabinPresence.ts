@@ -15,3 +15,24 @@ export interface CabinPresence {
   /** He sends that of his own. */
   tresic: boolean
 }
+
+export const parseCabinFlag = (text: string | undefined): boolean | null =>
+  text === '1' ? true : text === '0' ? false : null
+
+const isPlatform = (text: string | undefined): text is CabinPresence['plat'] =>
+  ['exe', 'phone', 'web'].includes(text ?? '')
+
+export function parseCabinPresence(attributes: Readonly<Record<string, string | undefined>>): CabinPresence {
+  const { mod, screen, watch, mic, deaf, cam, plat, robot, tresic } = attributes
+  return {
+    moderation: mod === '1',
+    screen: screen === '1',
+    ...(watch === '1' && { watchingScreen: true }),
+    mic: parseCabinFlag(mic),
+    deaf: deaf === '1',
+    cam: cam === '1',
+    plat: isPlatform(plat) ? plat : '',
+    robot: robot === '1',
+    tresic: tresic === '1',
+  }
+}

@@ -1,0 +1,35 @@
+-- A person with several devices in a room is shown and reached by the one that talks there. A stock server takes the
+-- one that came first, and names the devices in no fixed order.
+local muji = "urn:xmpp:jingle:muji:0";
+
+local function put_first(event)
+	local stanza, occupant = event.stanza, event.dest_occupant or event.occupant;
+	if stanza.attr.type == nil and stanza:get_child("muji", muji) then
+		occupant.jid = stanza.attr.from;
+	end
+end
+module:hook("muc-occupant-pre-join", put_first, -100); -- after whoever may refuse
+module:hook("muc-occupant-pre-change", put_first, -100);
+
+local function sessions_from_primary(occupant)
+	local addresses = { occupant.jid };
+	for address in pairs(occupant.sessions) do
+		if address ~= occupant.jid then addresses[#addresses + 1] = address; end
+	end
+	local at = 0;
+	return function () at = at + 1; return addresses[at]; end
+end
+
+local patched;
+local function order_items(event)
+	local room_mt = getmetatable(event.room).__index;
+	if patched == room_mt then return; end
+	patched = room_mt;
+	local build_item_list = room_mt.build_item_list;
+	function room_mt:build_item_list(occupant, ...)
+		local ordered = setmetatable({ each_session = sessions_from_primary }, { __index = occupant });
+		return build_item_list(self, ordered, ...);
+	end
+end
+module:hook("muc-room-pre-create", order_items, 100);
+module:hook("muc-occupant-pre-join", order_items, 100);

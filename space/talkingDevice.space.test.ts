@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { listen } from '../devshell/pageServer.ts'
+import { connectRaw } from '../e2e/support/rawClient.ts'
+import { portBlocks } from './portBlocks.ts'
+import { startSpace } from './server.ts'
+
+test('of two devices in a room the one that talks is shown and reached', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'talking-'))
+  const claim = await listen((_request, response) => response.end(), portBlocks())
+  const space = await startSpace({ folder, port: claim.port + 1, forTests: true })
+  onTestFinished(async () => {
+    await space.stop()
+    await claim.stop()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
+  await space.addPeople(people)
+  const [anna, boris] = people as [(typeof people)[0], (typeof people)[0]]
+  const room = 'music-1@groups.kavinta.test'
+  const enter = async (person: typeof anna, device: string) => {
+    const client = await connectRaw(space, person, device)
+    client.send(
+      `<presence xmlns="jabber:client" to="${room}/${person.name}"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+    )
+    await client.receives(/code=['"]110/)
+    return client
+  }
+  const phone = await enter(anna, 'phone')
+  const desk = await enter(anna, 'desk')
+  const other = await enter(boris, 'other')
+  for (const device of [desk, phone, desk]) {
+    const seen = other.received.length
+    device.send(
+      `<presence xmlns="jabber:client" to="${room}/anna"><muji xmlns="urn:xmpp:jingle:muji:0"><preparing/></muji></presence>`,
+    )
+    await expect.poll(() => other.received.slice(seen).join()).toContain('<preparing')
+    const presence = other.received.slice(seen).find((stanza) => stanza.includes('<preparing'))!
+    expect(/<item[^>]* jid=['"]([^'"]*)/.exec(presence)![1]).toBe(device.address)
+    const question = `odd:${seen}`
+    other.send(`<iq xmlns="jabber:client" type="get" id="a" to="${room}/anna"><ask xmlns="${question}"/></iq>`)
+    await device.receives(new RegExp(question))
+  }
+}, 60_000)

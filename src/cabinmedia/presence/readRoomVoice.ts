@@ -1,0 +1,103 @@
+import { CABIN_NS, CABIN_VOICE_PAIRS_NS, MUJI_NS } from '@/cabinmedia/presence/cabinElement'
+import { parseCabinPresence } from '@/cabinmedia/presence/cabinPresence'
+import { normalizeVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
+import { forgetAbsentPeople, setCabinPerson } from '@/cabinmedia/state/cabinMediaState'
+import { childElements } from '@/core/elements'
+import { bareJid, jidResource } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import type { TroubledVoiceLink } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import type { Element } from '@/xmpp/client/createXmppClient'
+
+/** What a presence says of its sender's part in the room's call. */
+export interface MujiPresenceInfo {
+  inCall: boolean
+  preparing: boolean
+  /** The own presence. */
+  self?: true
+  /** The own presence, and the user is out of the room. */
+  unavailable?: true
+  /** Sent only because links changed. */
+  pairUpdate?: true
+  /** Put out of the room by somebody, not by a broken line. */
+  thrownOut?: true
+}
+
+type MujiListener = (room: string, nick: string, info: MujiPresenceInfo) => void
+const listeners = new Set<MujiListener>()
+
+/** Hears of every presence of an occupant, in the order in which they come. */
+export function onMujiPresence(listener: MujiListener): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export function emitMujiPresence(room: string, nick: string, info: MujiPresenceInfo): void {
+  for (const listener of listeners)
+    try {
+      listener(room, nick, info)
+    } catch (error) {
+      log.warn('call', 'muji listener failed', error)
+    }
+}
+
+const THROWN_OUT = ['301', '307', '321', '322']
+/** The room also "kicks" whoever it can't reach. */
+const TECHNICAL = '333'
+
+function childNamed(parent: Element | undefined, name: string, xmlns: string): Element | undefined {
+  return parent?.getChild(name, xmlns) ?? childElements(parent).find((child) => child.name === name)
+}
+
+/** Takes what a member says into the session and the cabin's state. Any other nonsense reads as silence. */
+export function handleMucCallPresence(presence: Element): false {
+  const { from = '', type = 'available' } = presence.attrs
+  const room = bareJid(from)
+  const nick = jidResource(from)
+  if (!nick) return false
+  const user = presence.getChild('x', NS.MUC_USER)
+  const codes = new Set(user?.getChildren('status').map(({ attrs }) => attrs.code))
+  const self = codes.has('110') && ({ self: true } as const)
+  const { setMucCallState } = useSession.getState()
+
+  if (type === 'unavailable') {
+    setMucCallState(room, nick, false)
+    setCabinPerson(room, nick, null)
+    const thrownOut = THROWN_OUT.some((code) => codes.has(code)) && !codes.has(TECHNICAL)
+    emitMujiPresence(room, nick, {
+      inCall: false,
+      preparing: false,
+      ...(self && { self: true, unavailable: true }),
+      ...(thrownOut && { thrownOut }),
+    })
+    return false
+  }
+
+  const cabin = presence.getChild('cabin', CABIN_NS)
+  if (cabin) setCabinPerson(room, nick, parseCabinPresence(cabin.attrs))
+  // The own presence comes last: by then the room has named everybody who is there.
+  if (self) forgetAbsentPeople(room, findContact(useSession.getState().contacts, room)?.mucOccupants ?? [nick])
+  const muji = childNamed(presence, 'muji', MUJI_NS)
+  const inCall = muji !== undefined
+  const preparing = childNamed(muji, 'preparing', MUJI_NS) !== undefined
+
+  // Only where the room shows who he is: nobody else may speak of others' links.
+  const told = user?.getChild('item')?.attrs.jid && type === 'available' && !self && !preparing
+  const pairs = told ? muji?.getChild('voice-pairs', CABIN_VOICE_PAIRS_NS) : undefined
+  const peers = pairs?.getChildren('peer', CABIN_VOICE_PAIRS_NS) ?? []
+  const links: TroubledVoiceLink[] = normalizeVoiceLinks(
+    peers.map(({ attrs }) => attrs),
+    nick,
+  )
+  setMucCallState(room, nick, inCall, preparing, links)
+  if (inCall) log.debug('call', 'muji presence', { room, nick, preparing })
+  emitMujiPresence(room, nick, {
+    inCall,
+    preparing,
+    ...self,
+    ...(pairs?.attrs.update === '1' && { pairUpdate: true }),
+  })
+  return false
+}
