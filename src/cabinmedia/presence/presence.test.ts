@@ -78,10 +78,10 @@ test('a presence that says nothing new moves nothing; one from before the line w
 test('the own signals: an unknown microphone is left out, "watch" goes to the shown room alone', () => {
   setCabinSelfSignals({ mic: null, deaf: false, cam: true })
   setWatchingScreen(room, true)
-  expect(cabinElement(room).attrs).toEqual({
-    ...{ xmlns: 'urn:tremzor:cabin:0', v: '1', mod: '1', screen: '0', deaf: '0', cam: '1', media: 'muji' },
-    ...{ plat: 'phone', robot: '1', tresic: '0', watch: '1' },
-  })
+  const attributes = Object.entries(cabinElement(room).attrs).map((pair) => pair.join(' '))
+  expect(attributes.join(', ')).toBe(
+    'xmlns urn:tremzor:cabin:0, v 1, mod 1, screen 0, deaf 0, cam 1, media muji, plat phone, robot 1, tresic 0, watch 1',
+  )
   expect(cabinElement('other@groups.test').attrs.watch).toBeUndefined()
   setCabinScreenRoom('other@groups.test')
   expect(cabinScreenState().watchingScreen).toBe(false)
