@@ -3,10 +3,12 @@ import type { RepairView } from '@/chat/messages/rowContract'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
 import type { RepairPhase } from '@/crypto/manager/autoRepair'
 import { getRepairPhase, maybeAutoRepair, onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { isReady } from '@/crypto/manager/readiness'
 import { recovery } from '@/xmpp/ports'
+import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 
 const CHECK_MS = 60_000
 const MAX_REQUESTS = 256
@@ -30,6 +32,8 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
     () => (isRoom ? [] : messages.filter((message) => message.omemoError && !message.mine && !message.retracted)),
     [isRoom, messages],
   )
+  // A stranger who sends nonsense must not learn that somebody looks at it.
+  const known = useSession(() => isKnownPerson(peer))
   const ids = broken.map(({ id }) => id).join('\n')
   const [phase, setPhase] = useState<RepairPhase>('idle')
   const [requests, setRequests] = useState<RepairView['requests']>(new Map())
@@ -38,7 +42,7 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
   const currentBroken = useEffectEvent(() => broken.filter((message) => !message.omemoTrustHelp))
 
   useEffect(() => {
-    if (!ids) return
+    if (!ids || !known) return
     let live = true
     let asking = false
     const check = () => {
@@ -63,7 +67,7 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
       stopListening()
       clearInterval(timer)
     }
-  }, [account, peer, ids])
+  }, [account, peer, ids, known])
 
   /** The user's own request for one message. */
   const requestCopy = async ({ id }: ChatMessage) => {

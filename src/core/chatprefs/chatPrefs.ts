@@ -26,6 +26,15 @@ export interface ChatPrefsFields {
   nickColors: Record<string, string>
 }
 
+/** A text with a forged date was read once: nothing after it would ever count as unread. */
+const withoutFutureMarks = (byJid: ChatPrefsFields['byJid']): ChatPrefsFields['byJid'] =>
+  Object.fromEntries(
+    Object.entries(byJid).map(([jid, entry]) => {
+      const future = (entry?.readUpToTs ?? 0) > Date.now() + 48 * HOUR
+      return [jid, future ? { ...entry, readUpToTs: undefined } : entry]
+    }),
+  )
+
 type ReadState = Pick<ChatPrefEntry, 'unread' | 'readUpToId' | 'readUpToTs' | 'peerReadUpToTs'>
 
 export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
@@ -63,7 +72,7 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
 function loadFields(): ChatPrefsFields {
   const { byJid, folders, vpnBannerHideUntil } = readStoredState(STORAGE_KEY) ?? {}
   return {
-    byJid: byJid && typeof byJid === 'object' ? (byJid as ChatPrefsFields['byJid']) : {},
+    byJid: byJid && typeof byJid === 'object' ? withoutFutureMarks(byJid as ChatPrefsFields['byJid']) : {},
     folders: normalizeFolders(folders),
     vpnBannerHideUntil: typeof vpnBannerHideUntil === 'number' ? vpnBannerHideUntil : null,
     nickColors: {},

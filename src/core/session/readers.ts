@@ -5,6 +5,8 @@ import { messageIds } from '@/core/session/messageIndex'
 
 const STORAGE_KEY = 'tremzorchat-readby'
 const MAX_KEYS = 4000
+/** Nicks and ids are other people's words, and long ones would leave no room for drafts. */
+const MAX_CHARACTERS = 500_000
 const SAVE_DELAY_MS = 400
 
 /** Who displayed which room message, the oldest entries first. It outlives the messages, which are loaded again. */
@@ -34,10 +36,23 @@ function load(): Map<string, readonly string[]> {
   return cache
 }
 
+/** Each key is stored twice. */
+const lengthOf = ([key, nicks]: [string, readonly string[]]) => 2 * key.length + nicks.join('","').length + 12
+
+function dropOldest(readers: Map<string, readonly string[]>) {
+  let length = [...readers].reduce((sum, entry) => sum + lengthOf(entry), 0)
+  for (const entry of readers) {
+    if (length <= MAX_CHARACTERS) break
+    length -= lengthOf(entry)
+    readers.delete(entry[0])
+  }
+}
+
 function saveSoon() {
   clearTimeout(saveTimer)
   saveTimer = setTimeout(() => {
     const readers = load()
+    dropOldest(readers)
     try {
       localStorage.setItem(STORAGE_KEY, JSON.stringify({ by: Object.fromEntries(readers), order: [...readers.keys()] }))
     } catch (error) {

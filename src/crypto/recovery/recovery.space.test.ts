@@ -23,6 +23,7 @@ test('a text that did not open is asked for and takes the place of the failure',
     device.client.on('stanza', (stanza) => {
       if (stanza.is('message')) void device.handleChatMessage(stanza)
     })
+  there.useSession.getState().setContacts([{ jid: anna, name: 'Анна', subscription: 'both' }])
   const [device] = await here.listContactDevices(boris)
   here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
   await here.sends(boris, 'Первое')

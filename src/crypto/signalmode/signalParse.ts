@@ -10,7 +10,6 @@ import { SIGNAL_PREVIEW_BODY, signalQueueFor } from '@/crypto/signalmode/signalQ
 import type { SignalFrame } from '@/crypto/signalmode/signalShell'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { getDelayStamp } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
 
 const CIPHER = /^[A-Za-z0-9+/]+={0,2}$/
@@ -80,7 +79,7 @@ export async function parseSignalChatMessage(
       to,
       mine,
       body,
-      ts: archiveTs ?? getDelayStamp(message) ?? serverNow(),
+      ts: archiveTs ?? serverNow(),
       encrypted: true,
       authenticatedSender: from,
       mediaKind: 'text',

@@ -16,7 +16,7 @@ const READING_MS = 600
 /** Tells the others and the user's own devices how far the open chat is read. */
 function tellHowFarRead(chat: string): void {
   const { jid, conn, contacts, messages } = useSession.getState()
-  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine }) => !mine)
+  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine, omemoError }) => !mine && !omemoError)
   if (conn !== 'online' || !newest) return
   const group = isRoom(findContact(contacts, chat))
   const archivedBy = group ? bareJid(chat) : bareJid(jid)

@@ -41,7 +41,7 @@ export function collectMamResult(message: Element): boolean {
   const msg = forwarded?.getChild('message')
   if (!forwarded || !msg) return true
   if (collector.room) noteArchivedAuthor(msg, collector.room)
-  collector.items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) ?? getDelayStamp(msg) })
+  collector.items.push({ archiveId: result.attrs.id ?? '', msg, ts: getDelayStamp(forwarded) })
   return true
 }
 

@@ -94,7 +94,7 @@ const archiveIdIn = (message: Element, room: string) => stanzaIdsOf(message).fin
  */
 export function noteRoomReplay(message: Element): number | undefined {
   const room = bareJid(message.attrs.from)
-  const stamp = getDelayStamp(message)
+  const stamp = getDelayStamp(message, room)
   if (stamp === undefined) return undefined
   if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors.add(room)
   if (withAbsentAuthors.has(room)) complete.delete(room)

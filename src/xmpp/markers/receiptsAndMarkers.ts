@@ -13,6 +13,7 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isReturned, originId } from '@/xmpp/receiving/messageElement'
+import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The last displayed marker sent, by chat. */
 const lastDisplayedSent = perAccount(() => new Map<string, string>())
@@ -28,7 +29,7 @@ async function send(message: Element, done: string, failed: string): Promise<voi
 
 /** Tells the sender that the message arrived. */
 export async function sendDeliveryReceipt(jid: string, messageId: string): Promise<void> {
-  if (!getXmpp() || !messageId) return
+  if (!messageId || !(await isKnownOnceLoaded(jid)) || !getXmpp()) return // the answer names this device
   const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId })
   const message = xml('message', { type: 'chat', to: bareJid(jid), id: makeId('rcpt') }, received)
   await send(message, 'receipt sent', 'receipt send failed')
@@ -55,7 +56,7 @@ export async function markChatDisplayed(
 ): Promise<void> {
   const chat = bareJid(jid)
   const last = ids.at(-1)
-  if (!last || lastDisplayedSent().get(chat) === last) return
+  if (!last || (!options?.group && !(await isKnownOnceLoaded(chat))) || lastDisplayedSent().get(chat) === last) return
   lastDisplayedSent().set(chat, last)
   await sendDisplayedMarker(chat, last, options)
 }

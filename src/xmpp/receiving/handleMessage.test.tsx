@@ -9,6 +9,7 @@ import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -114,4 +115,43 @@ test.each([
   await handleChatMessage(xml('message', { type: 'chat', from: `${boris}/x`, to: anna, id: 'm1' }, ...sealed('x')))
   await new Promise((resolve) => setTimeout(resolve))
   expect(ask).toHaveBeenCalledTimes(copies)
+})
+
+const room = 'club@groups.kavinta.test'
+const forged = xml('delay', { xmlns: NS.DELAY, from: 'kavinta.test', stamp: '2099-01-01T00:00:00Z' })
+const byRoom = xml('delay', { xmlns: NS.DELAY, from: room, stamp: '2026-01-02T00:00:00Z' })
+
+test.each([
+  ['a private text', 'chat', boris, [forged], 5000],
+  ['a group text', 'groupchat', `${room}/boris`, [forged], 5000],
+  ['a text that the room replays', 'groupchat', `${room}/boris`, [forged, byRoom], Date.parse('2026-01-02')],
+])('%s has the time of its arrival, or the room’s', async (_case, type, from, delays, ts) => {
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  await handleChatMessage(
+    xml('message', { type, from, to: anna, id: 'm1' }, xml('body', {}, 'Привет'), ...delays),
+    5000,
+  )
+  expect(messagesWith(from.split('/', 1)[0]!)).toMatchObject([{ ts }])
+})
+
+test('a stranger doesn’t learn that his text arrived, until he is answered', async () => {
+  const stranger = 'stranger@kavinta.test'
+  const sent: string[] = []
+  setXmpp({ send: (stanza: object) => Promise.resolve(void sent.push(String(stanza))) } as unknown as XmppClient)
+  noteRosterLoaded()
+  const arrives = (id: string) =>
+    handleChatMessage(
+      xml(
+        'message',
+        { type: 'chat', from: stranger, to: anna, id },
+        xml('body', {}, id),
+        xml('request', { xmlns: NS.RECEIPTS }),
+      ),
+    )
+  await arrives('m1')
+  await new Promise((resolve) => setTimeout(resolve))
+  useSession.getState().addMessage({ id: 'own', from: anna, to: stranger, body: 'Кто это?', ts: 1, mine: true })
+  await arrives('m2')
+  await vi.waitFor(() => expect(sent).toHaveLength(1))
+  expect(sent[0]).toContain('id="m2"')
 })

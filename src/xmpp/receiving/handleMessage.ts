@@ -27,6 +27,7 @@ import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
+import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
@@ -106,7 +107,7 @@ const assignedId = (message: ChatMessage, by: string) => message.stanzaIds?.find
 async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: string, group: boolean): Promise<void> {
   const me = bareJid(session().jid)
   const onScreen = () => bareJid(session().jid) === me && isChatOnScreen(me, peer, session().activeJid)
-  if (!parsed.stanzaId || !onScreen() || !(await isWindowFocused())) return
+  if (!parsed.stanzaId || message.omemoError || !onScreen() || !(await isWindowFocused())) return
   if (await androidNotifications.appCovered().catch(() => true)) return
   if (!onScreen() || !(await isWindowFocused())) return
   const assigned = assignedId(message, group ? peer : me)
@@ -233,7 +234,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
   const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
   if (isAction(parsed)) return applyAction(peer, parsed)
   if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.omemoTrustHelp)
-    setTimeout(() => void recovery.request(peer, parsed.msg.id))
+    setTimeout(() => void isKnownOnceLoaded(peer).then((known) => known && recovery.request(peer, parsed.msg.id)))
 
   const roomHistory =
     replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))

@@ -9,9 +9,13 @@ export type ChatState = (typeof CHAT_STATES)[number]
 export const originId = (message: Element): string | undefined =>
   (message.getChild('origin-id', NS.SID) ?? message.getChild('origin-id'))?.attrs.id || undefined
 
-/** The time of a delayed stanza in milliseconds. */
-export function getDelayStamp(element: Element): number | undefined {
-  const ts = Date.parse(element.getChild('delay', NS.DELAY)?.attrs.stamp ?? '')
+/**
+ * When a stanza was sent, in milliseconds. Anybody can write such a time into his message: only that of an archive's
+ * own element counts, and in a message the one that the room wrote, which `by` names.
+ */
+export function getDelayStamp(element: Element, by?: string): number | undefined {
+  const delay = element.getChildren('delay', NS.DELAY).find(({ attrs }) => by === undefined || attrs.from === by)
+  const ts = Date.parse(delay?.attrs.stamp ?? '')
   return Number.isFinite(ts) ? ts : undefined
 }
 

@@ -15,10 +15,11 @@ import { encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
 import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
 import { authorOf, type Envelope, hasReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
-import { getDelayStamp, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { hasReactions } from '@/xmpp/sending/reactions'
 
 const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
@@ -82,7 +83,7 @@ function repairAfterDecryptFailure({ group, mine, silent, sender, me, id }: Enve
   const placeholder: ChatMessage = { id, from: sender, to: me, body: '', ts: 0, mine: false, omemoError: true }
   const stored = findStoredMessage(sender, id)
   if (recovery.stateOf(stored?.omemoError && !stored.mine ? stored : placeholder) === 'waiting') return
-  void encryption.maybeAutoRepair(sender)
+  void isKnownOnceLoaded(sender).then((known) => (known ? encryption.maybeAutoRepair(sender) : null))
 }
 
 async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
@@ -167,7 +168,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(origin && { originId: origin }),
     ...addresses(envelope),
     body: content.text,
-    ts: options.archiveTs ?? getDelayStamp(message) ?? options.arrivedAt ?? serverNow(),
+    ts: options.archiveTs ?? options.arrivedAt ?? serverNow(),
     mine,
     ...messageMedia(message, {
       text: content.text,
