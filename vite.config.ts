@@ -1,7 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { contentPolicy } from './tools/page/contentPolicy.ts'
-import { fontLicences } from './tools/page/fontLicences.ts'
+import { licences } from './tools/page/licences.ts'
 import { planetIcon } from './tools/page/planetIcon.ts'
 import { soundFiles } from './tools/sounds/soundFiles.ts'
 
@@ -10,7 +10,7 @@ export default defineConfig(({ command, mode }) => {
   // Programs that run the build may have another one set, and would get React's slow form.
   if (command === 'build') process.env.NODE_ENV = 'production'
   return {
-    plugins: [react(), soundFiles(), contentPolicy(), planetIcon(), fontLicences()],
+    plugins: [react(), soundFiles(), contentPolicy(), planetIcon(), licences()],
     base: './', // the same build runs in a plain page and under a native shell's own scheme
     resolve: { tsconfigPaths: true },
     define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },

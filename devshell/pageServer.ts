@@ -51,8 +51,12 @@ function requestedFile(folder: string, address: string): string | undefined {
 }
 
 function fileSize(file: string): number | undefined {
-  const found = statSync(file, { throwIfNoEntry: false })
-  return found?.isFile() ? found.size : undefined
+  try {
+    const found = statSync(file, { throwIfNoEntry: false })
+    return found?.isFile() ? found.size : undefined
+  } catch {
+    return undefined // no file can have such a name
+  }
 }
 
 export interface Listening {

@@ -7,6 +7,7 @@ import { WebSocketServer, type WebSocket } from 'ws'
 import { handOverChats, shellMembers, type Tell } from './members'
 import type { ShellNetwork } from './netFetch'
 import { listen, pageFiles } from './pageServer'
+import { isSameUser } from './sameUser'
 
 export interface DevShell {
   address: string
@@ -42,6 +43,9 @@ export async function startDevShell({ folder, ports, network, build = 'dist' }: 
   const members = new Map<string, (...args: never[]) => unknown>(Object.entries(shellMembers(folder, network, tell)))
 
   const site = await listen(pageWithBridge(resolve(build), token, [...members.keys()]), ports)
+  site.server.on('connection', (socket) => {
+    if (!isSameUser(socket)) socket.destroy()
+  })
   const host = `localhost:${site.port}`
   members.set('flushed', () => flushed()) // the page's answer to "appFlush"
 
@@ -115,7 +119,11 @@ function pageWithBridge(folder: string, token: string, members: string[]): Reque
       response.end(readFileSync(join(import.meta.dirname, 'bridge.js')))
     } else if (path === '/' || path === '/index.html') {
       const html = readFileSync(join(folder, 'index.html'), 'utf8')
-      response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
+      response.writeHead(200, {
+        'content-type': 'text/html; charset=utf-8',
+        'cache-control': 'no-store',
+        'content-security-policy': "frame-ancestors 'none'", // the program signs in by itself, in a foreign page too
+      })
       response.end(html.replace('<head>', `<head>${script}`))
     } else files(request, response)
   }

@@ -3,6 +3,7 @@ import { onAnnounced } from '@/core/appBus'
 import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
+import { isElsewhereError, KEYS_ELSEWHERE } from '@/xmpp/client/keysElsewhere'
 
 interface Loaded {
   request: object
@@ -22,7 +23,7 @@ export function useContactDevices(account: string, peer: string) {
     const keep = (result: Pick<Loaded, 'devices' | 'error'>) => wanted && setLoaded({ request, peer, ...result })
     listContactDevices(peer).then(
       (devices) => keep({ devices }),
-      (error: unknown) => keep({ error: errorText(error) }),
+      (error: unknown) => keep({ error: isElsewhereError(error) ? KEYS_ELSEWHERE : errorText(error) }),
     )
     return () => {
       wanted = false

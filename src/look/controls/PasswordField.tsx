@@ -6,9 +6,11 @@ type PasswordFieldProps = ComponentProps<typeof Field> & {
   /** Whether the password can be read; the screen owns it, to hide the password again when it is sent. */
   reveal: boolean
   onReveal: (reveal: boolean) => void
+  /** It was typed here. What the program remembers is shown to nobody. */
+  readable?: boolean
 }
 
-export function PasswordField({ reveal, onReveal, ...field }: PasswordFieldProps) {
+export function PasswordField({ reveal, onReveal, readable = true, ...field }: PasswordFieldProps) {
   return (
     <Field
       autoComplete="current-password"
@@ -16,18 +18,20 @@ export function PasswordField({ reveal, onReveal, ...field }: PasswordFieldProps
       autoCorrect="off"
       spellCheck={false}
       {...field}
-      type={reveal ? 'text' : 'password'}
+      type={reveal && readable ? 'text' : 'password'}
     >
-      <label className="ui-reveal" title="Показать пароль">
-        <input
-          type="checkbox"
-          aria-label="Показать пароль"
-          checked={reveal}
-          disabled={field.disabled}
-          onChange={(event) => onReveal(event.target.checked)}
-        />
-        <Icon name="eye" size={20} />
-      </label>
+      {readable && (
+        <label className="ui-reveal" title="Показать пароль">
+          <input
+            type="checkbox"
+            aria-label="Показать пароль"
+            checked={reveal}
+            disabled={field.disabled}
+            onChange={(event) => onReveal(event.target.checked)}
+          />
+          <Icon name="eye" size={20} />
+        </label>
+      )}
     </Field>
   )
 }

@@ -11,6 +11,7 @@ import { ensurePlatformBridge } from '@/core/platform/installBridge'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
 import { startShareIntake } from '@/media/share/shareIntake'
+import { keepDroppedFilesOut } from '@/shell/boot/droppedFiles'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
 import { RootFrame } from '@/shell/boot/RootFrame'
@@ -32,6 +33,7 @@ export function bootApplication(): void {
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()
   installWindowsInputFocus()
+  keepDroppedFilesOut()
 
   applyShellDataset()
   startShareIntake()

@@ -1,4 +1,4 @@
-import { type FormEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
+import { type ChangeEvent, type FormEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { emptyAccount, isLegacyAccount } from '@/core/config'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { useSession } from '@/core/session/sessionStore'
@@ -52,6 +52,7 @@ export function LoginScreen() {
   const { login, password, domain, cutover, profilePath, profileLoaded, autoLogin, settling, update } =
     useRestoredLogin()
   const [reveal, setReveal] = useState(false)
+  const [typed, setTyped] = useState(false)
   const [help, setHelp] = useState(false)
   const helpId = useId()
   const connecting = useSession((session) => session.conn === 'connecting')
@@ -75,6 +76,14 @@ export function LoginScreen() {
     if (field !== 'password') setReveal(false)
     abandonLogin()
     update({ [field]: event.target.value })
+  }
+  /** A remembered password can't be read bit by bit either: the first change takes its place. */
+  const changePassword = (event: ChangeEvent<HTMLInputElement>) => {
+    const { nativeEvent, target } = event
+    const remembered = password !== '' && !typed
+    const added = nativeEvent instanceof InputEvent ? (nativeEvent.data ?? '') : target.value
+    setTyped(true)
+    change('password')({ target: { value: remembered ? added : target.value } })
   }
   const submit = (event: FormEvent) => {
     event.preventDefault()
@@ -148,8 +157,9 @@ export function LoginScreen() {
           value={password}
           reveal={reveal}
           onReveal={setReveal}
+          readable={typed || !password}
           disabled={locked}
-          onChange={change('password')}
+          onChange={changePassword}
         />
         <Field
           label="Домен сервера"

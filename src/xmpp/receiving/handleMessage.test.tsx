@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
 import { encryption, recovery } from '@/xmpp/ports'
@@ -137,7 +137,7 @@ test.each([
 test('a stranger doesn’t learn that his text arrived, until he is answered', async () => {
   const stranger = 'stranger@kavinta.test'
   const sent: string[] = []
-  setXmpp({ send: (stanza: object) => Promise.resolve(void sent.push(String(stanza))) } as unknown as XmppClient)
+  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
   noteRosterLoaded()
   const arrives = (id: string) =>
     handleChatMessage(

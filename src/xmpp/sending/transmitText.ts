@@ -5,6 +5,7 @@ import { signalModeKind } from '@/core/protocol/signalIds'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
 import {
@@ -90,6 +91,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   progress.addLog(peer, `Инициализация отправки id=${id}`)
   if (!encryption.canEncrypt()) {
     log.error('msg', 'SEND_ABORT omemo not ready', { id })
+    if (keysPlace().elsewhere) throw new Error(KEYS_ELSEWHERE)
     throw new TextOmemoUnavailable(
       '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.',
     )

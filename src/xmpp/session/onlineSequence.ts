@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { refreshReferenceClock } from '@/core/window/referenceClock'
+import { isElsewhereError, KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { xml } from '@/xmpp/client/createXmppClient'
 import {
   clearReconnectTimer,
@@ -128,8 +129,7 @@ async function enableCarbons(session: LiveSession): Promise<void> {
 
 function keysFailure(error: unknown): string {
   const text = String(error)
-  if (text.includes('OMEMO_BROWSER_ACCOUNT_IN_USE'))
-    return 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
+  if (isElsewhereError(error)) return KEYS_ELSEWHERE
   if (text.includes('OMEMO_BROWSER_LOCK_UNAVAILABLE'))
     return 'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.'
   return KEYS_FAILED
@@ -145,12 +145,14 @@ async function openKeys(session: LiveSession, account: string): Promise<'open' |
   try {
     await encryption.init(account)
     if (isStaleEvent(session, 'omemo-ready')) return 'closed'
+    keysPlace().elsewhere = false
     const ready = encryption.isReady()
     log.info('omemo', 'init done', { jid: account, prefer: true, ready, deviceId: encryption.getDeviceId() })
     return ready ? 'open' : 'closed'
   } catch (error) {
     if (isStaleEvent(session, 'omemo-error')) return 'closed'
     log.error('omemo', 'init failed - encrypted sends stay queued', error)
+    keysPlace().elsewhere = isElsewhereError(error)
     useSession.getState().noteStreamError(keysFailure(error))
     return needsUser(error) ? 'closed' : 'failed'
   }
