@@ -126,6 +126,9 @@
     moveTo(x, y)
   })
 
+  /** Tells the page of an event that begins here. @param {string} event @param {unknown} value */
+  const tell = (event, value) => listeners.get(event)?.forEach((listener) => listener(value))
+
   const forwarded = members.split(' ').map((name) => [name, (/** @type {unknown[]} */ ...args) => call(name, args)])
   window.tremzorchat = Object.assign(Object.fromEntries(forwarded), {
     platform: 'win32',
@@ -154,5 +157,6 @@
     onTreDesktopOpen: on('treDesktopOpen'),
     onTreDesktopEnabled: on('treDesktopEnabled'),
     bay: { journal: () => call('bayJournal', []) },
+    ...Reflect.get(window, 'madeUpScreens')({ call, on, tell }),
   })
 })()

@@ -17,6 +17,7 @@ import { Spinner } from '@/look/controls/Spinner'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
 import { Icon } from '@/look/icons/Icon'
+import { CallPickers } from './CallPickers'
 import { IconSheet } from './IconSheet'
 import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
@@ -34,6 +35,7 @@ export function Lookbook() {
       <div className="book-grid">
         <Buttons />
         <Overlays />
+        <CallPickers />
         <Fields />
         <Choices />
         <Lists />

@@ -1,6 +1,14 @@
 import { afterStart } from '@/core/afterStart'
 import { detectPlatform } from '@/core/platform/detect'
-import { minimizeCall as minimizeSlot } from '@/core/ports'
+import {
+  androidScreenCaptureAvailable as androidScreenSlot,
+  displayCaptureSupported as captureSupportedSlot,
+  minimizeCall as minimizeSlot,
+  startDisplayCapture,
+  stopStreamTracks as stopCaptureSlot,
+} from '@/core/ports'
+import { androidScreenCaptureAvailable, displayCaptureSupported } from '@/calls/capture/captureSupport'
+import { stopStreamTracks } from '@/calls/capture/captureTracks'
 import {
   answerCabinKeys,
   callReplyFor,
@@ -30,6 +38,12 @@ export function wireCalls(): void {
   applyAudioOutput.connect((element) => {
     void import('@/calls/devices/mediaDevices').then((devices) => devices.applyAudioOutput(element)).catch(() => {})
   })
+  captureSupportedSlot.connect(displayCaptureSupported)
+  androidScreenSlot.connect(androidScreenCaptureAvailable)
+  stopCaptureSlot.connect(stopStreamTracks)
+  startDisplayCapture.connect(async (options) =>
+    (await import('@/calls/capture/displayCapture')).startDisplayCapture(options),
+  )
   transferIceServers.connect(async () => (await import('@/calls/ice/accountServers')).accountIceServers())
   afterStart.join(loadCallEngine)
   // The phone may have been woken for a call.

@@ -1,4 +1,10 @@
-import type { BridgeResult, DisplaySource, Unsubscribe, UpdateState } from '@/core/platform/bridgeTypes'
+import type {
+  BridgeResult,
+  DisplayAudioSelection,
+  DisplaySource,
+  Unsubscribe,
+  UpdateState,
+} from '@/core/platform/bridgeTypes'
 
 /** A typed slot for a call that must go up to a higher folder. */
 export interface Port<A extends unknown[], R> {
@@ -52,10 +58,19 @@ export const startApkUpdater = port((): void => {})
 export interface DisplayCaptureOptions {
   /** The chosen source; without one the system asks the user. */
   sourceId?: string
+  /** The device's sound too. */
   audio: boolean
+  /** That sound comes from this input. */
+  audioInputId?: string
+  /** Which programs are heard, where the shell can tell them apart. */
+  audioSelection?: DisplayAudioSelection
+  /** What this program plays itself must not be in it. */
+  requireOwnAudioRestriction?: boolean
   frameRate: number
   /** Of the picture, in pixels; without one the source's own. */
   height?: number
+  /** What the system offers to choose from. */
+  surface?: 'monitor' | 'window'
   contentHint?: 'motion' | 'detail'
 }
 

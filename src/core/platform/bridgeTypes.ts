@@ -38,10 +38,39 @@ export interface SavedAccountRecord {
   autoLogin: boolean
 }
 
+/** A screen or window that can be shown. */
 export interface DisplaySource {
   id: string
   name: string
+  kind?: 'screen' | 'window'
+  /** The address of a small picture of it. */
   thumbnail?: string
+  /** The address of its program's icon. */
+  appIcon?: string | null
+}
+
+/** Everything but this program, or up to four programs. */
+export type DisplayAudioSelection = { mode: 'system' } | { mode: 'apps'; appTokens: string[] }
+
+/** The programs whose sound the shell can capture by itself. */
+export interface DisplayAudioApps {
+  supported: boolean
+  apps: { token: string; label: string }[]
+}
+
+/** Why the shell's capture of sound didn't start, or what it captures: "system" is everything. */
+export interface DisplayAudioStart {
+  ok: boolean
+  reason?: string
+  route?: string
+}
+
+/** 48,000 frames a second, each of two 16-bit samples. */
+export interface DisplayAudioChunk {
+  id: string
+  /** Which of four sources it belongs to; 0 without it. */
+  channel?: number
+  pcm: ArrayBuffer | ArrayBufferView
 }
 
 export interface SaveFileRequest {
@@ -152,6 +181,27 @@ export interface PlatformBridge {
   onAppFlush?(save: () => Promise<void>): void
   bay?: FileTool
   listDisplaySources?(): Promise<DisplaySource[]>
+  /** Sets a source and its sound aside: the next display capture returns it. False: it is gone. */
+  prepareDisplayCapture?(source: {
+    sourceId: string
+    audio: boolean
+    requireOwnAudioRestriction?: boolean
+    audioSelection?: DisplayAudioSelection
+  }): Promise<boolean | undefined>
+  listDisplayAudioApps?(): Promise<DisplayAudioApps>
+  /** Whether the shell can capture the sound without this program's, or only all of it. */
+  displayAudioCapabilities?(): Promise<{ isolated: boolean; system: boolean }>
+  /** What older shells say of `isolated`. */
+  displayAudioSupported?(): Promise<boolean>
+  displayAudioStart?(capture: { id: string; sourceId: string }): Promise<DisplayAudioStart>
+  displayAudioStop?(id: string): Promise<unknown>
+  onDisplayAudioPcm?(listener: (chunk: DisplayAudioChunk) => void): Unsubscribe
+  onDisplayAudioEnd?(listener: (end: { id: string }) => void): Unsubscribe
+  /** A capture runs until the token that this answers is released. */
+  treDesktopHoldCapture?(): Promise<unknown>
+  treDesktopReleaseCapture?(token: unknown): Promise<unknown>
+  /** Whether the program has voices to play or to send. */
+  setCallMediaActive?(on: boolean): unknown
   clipboardWriteText?(text: string): boolean | Promise<boolean>
   updateGetState?(): UpdateState | null | Promise<UpdateState | null>
   updateCheck?(): Promise<BridgeResult>
@@ -169,3 +219,5 @@ declare global {
 /** The shell's bridge, if the page has one. */
 export const platformBridge = (): PlatformBridge | undefined =>
   typeof window === 'undefined' ? undefined : window.tremzorchat
+
+export const shellHas = (member: keyof PlatformBridge): boolean => platformBridge()?.[member] !== undefined

@@ -22,6 +22,8 @@ type DialogProps = {
   wide?: boolean
   /** Most of the window, and all of a phone's: for a map. */
   roomy?: boolean
+  /** On a phone it stands at the lower edge, where a thumb reaches. */
+  low?: boolean
   /** Buttons below the content: the way out first, the deed last. */
   actions?: ReactNode
   children: ReactNode
@@ -42,11 +44,13 @@ export function Dialog({
   keepOnStrayPress = question,
   wide,
   roomy,
+  low,
   actions,
   children,
 }: DialogProps) {
   const id = useId()
   const besideIt = useRef(false)
+  const forms = `${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}${low ? ' ui-dialog-low' : ''}`
 
   return (
     // Not the browser's own modal dialog: that would put toasts, and menus opened from inside, out of reach.
@@ -64,7 +68,7 @@ export function Dialog({
           if (!keepOnStrayPress && besideIt.current && event.target === event.currentTarget) onClose?.()
         }}
       >
-        <div className={`ui-dialog-panel${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}`}>
+        <div className={`ui-dialog-panel${forms}`}>
           <header className="ui-dialog-head">
             <h2 id={id}>{title}</h2>
             {onClose && !question && (
