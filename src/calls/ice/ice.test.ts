@@ -1,8 +1,10 @@
+import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
 import { discoverIceServers } from '@/calls/ice/discoverIceServers'
 import { iceCacheStamp, isIceCacheFresh } from '@/calls/ice/iceCache'
 import { buildIceServers, hasTurn, mergeIceServers, sanitizeIceServers } from '@/calls/ice/iceServers'
 import { classifyIceUrl } from '@/calls/ice/iceUrl'
+import { tries } from '@/core/testing/tries'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 
 const login = { username: 'u', credential: 'c' }
@@ -77,6 +79,22 @@ test('a domain’s announcement: odd services cost nothing but themselves', asyn
   expect(await discoverIceServers(answered(), 'kavinta.test')).toEqual(buildIceServers())
   const silent = { iqCaller: { request: () => Promise.reject(new Error('timeout')) } } as unknown as XmppClient
   expect(await discoverIceServers(silent, 'kavinta.test')).toEqual([])
+})
+
+test('hostile announcements leave only what a browser can read', async () => {
+  const text = fc.oneof(fc.constantFrom('turn', 'stuns', 'a.b', '::1', '[::1', '99999', '-1', 'tcp'), fc.string())
+  const service = fc.record({ type: text, host: text, port: text, transport: text }, { requiredKeys: [] })
+  await fc.assert(
+    fc.asyncProperty(fc.array(service, { maxLength: 4 }), async (services) => {
+      const found = await discoverIceServers(
+        answered(...services.map((each) => ({ username: 'u', password: 'c', ...each }))),
+        'a.b',
+      )
+      expect(found.length).toBeGreaterThan(0)
+      for (const { urls } of found) expect([urls].flat().every(classifyIceUrl)).toBe(true)
+    }),
+    tries(200),
+  )
 })
 
 test('a list is fresh for an hour, unless it is empty or from the future', () => {

@@ -111,6 +111,7 @@ function hooksFor(call: Call, isCurrent: () => boolean): PeerMediaHooks {
       }
     },
     onScreenEnded: () => isCurrent() && onScreenEnded(call),
+    onMicrophoneChange: () => isCurrent() && setState(call, {}), // screens look again whether it is on
     onIceCandidateError: (error) => isCurrent() && noteCandidateError(error),
     onIceCandidate(candidate) {
       if (!isCurrent()) return
