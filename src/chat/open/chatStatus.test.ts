@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { chatStatus } from '@/chat/open/chatStatus'
+import type { Contact } from '@/core/session/contact'
+import type { ConnectionState } from '@/core/session/sessionState'
+
+const friend = { jid: 'boris@kavinta.test', name: 'Борис', resources: ['phone'], chatState: 'paused' } as Contact
+const group = { jid: 'hike@groups.kavinta.test', name: 'Поход', kind: 'group', mucOccupants: ['a', 'b'] } as Contact
+
+test.each<[string, Contact, ConnectionState, string]>([
+  ['what a friend does', friend, 'online', 'набирал текст'],
+  ['nothing of him without a line', friend, 'reconnecting', 'Переподключение…'],
+  ['nor when none comes', friend, 'error', 'Нет связи'],
+  ["a group's subject", { ...group, subject: 'В субботу' }, 'online', 'В субботу'],
+  ['its people when the subject is but its name', { ...group, subject: 'Поход' }, 'online', '2 в группе'],
+])('tells %s', (_what, contact, conn, status) => {
+  expect(chatStatus(contact, contact.name, false, conn)).toBe(status)
+})
