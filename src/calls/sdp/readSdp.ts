@@ -28,6 +28,8 @@ interface SharedAttributes {
 export interface SdpSection extends SharedAttributes {
   media: string
   port: string
+  /** One side doesn't take it, for want of a common codec or because it was dropped. */
+  rejected: boolean
   /** Its own, or else its place among the sections. */
   mid: string
   rtcpMux: boolean
@@ -90,6 +92,7 @@ function readSection(lines: string[], index: number): SdpSection {
     ...readShared(lines),
     media,
     port,
+    rejected: port === '0' && !lines.includes('a=bundle-only'),
     mid: sectionMid(lines) || String(index),
     rtcpMux: lines.includes('a=rtcp-mux'),
     codecs: attributeValues(lines, 'rtpmap').map(readCodec),

@@ -22,7 +22,8 @@ export const defaultContentRef = (mid: string): ContentRef => ({ name: mid, crea
 export const bundleGroup = (mids: string[]): Element =>
   xml('group', { xmlns: NS.JINGLE_GROUPING, semantics: 'BUNDLE' }, ...mids.map((name) => xml('content', { name })))
 
-const hasMedia = ({ media }: SdpSection) => media === 'audio' || media === 'video'
+/** A rejected section would come back as a live one without codecs, and the peer could apply none of the answer. */
+const takesPart = ({ media, rejected }: SdpSection) => !rejected && (media === 'audio' || media === 'video')
 
 /** A name and a value around the first "=". */
 function parameter(text: string): Element {
@@ -99,7 +100,7 @@ const ownSetup = (session: SdpSession, section: SdpSection) => section.setup ?? 
 /** @param role of the party whose SDP it is */
 export function sdpToJingleContents(sdp: string, role: JingleRole, withCandidates = true): JingleContents {
   const session = readSdp(sdp)
-  const contents = session.sections.filter(hasMedia).map((section) => {
+  const contents = session.sections.filter(takesPart).map((section) => {
     const setup = ownSetup(session, section)
     const announced = role === 'initiator' && setup === 'active' ? 'actpass' : setup
     const senders = sendersFromDirection(section.direction ?? session.direction, role)
@@ -127,12 +128,10 @@ export function sdpToTransportContents(
   { setup, withCandidates = true, contentRef = defaultContentRef }: TransportOptions = {},
 ): Element[] {
   const session = readSdp(sdp)
-  return session.sections
-    .filter((section) => hasMedia(section) && section.port !== '0')
-    .map((section) => {
-      const { name, creator } = contentRef(section.mid)
-      return xml('content', { creator, name }, transport(session, section, setup, withCandidates))
-    })
+  return session.sections.filter(takesPart).map((section) => {
+    const { name, creator } = contentRef(section.mid)
+    return xml('content', { creator, name }, transport(session, section, setup, withCandidates))
+  })
 }
 
 export interface ContentOptions {

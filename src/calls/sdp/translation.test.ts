@@ -123,6 +123,14 @@ test('an answer has the sections of our offer, whatever the peer calls them', ()
   expect(renamed).toContain('a=group:BUNDLE 0 1 2\r\n')
 })
 
+test('what we don’t take is left out of our answer, and rejected in the peer’s connection', () => {
+  const { contents } = sdpToJingleContents(
+    videoOffer.replace(/^m=video .*/m, 'm=video 0 UDP/TLS/RTP/SAVPF 0'),
+    'responder',
+  )
+  expect(outline(jingleAnswerToSdp(xml('jingle', {}, ...contents), videoOffer))[1]).toBe('video 1 true')
+})
+
 test('an answer sends only what our offer takes, with extensions that it lists', () => {
   const receiving = videoOffer.replace('a=sendrecv', 'a=recvonly')
   const jingle = offerJingle()
