@@ -24,7 +24,10 @@ export function loadCallEngine(): Promise<typeof Engine> {
 /** Steps of a call. Those in the clear end here unread. */
 export function takeCallMessage(message: Element): boolean {
   if (!callElementOf(message)) return false
-  if (control.isAuthenticated(message)) void loadCallEngine().then((engine) => engine.takeCallMessage(message))
+  if (control.isAuthenticated(message))
+    loadCallEngine()
+      .then((engine) => engine.takeCallMessage(message))
+      .catch((error: unknown) => log.error('call', 'a call came, but its engine did not', error))
   return true
 }
 

@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { newCall } from '@/calls/lifecycle/call'
+import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
+import { callStep, type CallStep } from '@/calls/lifecycle/callMessages'
+import { currentCall, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+
+const ANNA = 'anna@kavinta.test'
+const BORIS = 'boris@kavinta.test'
+
+beforeEach(() => {
+  setLocalJid(`${ANNA}/here`)
+  useSession.getState().setOnline(`${ANNA}/here`)
+  useSession.getState().setContacts([{ jid: BORIS, name: 'Boris', resources: [`${BORIS}/a`, `${BORIS}/b`] }])
+})
+afterEach(() => {
+  setLocalJid(null)
+  useSession.getState().reset()
+})
+
+interface Case {
+  call: `${CallDirection} ${CallState}`
+  step: CallStep
+  from?: string
+  id?: string
+  then: string
+  missed?: true
+}
+
+test.each<Case>([
+  { call: 'outgoing proposing', step: 'ringing', then: 'ringing' },
+  { call: 'outgoing ringing', step: 'busy', then: 'failed: Собеседник сейчас в другом звонке' },
+  { call: 'outgoing ringing', step: 'reject', then: 'ended' },
+  { call: 'outgoing ringing', step: 'reject', from: 'eve@kavinta.test/a', then: 'ringing' },
+  { call: 'outgoing ringing', step: 'reject', id: 'another', then: 'ringing' },
+  { call: 'outgoing ringing', step: 'finish', then: 'ringing' },
+  { call: 'outgoing active', step: 'busy', then: 'active' },
+  { call: 'incoming ringing', step: 'retract', then: 'ended', missed: true },
+  { call: 'incoming connecting', step: 'retract', then: 'ended' },
+  { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, then: 'ended' },
+  { call: 'incoming ringing', step: 'reject', from: `${ANNA}/there`, then: 'ended' },
+  { call: 'incoming connecting', step: 'accept', from: `${ANNA}/here`, then: 'connecting' },
+  { call: 'outgoing ringing', step: 'accept', from: `${ANNA}/there`, then: 'ringing' },
+  { call: 'incoming active', step: 'finish', then: 'ended' },
+  // Two of his devices answered, and the one that we don't talk to gives up.
+  { call: 'outgoing active', step: 'finish', from: `${BORIS}/b`, then: 'active' },
+])('$call, $step from ${from}: $then', ({ call: start, step, from = `${BORIS}/a`, id = 'c1', then, missed }) => {
+  const [direction, state] = start.split(' ') as [CallDirection, CallState]
+  const session = { id: 'c1', peerJid: BORIS, direction, media: ['audio'], state, startedAt: Date.now() } as const
+  const call = newCall(session, direction === 'outgoing' ? 'initiator' : 'responder', `${BORIS}/a`)
+  call.acceptedHere = direction === 'incoming' && state !== 'ringing'
+  call.everConnected = state === 'active'
+  setCurrentCall(call)
+  let last = currentCall()!.session
+  const leave = onCallEvent((event) => event.type === 'state' && (last = event.session))
+  takeCallMessage(xml('message', { from }, callStep(step, id)))
+  leave()
+  expect(last.error ? `${last.state}: ${last.error}` : last.state).toBe(then)
+  const notes = Object.values(useSession.getState().messages).flat()
+  expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
+})
