@@ -26,28 +26,28 @@ interface Case {
   step: CallStep
   from?: string
   id?: string
-  then: string
+  gives: string
   missed?: true
 }
 
 test.each<Case>([
-  { call: 'outgoing proposing', step: 'ringing', then: 'ringing' },
-  { call: 'outgoing ringing', step: 'busy', then: 'failed: Собеседник сейчас в другом звонке' },
-  { call: 'outgoing ringing', step: 'reject', then: 'ended' },
-  { call: 'outgoing ringing', step: 'reject', from: 'eve@kavinta.test/a', then: 'ringing' },
-  { call: 'outgoing ringing', step: 'reject', id: 'another', then: 'ringing' },
-  { call: 'outgoing ringing', step: 'finish', then: 'ringing' },
-  { call: 'outgoing active', step: 'busy', then: 'active' },
-  { call: 'incoming ringing', step: 'retract', then: 'ended', missed: true },
-  { call: 'incoming connecting', step: 'retract', then: 'ended' },
-  { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, then: 'ended' },
-  { call: 'incoming ringing', step: 'reject', from: `${ANNA}/there`, then: 'ended' },
-  { call: 'incoming connecting', step: 'accept', from: `${ANNA}/here`, then: 'connecting' },
-  { call: 'outgoing ringing', step: 'accept', from: `${ANNA}/there`, then: 'ringing' },
-  { call: 'incoming active', step: 'finish', then: 'ended' },
+  { call: 'outgoing proposing', step: 'ringing', gives: 'ringing' },
+  { call: 'outgoing ringing', step: 'busy', gives: 'failed: Собеседник сейчас в другом звонке' },
+  { call: 'outgoing ringing', step: 'reject', gives: 'ended' },
+  { call: 'outgoing ringing', step: 'reject', from: 'eve@kavinta.test/a', gives: 'ringing' },
+  { call: 'outgoing ringing', step: 'reject', id: 'another', gives: 'ringing' },
+  { call: 'outgoing ringing', step: 'finish', gives: 'ringing' },
+  { call: 'outgoing active', step: 'busy', gives: 'active' },
+  { call: 'incoming ringing', step: 'retract', gives: 'ended', missed: true },
+  { call: 'incoming connecting', step: 'retract', gives: 'ended' },
+  { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, gives: 'ended' },
+  { call: 'incoming ringing', step: 'reject', from: `${ANNA}/there`, gives: 'ended' },
+  { call: 'incoming connecting', step: 'accept', from: `${ANNA}/here`, gives: 'connecting' },
+  { call: 'outgoing ringing', step: 'accept', from: `${ANNA}/there`, gives: 'ringing' },
+  { call: 'incoming active', step: 'finish', gives: 'ended' },
   // Two of his devices answered, and the one that we don't talk to gives up.
-  { call: 'outgoing active', step: 'finish', from: `${BORIS}/b`, then: 'active' },
-])('$call, $step from ${from}: $then', ({ call: start, step, from = `${BORIS}/a`, id = 'c1', then, missed }) => {
+  { call: 'outgoing active', step: 'finish', from: `${BORIS}/b`, gives: 'active' },
+])('$call, $step from ${from}: $gives', ({ call: start, step, from = `${BORIS}/a`, id = 'c1', gives, missed }) => {
   const [direction, state] = start.split(' ') as [CallDirection, CallState]
   const session = { id: 'c1', peerJid: BORIS, direction, media: ['audio'], state, startedAt: Date.now() } as const
   const call = newCall(session, direction === 'outgoing' ? 'initiator' : 'responder', `${BORIS}/a`)
@@ -58,7 +58,7 @@ test.each<Case>([
   const leave = onCallEvent((event) => event.type === 'state' && (last = event.session))
   takeCallMessage(xml('message', { from }, callStep(step, id)))
   leave()
-  expect(last.error ? `${last.state}: ${last.error}` : last.state).toBe(then)
+  expect(last.error ? `${last.state}: ${last.error}` : last.state).toBe(gives)
   const notes = Object.values(useSession.getState().messages).flat()
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
 })

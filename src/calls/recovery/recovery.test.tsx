@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type JingleAnswer, requestJingle } from '@/calls/jingle/sendJingle'
+import { type Call, newCall } from '@/calls/lifecycle/call'
+import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { endRecovery, onConnectionTrouble } from '@/calls/recovery/callRecovery'
+import { watchNetwork } from '@/calls/recovery/networkWatch'
+import { takeTransportAction } from '@/calls/recovery/peerRestart'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { type XmppClient, xml } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+
+vi.mock('@/calls/jingle/sendJingle', async (original) => ({
+  ...(await original<object>()),
+  requestJingle: vi.fn(),
+  notifyJingle: () => Promise.resolve(),
+}))
+
+const sdp = (ufrag: string) =>
+  `v=0\r\no=- 1 1 IN IP4 0.0.0.0\r\ns=-\r\nt=0 0\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\nc=IN IP4 0.0.0.0\r\na=mid:0\r\na=ice-ufrag:${ufrag}\r\na=ice-pwd:p\r\na=setup:active\r\n`
+const transport = (ufrag: string) =>
+  xml('jingle', {}, xml('content', { name: '0' }, xml('transport', { xmlns: NS.JINGLE_ICE_UDP, ufrag, pwd: 'p' })))
+
+let call: Call
+let pc: Record<string, unknown>
+let end: string
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  setXmpp({} as XmppClient)
+  useSession.getState().setOnline('anna@x/a')
+  answers({ ok: true })
+})
+afterEach(() => {
+  endLocally(call, 'ended')
+  setXmpp(null)
+  useSession.getState().reset()
+  vi.useRealTimers()
+})
+
+const answers = (answer: JingleAnswer) =>
+  vi
+    .mocked(requestJingle)
+    .mockClear()
+    .mockImplementation((_to, _sid, _action, _children, onAcked) => Promise.resolve(answer).finally(onAcked))
+const sent = () => vi.mocked(requestJingle).mock.calls.map(([, , action]) => action)
+
+function talk(role: 'initiator' | 'responder', peer = 'b@x/tremzorchat.1'): void {
+  const session = { id: 'c1', peerJid: 'b@x', media: ['audio'], state: 'active', startedAt: 0 } as const
+  call = newCall({ ...session, direction: 'outgoing' }, role, peer)
+  call.everConnected = true
+  call.restart.dialect = 'replace'
+  Object.assign(call.negotiation, { remoteSet: true, localSent: true, remoteUfrag: 'old' })
+  pc = {
+    iceConnectionState: 'failed',
+    signalingState: 'stable',
+    remoteDescription: { type: 'answer', sdp: sdp('old') },
+  }
+  const offer = { type: 'offer', sdp: sdp('ours') }
+  const set = (state: string, own: object) => {
+    Object.assign(pc, { signalingState: state, localDescription: own, currentLocalDescription: own })
+    return Promise.resolve(own)
+  }
+  const media = {
+    pc,
+    restartIceAndOffer: () => set('have-local-offer', offer),
+    createAnswer: () => set('stable', offer),
+    rollback: () => set('stable', offer),
+    setRemoteDescription: (remoteDescription: object) => {
+      Object.assign(pc, { remoteDescription, signalingState: 'stable' })
+      return Promise.resolve()
+    },
+    close: () => {},
+  }
+  Object.assign(call, { media })
+  setCurrentCall(call)
+  end = ''
+  const leave = onCallEvent(
+    (event) => event.type === 'state' && (end = `${event.session.state}: ${event.session.error}`),
+  )
+  call.cleanUps.add(() => queueMicrotask(leave))
+}
+
+test('a lost connection is restarted three times in half a minute; then the call ends', async () => {
+  talk('initiator')
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  expect(currentCall()!.session.state).toBe('connecting')
+  await vi.advanceTimersByTimeAsync(29_999)
+  expect(sent()).toEqual(['transport-replace', 'transport-replace', 'transport-replace'])
+  await vi.advanceTimersByTimeAsync(1)
+  expect([currentCall(), end]).toEqual([null, 'failed: Связь не восстановилась за 30 с'])
+})
+
+test('the peer’s new credentials mend it', async () => {
+  talk('initiator')
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(100)
+  await takeTransportAction(call, 'transport-accept', transport('new'))
+  expect((pc.remoteDescription as { sdp: string }).sdp).toContain('a=ice-ufrag:new')
+  pc.iceConnectionState = 'connected'
+  endRecovery(call)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([currentCall()?.session.id, sent().length]).toEqual(['c1', 1])
+})
+
+test('a program that doesn’t know our way of restarts gets the other one', async () => {
+  answers({ ok: false, cond: 'feature-not-implemented', app: '', tieBreak: false })
+  talk('initiator')
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent()).toEqual(['transport-replace', 'transport-info'])
+})
+
+test.each([
+  ['initiator', ['transport-replace'], 'old'],
+  ['responder', ['transport-replace', 'transport-accept'], 'new'],
+] as const)('when both restart at once the initiator’s counts: %s', async (role, actions, ufrag) => {
+  talk(role)
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(1500)
+  await takeTransportAction(call, 'transport-replace', transport('new'))
+  expect(sent()).toEqual(actions)
+  expect((pc.remoteDescription as { sdp: string }).sdp).toContain(`a=ice-ufrag:${ufrag}`)
+})
+
+test('without a line to the server it waits for that one, and gets one more try', async () => {
+  talk('initiator')
+  watchNetwork(call)
+  useSession.getState().setReconnecting()
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(sent()).toEqual([])
+  useSession.getState().setOnline('anna@x/a')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent()).toEqual(['transport-replace'])
+})
