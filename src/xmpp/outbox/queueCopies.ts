@@ -30,8 +30,11 @@ interface QueueCopy {
   left: string[]
 }
 
-/** A database that doesn't answer by then is one that can't be opened. */
-const PATIENCE_MS = 5000
+/**
+ * A database that doesn't answer by then is one that can't be opened. A busy device takes ten seconds right after a
+ * start, and whoever gave up then would lose the texts that only the database has.
+ */
+const PATIENCE_MS = 30_000
 
 function parseCopy(stored: unknown): QueueCopy | undefined {
   if (!stored || typeof stored !== 'object') return undefined
