@@ -29,7 +29,11 @@ export async function callMediaConstraints(video: boolean): Promise<CaptureConst
   return { audio: voice(audioInputId), video: video && camera }
 }
 
-export const microphoneConstraints = (): Promise<CaptureConstraints> => callMediaConstraints(false)
+/** Whoever records a voice message isn't asked for the camera: the list is read only to find a chosen microphone. */
+export async function microphoneConstraints(): Promise<CaptureConstraints> {
+  const isChosen = (useSettings.getState().audioInputId || 'default') !== 'default'
+  return isChosen || isAndroidPage() ? callMediaConstraints(false) : { audio: voice('default'), video: false }
+}
 
 /** Why no microphone opened, for the user: browsers say it in English. */
 export function microphoneErrorText(error: unknown): string {
