@@ -16,12 +16,12 @@ import { callController } from '@/calls/lifecycle/callController'
 window.calls = callController
 `
 
-/** Builds and serves such a page. */
-export async function servePhonePage(): Promise<{ address: string; stop(): Promise<void> }> {
+/** Builds and serves a page that also runs the given code. */
+export async function servePageWith(code: string): Promise<{ address: string; stop(): Promise<void> }> {
   const outDir = mkdtempSync(join(tmpdir(), 'page-'))
   const reachable = {
     name: 'reachable-calls',
-    transform: (code: string, id: string) => (id.endsWith('/src/main.tsx') ? code + REACHABLE : undefined),
+    transform: (source: string, id: string) => (id.endsWith('/src/main.tsx') ? source + code : undefined),
   }
   await build({ mode: 'web', logLevel: 'error', build: { outDir, emptyOutDir: true }, plugins: [reachable] })
   const server = await listen(pageFiles(outDir), portBlocks())
@@ -33,6 +33,8 @@ export async function servePhonePage(): Promise<{ address: string; stop(): Promi
     },
   }
 }
+
+export const servePhonePage = () => servePageWith(REACHABLE)
 
 /** People whose pages let a test call and answer without the call window. */
 export const test = journey.extend<object, { pageAddress: string }>({

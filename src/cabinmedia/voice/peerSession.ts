@@ -28,6 +28,8 @@ export interface PeerSession {
   localOfferSdp: string
   /** Our last description: the addresses in it aren't sent again. */
   toldSdp: string
+  /** What was sent besides offer and answer: a refusal counts only when it answers one of these. */
+  readonly sentIqIds: Set<string>
   /** When our offer left; 0 before. */
   initiateSentAt: number
   /** The other side's description is applied. */

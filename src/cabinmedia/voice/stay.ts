@@ -1,6 +1,17 @@
 import type { VoiceHandle } from '@/calls/voice/voiceOwnership'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 
+export interface JoinOptions {
+  /** The microphone is open, but off. */
+  startMuted?: boolean
+  /** No microphone is opened. */
+  listenOnly?: boolean
+  /** The chat isn't told of the call. */
+  silent?: boolean
+  /** How the room is entered again after a lost line, where that takes more than joining it. */
+  rejoinMuc?: (room: string) => Promise<unknown>
+}
+
 /**
  * One stay in the voice of a room, from the wish to enter until the goodbye. Whatever waits keeps the record and goes
  * on while `isCurrentStay`, so nothing of an old stay reaches the next one.
@@ -11,12 +22,21 @@ export interface Stay {
   readonly myNick: string
   /** The own bare JID. */
   readonly account: string
+  readonly sameAccount: () => boolean
+  readonly options: JoinOptions
   /** Entering: the others don't call yet. */
   joining: boolean
   /** The room has heard of us. */
   entered: boolean
   /** The line to the server is lost, and the voice held meanwhile. */
   offline: boolean
+  /** Ends the voice when the line stays lost. */
+  dropTimer?: ReturnType<typeof setTimeout>
+  /** Until then a cabin must have its voice back. */
+  reconnectDeadline?: number
+  resuming: boolean
+  /** Pictures that are held back meanwhile. */
+  readonly parkedVideoTracks: Set<MediaStreamTrack>
   ownership: VoiceHandle | null
 
   /** What every member gets: the microphone, or a silent track. Only the stay stops it, never a connection. */
@@ -24,6 +44,9 @@ export interface Stay {
   /** The silent track of somebody who only listens. */
   listenerTrack: MediaStreamTrack | null
   micOn: boolean
+  /** How often the microphone was switched off: whatever opens one meanwhile is out of date. */
+  microphoneOffs: number
+  callAudio: 'off' | 'listening' | 'talking'
 
   iceServers: readonly RTCIceServer[]
   /** By session id. */
@@ -40,6 +63,8 @@ export interface Stay {
   readonly initialRetries: Map<string, number>
   /** Offers and answers whose result is awaited. */
   readonly pendingInitialIqIds: Set<string>
+  /** The next word to the room about broken links. */
+  pairReport?: ReturnType<typeof setTimeout>
   /** Run once, when the stay ends. */
   readonly cleanUps: (() => void)[]
 

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto'
+import { expect, type Page } from '@playwright/test'
+import type { cabinScreenState } from '../../src/cabinmedia/state/cabinMediaState'
+import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager'
+import type { roomRecipients } from '../../src/xmpp/ports'
+import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
+import { servePageWith } from './callJourney'
+import { giveEars } from './hearing'
+import { type Someone, test as journey } from './journey'
+import { signInWithKeys } from './signIn'
+
+/** Puts the voice of rooms where a test can reach it. */
+const REACHABLE = `
+import { loadRoomCalls } from '@/cabinmedia/meshDoor'
+import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
+import { roomRecipients } from '@/xmpp/ports'
+import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
+Object.assign(window, { cabinScreenState, roomRecipients, joinMuc, leaveMuc })
+void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
+`
+
+declare global {
+  interface Window {
+    voice: RoomCallManager
+    cabinScreenState: typeof cabinScreenState
+    roomRecipients: typeof roomRecipients
+    joinMuc: typeof joinMuc
+    leaveMuc: typeof leaveMuc
+  }
+}
+
+/** People whose pages let a test enter a room and its voice without the cabins' screens. */
+export const test = journey.extend<object, { pageAddress: string }>({
+  pageAddress: [
+    // oxlint-disable-next-line no-empty-pattern
+    async ({}, provide) => {
+      const page = await servePageWith(REACHABLE)
+      await provide(page.address)
+      await page.stop()
+    },
+    { scope: 'worker' },
+  ],
+})
+
+export { expect } from '@playwright/test'
+
+/** One device of somebody in a room. */
+export interface Member {
+  page: Page
+  person: Someone
+  /** How the room calls him. */
+  nick: string
+}
+
+export const newCabin = () => `music-${randomUUID()}@groups.kavinta.test`
+
+/** Allows the others, and enters the room, but not its voice yet. */
+export async function enterRoom({ page, person, nick }: Member, room: string, others: readonly string[]) {
+  await giveEars(page)
+  await page.evaluate(
+    ([account, where, allowed, name]) => {
+      window.roomRecipients.save(account, where, allowed)
+      return window.joinMuc(where, { nick: name })
+    },
+    [person.jid, room, others, nick] as const,
+  )
+}
+
+/** Signs people in, each on a device of his own, and brings them into one room. */
+export async function gather(people: readonly Someone[], room: string): Promise<Member[]> {
+  const members = await Promise.all(
+    people.map(async (person): Promise<Member> => {
+      const page = await person.opens()
+      await signInWithKeys(page, person)
+      return { page, person, nick: person.name }
+    }),
+  )
+  const everyone = people.map(({ jid }) => jid)
+  const others = ({ person }: Member) => everyone.filter((jid) => jid !== person.jid)
+  for (const member of members) await enterRoom(member, room, others(member))
+  return members
+}
+
+export const speakUp = ({ page }: Member, room: string): Promise<void> =>
+  page.evaluate((where) => window.voice.join(where, { silent: true }), room)
+
+/** Whom a member should hear, and how it stands: "anna active, boris connecting". */
+export const links = ({ page }: Member): Promise<string> =>
+  page.evaluate(() => (window.voice.snapshot()?.peers ?? []).map(({ nick, state }) => `${nick} ${state}`).join(', '))
+
+/** Whom a member really hears. */
+export const heardBy = ({ page }: Member): Promise<string[]> =>
+  page.evaluate(async () => {
+    const peers = window.voice.snapshot()?.peers ?? []
+    const levels = await Promise.all(peers.map(({ stream }) => window.loudest(stream)))
+    return peers.filter((_peer, at) => levels[at]! > 0.05).map(({ nick }) => nick)
+  })
+
+/** Each member hears each other one, and nobody else is on his list. */
+export async function expectAllHear(members: readonly Member[]): Promise<void> {
+  const othersOf = (member: Member) => members.filter((other) => other !== member).map(({ nick }) => nick)
+  await Promise.all(
+    members.map(async (member) => {
+      const whole = othersOf(member)
+        .toSorted((a, b) => a.localeCompare(b, 'ru'))
+        .map((nick) => `${nick} active`)
+        .join(', ')
+      await expect.poll(() => links(member), { message: `links of ${member.nick}`, timeout: 120_000 }).toBe(whole)
+      await expect
+        .poll(async () => (await heardBy(member)).toSorted(), { message: `heard by ${member.nick}` })
+        .toEqual(othersOf(member).toSorted())
+    }),
+  )
+}

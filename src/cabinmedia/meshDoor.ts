@@ -1,0 +1,27 @@
+import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'
+import type { RoomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { NS } from '@/core/namespaces'
+import type { Element } from '@/xmpp/client/createXmppClient'
+
+let loaded: RoomCallManager | undefined
+let loading: Promise<RoomCallManager> | undefined
+
+/** The voices of rooms, which the first load leaves out. */
+export function loadRoomCalls(): Promise<RoomCallManager> {
+  loading ??= import('@/cabinmedia/voice/roomCallManager').then(({ roomCallManager }) => (loaded = roomCallManager))
+  loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
+  return loading
+}
+
+/** Whoever isn't in a room's voice ignores its offers, so that they don't ring as calls. */
+export function takeMeshIq(iq: Element): boolean {
+  if (loaded) return loaded.handleIq(iq)
+  const jingle = iq.getChild('jingle', NS.JINGLE)
+  const muji = jingle?.getChild('muji', MUJI_NS) ?? iq.getChild('muji', MUJI_NS)
+  return jingle?.attrs.action === 'session-initiate' && Boolean(muji?.attrs.room)
+}
+
+export async function leaveWithCabin(): Promise<void> {
+  await loaded?.leaveWithCabin()
+}
+export const leaveForPersonalCall = async (): Promise<void> => loaded?.leaveForPersonalCall()

@@ -1,0 +1,19 @@
+import type { Stay } from '@/cabinmedia/voice/stay'
+import { startCallAudio, stopCallAudio } from '@/calls/sound/callRoute'
+import { log } from '@/core/log/logger'
+
+/** Leads the device's sound to where people expect a call, with a microphone or without. */
+export function beginCallAudio(stay: Stay, microphone: boolean): void {
+  if (stay.callAudio === 'talking' || (stay.callAudio === 'listening' && !microphone)) return
+  stay.callAudio = microphone ? 'talking' : 'listening'
+  startCallAudio(false, 'room', { microphone }).then(
+    () => (stay.callAudio === 'off' ? stopCallAudio('room') : undefined),
+    (error: unknown) => log.warn('call', '[room] call audio start failed', error),
+  )
+}
+
+export function endCallAudio(stay: Stay): void {
+  if (stay.callAudio === 'off') return
+  stay.callAudio = 'off'
+  void stopCallAudio('room')
+}

@@ -1,0 +1,158 @@
+import { roomPin } from '@/cabinmedia/ports'
+import { mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
+import { mayUseMicrophone } from '@/cabinmedia/microphone/microphoneGate'
+import { setMicrophoneTracksEnabled } from '@/cabinmedia/microphone/outboundMicrophone'
+import { isCurrentStay } from '@/cabinmedia/voice/currentStay'
+import { cancelInitialRetry } from '@/cabinmedia/voice/failures'
+import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import { dropAbsentMembers } from '@/cabinmedia/voice/membership'
+import { flushLocalIce } from '@/cabinmedia/voice/peers'
+import { RECONNECT_GRACE_MS, recoverPeer } from '@/cabinmedia/voice/recovery'
+import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+import type { Stay } from '@/cabinmedia/voice/stay'
+import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
+import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
+import { callReport } from '@/calls/report/callReport'
+import { VOICE_RESUME_WINDOW_MS } from '@/calls/voice/voiceOwnership'
+import { isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { joinMuc } from '@/xmpp/rooms/joinRoom'
+
+const CABIN_DROP_NOTICE = 'Связь пропала на 15 секунд – вы вышли из голоса'
+export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
+export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
+
+let forcedOut = false
+/** Whether the last voice ended of a lost line: nobody enters again on his own then. */
+export const leftOnDrop = (): boolean => forcedOut
+export const forgetDrop = (): void => void (forcedOut = false)
+
+async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
+  if (isCabinRoom(room))
+    emitVoiceNotice(room, text === CABIN_DROP_NOTICE ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED')
+  log.warn('call', '[room] leaving voice', text)
+  callReport('error', text)
+  forcedOut = true
+  showToast(text)
+  await leaveVoice()
+}
+
+/** Nobody may hear or see the user while the server may have given his voice to another device. */
+function parkMedia(stay: Stay): void {
+  setMicrophoneTracksEnabled(stay, false)
+  const senders = [...stay.peers.values()].flatMap(({ webrtc }) => webrtc.pc.getSenders())
+  for (const { track } of senders)
+    if (track?.kind === 'video' && track.enabled) {
+      track.enabled = false
+      stay.parkedVideoTracks.add(track)
+    }
+}
+
+function unparkMedia(stay: Stay): void {
+  setMicrophoneTracksEnabled(stay, stay.micOn && mayUseMicrophone(stay.room))
+  for (const track of stay.parkedVideoTracks) track.enabled = true
+  stay.parkedVideoTracks.clear()
+}
+
+/** The line to the server is lost: the voices themselves may go on, so they are held for a while. */
+export function onConnectionLost(stay: Stay): void {
+  if (!isCurrentStay(stay) || stay.dropTimer !== undefined) return
+  const cabin = isCabinRoom(stay.room)
+  const holdMs = cabin ? VOICE_RESUME_WINDOW_MS : RECONNECT_GRACE_MS
+  stay.offline = true
+  if (cabin) {
+    stay.reconnectDeadline = Date.now() + holdMs
+    if (stay.ownership?.resume) parkMedia(stay)
+  }
+  for (const peer of stay.peers.values()) cancelInitialRetry(peer)
+  log.warn('call', '[room] connection lost – holding voice', { room: stay.room })
+  callReport('warn', 'связь с сервером пропала – держим голос')
+  stay.dropTimer = setTimeout(() => {
+    if (isCurrentStay(stay) && stay.offline) void leaveWithNotice(stay, cabin ? CABIN_DROP_NOTICE : ROOM_DROP_NOTICE)
+  }, holdMs)
+  emitVoice()
+}
+
+async function onConnectionBack(stay: Stay): Promise<void> {
+  if (!stay.offline || stay.resuming) return
+  const deadline = stay.reconnectDeadline
+  if (deadline !== undefined) {
+    stay.resuming = true
+    const resumed = Date.now() < deadline && ((await stay.ownership?.resume?.()) ?? true)
+    stay.resuming = false
+    if (!isCurrentStay(stay) || stay.reconnectDeadline !== deadline) return
+    if (Date.now() >= deadline) return leaveWithNotice(stay, CABIN_DROP_NOTICE)
+    if (!resumed) return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
+    stay.reconnectDeadline = undefined
+  }
+  clearTimeout(stay.dropTimer)
+  stay.dropTimer = undefined
+  stay.offline = false
+  await resumeAfterReconnect(stay)
+}
+
+const isJoined = ({ room }: Stay) => findContact(useSession.getState().contacts, room)?.mucJoined === true
+
+/** False when it isn't wanted any more. */
+async function rejoin(stay: Stay, isStale: () => boolean): Promise<boolean> {
+  const { room, myNick: nick, options } = stay
+  if (options.rejoinMuc) await options.rejoinMuc(room)
+  else {
+    const password = await roomPin(room).catch(() => undefined)
+    if (isStale()) return false
+    await joinMuc(room, { nick, ...(password && { password }) })
+  }
+  if (isStale()) return false
+  if (!isJoined(stay)) throw new Error('The room refused')
+  await sendCabinPresence(room, mujiElement(room))
+  return !isStale()
+}
+
+async function resumeAfterReconnect(stay: Stay): Promise<void> {
+  const { room, myNick, ownership } = stay
+  const isStale = () => !isCurrentStay(stay) || stay.offline
+  log.marker('ROOM_CALL_RESUME', { room })
+  callReport('info', 'связь вернулась – возвращаемся в комнату')
+  try {
+    if (!(await rejoin(stay, isStale))) return
+  } catch (error) {
+    if (isStale()) return
+    log.warn('call', '[room] rejoin after reconnect failed', error)
+    return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
+  }
+  if (ownership?.resume && ownership.current()) unparkMedia(stay)
+  setVoicePresenceRoom(room, true)
+  useSession.getState().setMucCallState(room, myNick, true)
+  callReport('ok', 'снова в комнате')
+  dropAbsentMembers(stay)
+  const held = [...stay.peers.values()] // a repair may put a new one beside them
+  for (const peer of held) if (!peer.away) resumePeer(peer)
+  emitVoice()
+}
+
+function resumePeer(peer: PeerSession): void {
+  flushLocalIce(peer)
+  const { needsRecovery, everConnected, recovering, jingleReady, state, webrtc } = peer
+  const broken = everConnected && ['failed', 'disconnected'].includes(webrtc.pc.connectionState)
+  if (needsRecovery || broken) recoverPeer(peer, 'после обрыва связи', true)
+  else if (!recovering && (state === 'failed' || (!everConnected && !jingleReady)))
+    recoverPeer(peer, 'сессия не сложилась', true)
+}
+
+/** Watches the line while the user is in voice. */
+export function followConnection(stay: Stay): void {
+  let online = useSession.getState().conn === 'online'
+  stay.cleanUps.push(
+    () => clearTimeout(stay.dropTimer),
+    useSession.subscribe(({ conn }) => {
+      if (online === (conn === 'online')) return
+      online = conn === 'online'
+      if (online) void onConnectionBack(stay)
+      else onConnectionLost(stay)
+    }),
+  )
+}

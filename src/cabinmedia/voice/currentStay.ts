@@ -1,0 +1,80 @@
+import type { JoinOptions, Stay } from '@/cabinmedia/voice/stay'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+
+let current: Stay | null = null
+let turn = 0
+
+/** The voice that the user is in or enters. */
+export const currentStay = (): Stay | null => current
+/** The voice that the user is in: the room has heard of him. */
+export const enteredStay = (): Stay | null => (current?.entered ? current : null)
+
+export function setCurrentStay(stay: Stay | null): void {
+  current = stay
+  turn++
+}
+
+/** Whether nobody entered or left since. */
+export function captureTurn(): () => boolean {
+  const mine = turn
+  return () => turn === mine
+}
+
+/** Ask after each wait: a stay ends with its account too. */
+export const isCurrentStay = (stay: Stay): boolean => stay === current && stay.sameAccount()
+
+export function newStay(room: string, myNick: string, options: JoinOptions, callMember: Stay['callMember']): Stay {
+  const { account, sameAccount } = captureSession()
+  return {
+    room,
+    myNick,
+    account,
+    sameAccount,
+    options,
+    joining: true,
+    entered: false,
+    offline: false,
+    ownership: null,
+    localStream: null,
+    listenerTrack: null,
+    micOn: false,
+    microphoneOffs: 0,
+    callAudio: 'off',
+    resuming: false,
+    parkedVideoTracks: new Set(),
+    iceServers: [],
+    peers: new Map(),
+    byOccupant: new Map(),
+    presenceAt: new Map(),
+    enteredAt: new Map(),
+    robotVoiceNicks: new Set(),
+    initialRetries: new Map(),
+    pendingInitialIqIds: new Set(),
+    cleanUps: [],
+    callMember: (nick) => callMember(nick),
+  }
+}
+
+const contactOf = ({ room }: Stay) => findContact(useSession.getState().contacts, room)
+
+/** As rooms write it: both sides of a pair compare these, and must come to the same. */
+export const occupantJid = ({ room }: Pick<Stay, 'room'>, nick: string): string => `${room}/${nick}`
+
+/** Everybody else who is in voice and done with entering. */
+export function readyMembers(stay: Stay): string[] {
+  const { callNicks = [], callPreparingNicks = [] } = contactOf(stay) ?? {}
+  return callNicks.filter((nick) => nick !== stay.myNick && !callPreparingNicks.includes(nick))
+}
+
+/** Everybody else who is on his way into the voice. */
+export function preparingMembers(stay: Stay): string[] {
+  const { callNicks = [], callPreparingNicks = [] } = contactOf(stay) ?? {}
+  return callPreparingNicks.filter((nick) => nick !== stay.myNick && callNicks.includes(nick))
+}
+
+/** Whoever can't be reached mustn't take a place; his next presence brings him back. */
+export function dropCountedNick(stay: Stay, nick: string): void {
+  if (nick && nick !== stay.myNick) useSession.getState().setMucCallState(stay.room, nick, false)
+}

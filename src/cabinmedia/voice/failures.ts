@@ -1,0 +1,95 @@
+import { dropCountedNick, readyMembers } from '@/cabinmedia/voice/currentStay'
+import { PEER_CONNECT_TIMEOUT_TEXT, signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
+import {
+  clearRecoveryTimers,
+  isConnected,
+  isCurrentPeer,
+  isHeld,
+  startPeerTimer,
+  stopPeerTimer,
+} from '@/cabinmedia/voice/peers'
+import type { FailureOrigin, PeerSession } from '@/cabinmedia/voice/peerSession'
+import { renegotiatePeer } from '@/cabinmedia/voice/renegotiate'
+import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
+import { callReport } from '@/calls/report/callReport'
+import { log } from '@/core/log/logger'
+import { captureSession } from '@/xmpp/client/captureSession'
+
+/** For the signalling, and once more for the media. */
+const PEER_CONNECT_DEADLINE_MS = 20_000
+const INITIAL_RETRY_DELAYS_MS = [1500, 4000]
+
+export function armPeerConnectTimer(peer: PeerSession, media = false): void {
+  if (!isCurrentPeer(peer) || peer.state === 'failed' || peer.everConnected) return
+  if (media && peer.mediaConnectStarted) return
+  peer.mediaConnectStarted = media
+  startPeerTimer(peer, 'connect', PEER_CONNECT_DEADLINE_MS, () => {
+    if (!isCurrentPeer(peer) || peer.state !== 'connecting' || peer.everConnected) return
+    // Heard of, but not answered: the next offer may reach a program that has woken up.
+    const retryable = peer.jingleReady && !peer.remoteSet
+    const origin = peer.mediaConnectStarted ? undefined : 'initial-deadline'
+    failPeer(peer, PEER_CONNECT_TIMEOUT_TEXT, { retryable, origin })
+  })
+}
+
+interface Failure {
+  /** Worth another try by itself. */
+  retryable?: boolean
+  origin?: FailureOrigin
+}
+
+/** The session stays, as one that failed, until somebody mends or replaces it. */
+export function failPeer(peer: PeerSession, error: string, { retryable = false, origin }: Failure = {}): void {
+  const { nick, stay } = peer
+  if (!isCurrentPeer(peer)) return
+  if (retryable && (peer.everConnected || isConnected(peer) || peer.initialRetry === 'scheduled')) return
+  log.warn('call', '[room] peer failed', { nick, error })
+  callReport('error', `${nick}: ${error}`)
+  Object.assign(peer, {
+    state: 'failed',
+    error,
+    failureOrigin: origin,
+    recovering: false,
+    initialRetry: undefined,
+    awaitingReturn: false,
+    needsRecovery: stay.offline,
+  })
+  clearRecoveryTimers(peer)
+  stopPeerTimer(peer, 'connect')
+  emitVoice()
+  if (retryable) scheduleInitialRetry(peer)
+}
+
+const UNREACHED = ['SIGNALING_TIMEOUT', 'SIGNALING_RECIPIENT_UNAVAILABLE', 'SIGNALING_SERVICE_UNAVAILABLE']
+
+function scheduleInitialRetry(peer: PeerSession): void {
+  const { stay, nick, occupantJid } = peer
+  const { isCurrent } = captureSession()
+  const mayRetry = () =>
+    isCurrentPeer(peer) && !peer.everConnected && !stay.offline && !stay.joining && readyMembers(stay).includes(nick)
+  if (!mayRetry()) return
+  const used = stay.initialRetries.get(occupantJid) ?? 0
+  const delay = INITIAL_RETRY_DELAYS_MS[used]
+  if (delay === undefined) {
+    peer.initialRetry = 'limit'
+    if (!peer.localSignalAcknowledged && UNREACHED.includes(signalingFailureCode(peer.error ?? '')))
+      dropCountedNick(stay, nick)
+    emitVoice()
+    return
+  }
+  Object.assign(peer, { initialRetry: 'scheduled', recovering: true })
+  startPeerTimer(peer, 'recover', delay, () => {
+    Object.assign(peer, { initialRetry: undefined, recovering: false })
+    if (!isCurrent() || !mayRetry() || isConnected(peer)) return emitVoice()
+    stay.initialRetries.set(occupantJid, used + 1)
+    renegotiatePeer(peer)
+  })
+  emitVoice()
+}
+
+/** After a loss of the line nothing is left of a planned retry but the need for it. */
+export function cancelInitialRetry(peer: PeerSession): void {
+  if (!isHeld(peer) || peer.initialRetry !== 'scheduled') return
+  clearRecoveryTimers(peer)
+  Object.assign(peer, { initialRetry: undefined, recovering: false, needsRecovery: true })
+}

@@ -1,0 +1,215 @@
+import { captureMicrophone } from '@/cabinmedia/microphone/openMicrophone'
+import { mayUseMicrophone } from '@/cabinmedia/microphone/microphoneGate'
+import { hasLiveMicrophone, setMicrophoneTracksEnabled } from '@/cabinmedia/microphone/outboundMicrophone'
+import { silentAudioTrack } from '@/cabinmedia/microphone/silentTrack'
+import { mujiElement, preparingElement } from '@/cabinmedia/presence/cabinElement'
+import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
+import { setCabinScreenRoom } from '@/cabinmedia/state/cabinMediaState'
+import { beginCallAudio } from '@/cabinmedia/voice/callAudioUse'
+import {
+  captureTurn,
+  currentStay,
+  isCurrentStay,
+  newStay,
+  preparingMembers,
+  readyMembers,
+  setCurrentStay,
+} from '@/cabinmedia/voice/currentStay'
+import { followConnection, forgetDrop, onConnectionLost } from '@/cabinmedia/voice/connectionLoss'
+import { cleanUpStay, leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import { followMembers } from '@/cabinmedia/voice/membership'
+import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
+import { followTrust } from '@/cabinmedia/voice/retryAfterTrust'
+import type { JoinOptions, Stay } from '@/cabinmedia/voice/stay'
+import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
+import { hasCabinVoiceRoom } from '@/cabinmedia/voice/voiceLimit'
+import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
+import { accountIceServers } from '@/calls/ice/accountServers'
+import { callController } from '@/calls/lifecycle/callController'
+import { callReport, startCallReport } from '@/calls/report/callReport'
+import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
+import { bareJid, isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { keepStreamIfCurrent } from '@/core/requestGeneration'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { mucDestroyed, mucSelfGone } from '@/xmpp/rooms/roomState'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
+
+/** Members who enter at the same time are waited for that long, and no more. */
+const PEER_SETTLE_WAIT_MS = 1500
+const SETTLE_LOOK_MS = 250
+
+/** The entry ended before it was done, and nobody needs to hear of it. */
+class EntryCancelled extends Error {
+  override readonly name = 'EntryCancelled'
+}
+
+const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
+
+function requirePlace({ room, myNick }: Stay): void {
+  const { callNicks = [], callPreparingNicks = [] } = contactOf(room) ?? {}
+  if (!hasCabinVoiceRoom(callNicks, callPreparingNicks, myNick)) throw new Error('В звонке уже 10 участников')
+}
+
+/** Enters the voice of a room that the user is in. Rejects with a text for the user; settles quietly when overtaken. */
+export async function joinVoice(jid: string, options: JoinOptions = {}): Promise<void> {
+  const room = bareJid(jid)
+  const before = currentStay()
+  if (before?.room === room) return
+  if (before) {
+    const { isCurrent } = captureSession()
+    const leaving = leaveForPersonalCall()
+    const isLast = captureTurn()
+    await leaving
+    if (!isLast() || !isCurrent()) return
+  }
+  forgetDrop()
+  const { mucJoined, mucNick } = contactOf(room) ?? {}
+  if (!mucJoined || !mucNick) throw new Error('Мы не в группе')
+  const stay = newStay(room, mucNick, options, (nick) => void connectPeer(stay, nick))
+  requirePlace(stay)
+  setCurrentStay(stay)
+  try {
+    await enter(stay)
+  } catch (error) {
+    if (currentStay() !== stay) return // whoever came after has cleaned up
+    setCurrentStay(null)
+    const { entered } = stay
+    cleanUpStay(stay)
+    emitVoice()
+    if (entered) {
+      useSession.getState().setMucCallState(room, mucNick, false)
+      await sendCabinPresence(room).catch(() => {})
+    }
+    if (!(error instanceof EntryCancelled)) throw error
+    log.info('call', '[room] join cancelled', { room })
+    callReport('info', 'вход прерван')
+  }
+}
+
+function onVoiceLost(stay: Stay, reason: VoiceLoss): void {
+  const { room, entered, joining, ownership } = stay
+  if (!isCurrentStay(stay)) return
+  if (reason === 'connection' && entered && !joining && isCabinRoom(room) && ownership?.resume)
+    return onConnectionLost(stay)
+  if (isCabinRoom(room))
+    emitVoiceNotice(room, reason === 'replaced' ? 'VOICE_OWNERSHIP_REPLACED' : 'VOICE_OWNERSHIP_LOST')
+  leaveForPersonalCall().catch((error: unknown) => log.warn('call', '[room] voice replacement cleanup failed', error))
+}
+
+function holdsPersonalCall(): boolean {
+  const { state, direction } = callController.current ?? {}
+  const asks = direction === 'outgoing' && (state === 'proposing' || state === 'ringing')
+  return state === 'connecting' || state === 'active' || asks
+}
+
+async function enter(stay: Stay): Promise<void> {
+  const { room, myNick, options } = stay
+  const { client, isCurrent } = captureSession()
+  const localJid = getLocalJid()
+  const speaks = () => !options.startMuted && !options.listenOnly && stay.microphoneOffs === 0 && mayUseMicrophone(room)
+  const isStill = () =>
+    isCurrentStay(stay) && isCurrent() && getLocalJid() === localJid && stay.ownership?.current() !== false
+  /** After each wait. */
+  const check = () => {
+    if (!isStill()) throw new EntryCancelled()
+    if (!speaks()) setMicrophoneTracksEnabled(stay, false)
+  }
+
+  startCallReport(`Групповой звонок ${room}`)
+  callReport('info', `я ${myNick}`)
+  if (!client) throw new Error('Нет соединения')
+  const ownership = await startVoiceOwnership('room', (reason) => onVoiceLost(stay, reason), isCabinRoom(room))
+  if (!isCurrentStay(stay)) ownership.release()
+  else stay.ownership = ownership
+  check()
+  if (holdsPersonalCall()) throw new Error('Не удалось завершить предыдущий звонок')
+
+  const servers = accountIceServers()
+  await openLocalStream(stay, isStill)
+  check()
+  stay.iceServers = await servers
+  check()
+
+  stay.entered = true
+  setCabinScreenRoom(room)
+  stay.micOn = speaks() && hasLiveMicrophone(stay)
+  setMicrophoneTracksEnabled(stay, stay.micOn)
+  beginCallAudio(stay, hasLiveMicrophone(stay))
+  requirePlace(stay)
+  const session = useSession.getState()
+  await sendCabinPresence(room, preparingElement())
+  check()
+  setVoicePresenceRoom(room, true)
+  session.setMucCallState(room, myNick, true, true)
+  log.marker('ROOM_CALL_JOIN_PREP', { room })
+  callReport('info', 'preparing: готовим медиа')
+
+  await waitForPreparing(stay)
+  check()
+  requirePlace(stay)
+  followMembers(stay) // before the others hear of us, and call
+  await sendCabinPresence(room, mujiElement(room))
+  check()
+  session.setMucCallState(room, myNick, true)
+  const ready = readyMembers(stay)
+  log.marker('ROOM_CALL_JOINED', { room })
+  callReport('ok', `вошли в звонок, готовых пиров: ${ready.length}`)
+
+  stay.joining = false
+  followTrust(stay)
+  followConnection(stay)
+  followRoom(stay)
+  emitVoice()
+  if (ready.length === 0 && !options.silent)
+    announceInChat().catch((error: unknown) => log.warn('call', '[room] announce failed', error))
+  for (const nick of ready) stay.callMember(nick)
+}
+
+/** The microphone, or silence for somebody who only listens. */
+async function openLocalStream(stay: Stay, isStill: () => boolean): Promise<void> {
+  const mayOpen = () => !stay.options.listenOnly && mayUseMicrophone(stay.room)
+  if (mayOpen()) {
+    const stream = await captureMicrophone(stay.room)
+    if (keepStreamIfCurrent(stream, () => isStill() && mayOpen())) {
+      stay.localStream = stream
+      return
+    }
+  }
+  if (!isStill()) throw new EntryCancelled()
+  stay.listenerTrack = silentAudioTrack()
+  stay.localStream = new MediaStream(stay.listenerTrack ? [stay.listenerTrack] : [])
+}
+
+async function waitForPreparing(stay: Stay): Promise<void> {
+  const until = Date.now() + PEER_SETTLE_WAIT_MS
+  while (isCurrentStay(stay) && preparingMembers(stay).length > 0) {
+    if (Date.now() >= until) {
+      log.info('call', '[room] peers still preparing after wait - joining anyway')
+      return
+    }
+    await new Promise((resolve) => setTimeout(resolve, SETTLE_LOOK_MS))
+  }
+}
+
+/** Whoever is put out of a group mustn't go on speaking to it; cabins see to this themselves. */
+function followRoom(stay: Stay): void {
+  if (isCabinRoom(stay.room)) return
+  const leave = (room: string) => {
+    if (room === stay.room && isCurrentStay(stay)) void leaveVoice()
+  }
+  stay.cleanUps.push(mucSelfGone.subscribe(leave), mucDestroyed.subscribe(leave))
+}
+
+/** Invites the group into its call. */
+export async function announceInChat(): Promise<void> {
+  const stay = currentStay()
+  if (!stay?.entered) return
+  log.marker('ROOM_CALL_ANNOUNCE', { room: stay.room })
+  callReport('info', 'в чат группы: начался групповой звонок')
+  const text = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.'
+  await sendChatMessage(stay.room, text, { queue: false })
+}

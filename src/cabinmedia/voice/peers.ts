@@ -1,0 +1,90 @@
+import { candidateContents, candidatesNotInSdp, TOGETHER_MS } from '@/cabinmedia/link/candidates'
+import { endSession, jingleIq, sendJingle, type TerminateReason } from '@/cabinmedia/link/jingleIq'
+import { isCurrentStay } from '@/cabinmedia/voice/currentStay'
+import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
+
+/* What every step with a session needs: whether it is still there, its timers, its addresses, its end. */
+
+/** Still the member's session, in whatever state. */
+export const isHeld = (peer: PeerSession): boolean => peer.stay.peers.get(peer.sid) === peer
+export const isCurrentPeer = (peer: PeerSession): boolean => isHeld(peer) && isCurrentStay(peer.stay)
+export const isConnected = ({ webrtc }: PeerSession): boolean => webrtc.pc.connectionState === 'connected'
+
+/** The other side knows of the session, so that it must hear of its end. */
+export const peerHasRemoteSession = (peer: PeerSession): boolean =>
+  peer.direction === 'incoming' ||
+  peer.localSignalAcknowledged ||
+  peer.jingleReady ||
+  peer.remoteSet ||
+  peer.everConnected
+
+type TimerName = keyof PeerSession['timers']
+
+export function stopPeerTimer({ timers }: PeerSession, ...names: TimerName[]): void {
+  for (const name of names) {
+    clearTimeout(timers[name])
+    delete timers[name]
+  }
+}
+
+/** In place of the one before it; never runs for a session that is gone. */
+export function startPeerTimer(peer: PeerSession, name: TimerName, ms: number, run: () => void): void {
+  stopPeerTimer(peer, name)
+  peer.timers[name] = setTimeout(() => {
+    delete peer.timers[name]
+    if (isHeld(peer)) run()
+  }, ms)
+}
+
+export const clearRecoveryTimers = (peer: PeerSession): void => stopPeerTimer(peer, 'recover', 'disconnect')
+
+/** The own microphone goes on: it belongs to everybody. */
+export function closePeer(peer: PeerSession, { quiet = false } = {}): void {
+  const { stay, sid, occupantJid, webrtc } = peer
+  stopPeerTimer(peer, 'connect', 'recover', 'disconnect', 'away', 'candidates')
+  webrtc.close()
+  if (isHeld(peer)) stay.peers.delete(sid)
+  if (stay.byOccupant.get(occupantJid) === peer) stay.byOccupant.delete(occupantJid)
+  if (!quiet) emitVoice()
+}
+
+/** Settles when the goodbye is written. */
+export async function tellPeerEnd(peer: PeerSession, reason: TerminateReason): Promise<void> {
+  if (!peer.stay.offline && peerHasRemoteSession(peer)) await endSession(peer.occupantJid, peer.sid, reason)
+}
+
+export function terminateAndClose(peer: PeerSession): void {
+  void tellPeerEnd(peer, 'connectivity-error')
+  closePeer(peer)
+}
+
+const mayTellIce = ({ own, jingleReady, restart, stay }: PeerSession) => own && jingleReady && !restart && !stay.offline
+
+/** What our description didn't hold yet. Does nothing while the other side couldn't use it. */
+export function flushLocalIce(peer: PeerSession): void {
+  if (!isHeld(peer) || !mayTellIce(peer)) return
+  const contents = candidateContents(candidatesNotInSdp(peer.pendingLocalIce, peer.toldSdp), peer.own!)
+  peer.pendingLocalIce = []
+  if (contents.length === 0) return
+  const iq = jingleIq(peer.occupantJid, { action: 'transport-info', sid: peer.sid }, contents)
+  peer.sentIqIds.add(iq.attrs.id!)
+  void sendJingle(iq)
+}
+
+export function queueLocalIce(peer: PeerSession, candidate: RTCIceCandidate): void {
+  peer.pendingLocalIce.push(candidate)
+  if (peer.pendingLocalIce.length === 1) startPeerTimer(peer, 'candidates', TOGETHER_MS, () => flushLocalIce(peer))
+}
+
+/** They wait for the description that they belong to. */
+export async function addRemoteIce(peer: PeerSession, candidates: readonly RTCIceCandidateInit[]): Promise<void> {
+  if (!peer.remoteSet) peer.pendingRemoteIce.push(...candidates)
+  else for (const candidate of candidates) await peer.webrtc.addIceCandidate(candidate)
+}
+
+export function flushRemoteIce(peer: PeerSession): Promise<void> {
+  const waiting = peer.pendingRemoteIce
+  peer.pendingRemoteIce = []
+  return addRemoteIce(peer, waiting)
+}

@@ -1,0 +1,40 @@
+import { isCurrentStay, occupantJid, readyMembers } from '@/cabinmedia/voice/currentStay'
+import { closePeer, isCurrentPeer } from '@/cabinmedia/voice/peers'
+import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+import type { Stay } from '@/cabinmedia/voice/stay'
+import { onAnnounced } from '@/core/appBus'
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
+
+/** Whether the session failed of what the user has just decided. */
+function waitsForTrust(peer: PeerSession, fromRoomReview: boolean): boolean {
+  const { everConnected, state, recovering, failureOrigin } = peer
+  const untrusted =
+    failureOrigin === 'initial-security' || (fromRoomReview && failureOrigin === 'initial-authorization')
+  return isCurrentPeer(peer) && !everConnected && state === 'failed' && !recovering && untrusted
+}
+
+/** Calls members again whom the user has just allowed. */
+function retryAfterTrust(stay: Stay, account: string, recipients: readonly string[], fromRoomReview: boolean): void {
+  if (!isCurrentStay(stay) || stay.joining || stay.offline || bareJid(account) !== stay.account) return
+  const allowed = new Set(recipients.map(bareJid))
+  const { resolveMucOccupantJid } = useSession.getState()
+  for (const nick of readyMembers(stay)) {
+    const person = bareJid(resolveMucOccupantJid(stay.room, nick))
+    if (!allowed.has(person) || !isConfirmedRoomRecipient(stay.account, stay.room, person)) continue
+    const peer = stay.byOccupant.get(occupantJid(stay, nick))
+    if (peer ? !waitsForTrust(peer, fromRoomReview) : !fromRoomReview) continue
+    if (peer) closePeer(peer)
+    stay.callMember(nick)
+  }
+}
+
+export function followTrust(stay: Stay): void {
+  stay.cleanUps.push(
+    onAnnounced('tremzor-room-recipients', ({ account, room, recipients }) => {
+      if (bareJid(room) === stay.room) retryAfterTrust(stay, account, recipients, true)
+    }),
+    onAnnounced('tremzor-omemo-device-verified', ({ account, peer }) => retryAfterTrust(stay, account, [peer], false)),
+  )
+}

@@ -1,0 +1,80 @@
+import { openCabin } from '@/cabinmedia/ports'
+import { mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { sendCabinPresence } from '@/cabinmedia/presence/sendCabinPresence'
+import { keepMicrophoneGate } from '@/cabinmedia/microphone/microphoneGate'
+import { setMicOn } from '@/cabinmedia/microphone/switchMicrophone'
+import { leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
+import { currentStay, enteredStay } from '@/cabinmedia/voice/currentStay'
+import { announceInChat, joinVoice } from '@/cabinmedia/voice/joinVoice'
+import { leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import type { JoinOptions } from '@/cabinmedia/voice/stay'
+import { handleIq } from '@/cabinmedia/voice/takeCallIq'
+import { onRoomCall, roomCallSnapshot } from '@/cabinmedia/voice/voiceEvents'
+import { cabinVoiceLink, debugDump } from '@/cabinmedia/voice/voiceStatus'
+import { callController } from '@/calls/lifecycle/callController'
+import { isLiveCall } from '@/calls/lifecycle/callSession'
+import { bareJid } from '@/core/jid'
+
+/** The voice of one room, a cabin's or a group's: up to ten people, each connected to each. */
+export const roomCallManager = {
+  /** Settles once the user is in voice, or when something else came first. Rejects with a text for him. */
+  join: (room: string, options?: JoinOptions): Promise<void> => joinVoice(room, options),
+  /** Settles when the others were told, after a second at the latest. */
+  leave: leaveVoice,
+  toggle: (room: string): Promise<void> => (enteredStay()?.room === bareJid(room) ? leaveVoice() : joinVoice(room)),
+  /** For another voice; the cabin of this one closes. */
+  leaveForPersonalCall,
+  /** The account ends, or the user signs out. */
+  leaveWithCabin: (): Promise<unknown> => Promise.all([leaveVoice(), openCabin.close()]),
+
+  on: onRoomCall,
+  snapshot: roomCallSnapshot,
+  get currentRoom(): string | null {
+    return enteredStay()?.room ?? null
+  },
+  get joiningRoom(): string | null {
+    const stay = currentStay()
+    return stay?.joining ? stay.room : null
+  },
+  /** Whether the voice is taken by another room or a personal call. */
+  busyElsewhere(room: string): boolean {
+    const stay = currentStay()
+    if (stay) return stay.joining || stay.room !== bareJid(room)
+    return isLiveCall(callController.current)
+  },
+  /** The last voice ended of a lost line. */
+  get leftOnDrop(): boolean {
+    return leftOnDrop()
+  },
+  /** The line to the server is lost, the voice held. */
+  get reconnecting(): boolean {
+    return enteredStay()?.offline ?? false
+  },
+  isReconnecting(room: string): boolean {
+    const stay = enteredStay()
+    return stay?.room === bareJid(room) && stay.reconnectDeadline !== undefined
+  },
+
+  get isMicOn(): boolean {
+    return currentStay()?.micOn ?? false
+  },
+  setMicOn,
+  /** Null: everybody may speak. Switches the microphone off where the new gate refuses. */
+  setMicrophoneGate(gate: ((room: string) => boolean) | null): void {
+    keepMicrophoneGate(gate)
+    const room = currentStay()?.room
+    if (room && gate?.(room) === false) setMicOn(false)
+  },
+
+  /** Tells the room the user's signals again; only while he is in its voice. */
+  async resendPresence(): Promise<void> {
+    const stay = enteredStay()
+    if (stay && !stay.joining) await sendCabinPresence(stay.room, mujiElement(stay.room))
+  },
+  announceInChat,
+  handleIq,
+  cabinVoiceLink,
+  debugDump,
+}
+
+export type RoomCallManager = typeof roomCallManager
