@@ -9,7 +9,7 @@ test('of two devices the one that called last has the voice, and a cut line ends
   test.slow()
   const [anna, boris, clara] = await people('anna', 'boris', 'clara')
   const [phone, there] = await Promise.all([withPhone(anna), withPhone(boris)])
-  await talk(phone, there, boris)
+  await talk(there, phone, anna)
   const desk = await withPhone(anna)
   await desk.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), clara.jid)
   await expect.poll(() => phone.evaluate(() => window.heard.toasts)).toEqual(['Разговор продолжен в другом месте'])

@@ -6,8 +6,8 @@ import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnershi
 
 function onVoiceLost(call: Call, reason: VoiceLoss): void {
   if (!isGoing(call)) return
-  if (reason === 'replaced' && call.session.direction === 'incoming') {
-    silenceTones() // the peer talks to the other device now, and must not hear a goodbye
+  if (reason === 'replaced' && call.session.direction === 'incoming' && !call.everConnected) {
+    silenceTones() // another device took this very call: the peer must not hear a goodbye
     endLocally(call, 'ended')
   } else void hangUp({ silent: true })
   toast(
