@@ -121,8 +121,11 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
 }
 
 /** Whoever the user has nothing to do with would learn his address, and when he looks. */
-const isFromStranger = (room: string | undefined, { mine, from, authenticatedSender }: ChatMessage) =>
-  !mine && !isKnownPerson(authenticatedSender ?? from, room)
+function isFromStranger(room: string | undefined, { mine, from, mucNick = '', authenticatedSender }: ChatMessage) {
+  if (mine) return false
+  const inRoom = (at: string) => useSession.getState().resolveMucOccupantJid(at, mucNick) ?? ''
+  return !isKnownPerson(authenticatedSender ?? (room ? inRoom(room) : from), room)
+}
 
 /** The attachment of a message: a picture, a player or a button to save it. */
 export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {

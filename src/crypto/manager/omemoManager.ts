@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -102,6 +103,8 @@ async function start(account: string, epoch: number): Promise<void> {
     if (omemo.account !== account || omemo.repairEpoch !== epoch)
       throw new Error('Encryption initialization was superseded')
   }
+  // The server pushes the list while the keys are opened, and it makes a roster.
+  firstMeeting().ownList ??= deviceRoster(account) === undefined
   log.marker('OMEMO_WORKER_INIT')
   const alive = await workerPing()
   check()
@@ -117,11 +120,10 @@ async function start(account: string, epoch: number): Promise<void> {
   check()
   omemo.deviceId = deviceId
   log.info('omemo', 'identity ready', { deviceId, registrationId })
-  const meetsOwnList = deviceRoster(account) === undefined
   await publishBundleAndDevices()
   check()
   omemo.ready = true
-  if (meetsOwnList)
+  if (firstMeeting().ownList)
     tellOtherDevices(account, deviceId).catch((error: unknown) => log.warn('omemo', 'other devices not told', error))
   resumeRepairs()
   notifyRepairListeners()
@@ -134,6 +136,9 @@ async function start(account: string, epoch: number): Promise<void> {
   }, REPUBLISH_MS)
 }
 
+/** Whether the account's device list is met for the first time on this device. */
+const firstMeeting = perAccount((): { ownList?: boolean } => ({}))
+
 /**
  * The first own list is trusted as it is: a foreign device on it reads everything, and only the user can tell it from
  * his own.
@@ -142,7 +147,9 @@ async function tellOtherDevices(account: string, thisDevice: number): Promise<vo
   const others = knownDeviceIds(account).filter((id) => id !== thisDevice)
   const bundles = await Promise.all(others.map((id) => fetchBundle(account, id)))
   const count = bundles.filter((bundle) => bundle !== null).length
-  if (count === 0 || omemo.account !== account) return
+  if (omemo.account !== account) return
+  firstMeeting().ownList = false
+  if (count === 0) return
   showToast(
     `К аккаунту подключены и другие устройства: ${count}. Они читают всё, что вы пишете. Если они не ваши, смените пароль и уберите их в настройках шифрования.`,
     { sticky: true },

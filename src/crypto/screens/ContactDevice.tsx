@@ -38,7 +38,7 @@ export function ContactDevice({ device, disabled, next, onDecide }: ContactDevic
           </span>
         </small>
       </div>
-      <div className="device-tools">
+      <div className="device-decisions">
         {!verified && (
           <Button
             kind={next ? 'filled' : 'quiet'}

@@ -33,9 +33,20 @@ export function cachedPictureUrl(link: string): string | undefined {
 export async function pictureObjectUrl(link: string, mime?: string, options: DownloadOptions = {}): Promise<string> {
   const url = isAesgcmUrl(link)
     ? await mediaObjectUrl(link, mime, options)
-    : (cachedMediaObjectUrl(link) ?? (await fetchPlain(link, options)))
+    : (cachedMediaObjectUrl(link) ?? (await shareFetch(link, options)))
   if (!isCheckedPicture(url)) throw new NoPicture('file')
   return url
+}
+
+const running = new Map<string, Promise<string>>()
+
+/** Rows come and go while a picture loads: it is asked for once. */
+async function shareFetch(link: string, options: DownloadOptions): Promise<string> {
+  const other = running.get(link)
+  if (other) return other
+  const fetching = fetchPlain(link, { ...options, signal: undefined }).finally(() => running.delete(link))
+  running.set(link, fetching)
+  return fetching
 }
 
 async function fetchPlain(link: string, options: DownloadOptions): Promise<string> {

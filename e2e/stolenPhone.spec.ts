@@ -1,0 +1,46 @@
+import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { expect, type Someone, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+/** Signs in and answers the id of the new device. */
+async function signInAs(page: Page, person: Someone): Promise<string> {
+  const ready = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await signIn(page, person)
+  return /"deviceId":(\d+)/.exec((await ready).text())![1]!
+}
+
+async function write(page: Page, to: string, text: string): Promise<void> {
+  await page.getByRole('button', { name: to }).click()
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
+  await page.getByRole('button', { name: 'Отправить' }).click()
+}
+
+test('a phone that is refused gets nothing more and passes for nobody; the other one is still written to', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, phone, stolen] = await Promise.all([anna.opens(), boris.opens(), boris.opens()])
+  await signIn(here, anna)
+  const phoneId = await signInAs(phone, boris)
+  const stolenId = await signInAs(stolen, boris)
+  const notice = stolen.getByRole('alert').filter({ hasText: 'К аккаунту подключены и другие устройства: 1.' })
+  await notice.getByRole('button', { name: 'Закрыть уведомление' }).click()
+
+  await write(here, boris.name, 'Только на настоящий')
+  const device = (id: string) => here.getByRole('dialog').getByRole('listitem').filter({ hasText: id })
+  await device(stolenId).getByRole('button', { name: 'Не доверять' }).click()
+  await expect(device(stolenId)).toContainText('Не доверено')
+  await device(phoneId).getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(device(phoneId)).toContainText('Проверено')
+  await here.getByRole('button', { name: 'Готово' }).click()
+  await phone.getByRole('button', { name: anna.name }).click()
+  await expect(phone.getByRole('region', { name: anna.name }).getByText('Только на настоящий')).toBeVisible()
+
+  await write(stolen, anna.name, 'Привет, это Боря')
+  await confirmDevices(stolen)
+  const said = here.locator('.msg', { hasText: 'Привет, это Боря' })
+  await expect(said.getByText('Недоверенное устройство · возможна подмена')).toBeVisible()
+  await expect(stolen.getByText('Только на настоящий')).toHaveCount(0)
+})
