@@ -118,11 +118,14 @@ describe('verifying', () => {
   })
 })
 
-test('what a device writes after it was refused is marked, until it is confirmed', () => {
+test('what a device writes after it was refused shows and is marked, until it is confirmed', () => {
+  seedDeviceBaseline(jid, [13])
   pinDeviceIdentity(jid, 11, key(1))
   const marked = (ts: number) => isRefusedWriting(jid, 11, ts)
   const before = Date.now() - 1
+  expect(resolveDeviceTrust(jid, 11)).toMatchObject({ allowDecrypt: false, reason: 'new_device' })
   setDeviceTrust(jid, 11, 'untrusted')
+  expect(resolveDeviceTrust(jid, 11)).toEqual({ level: 'untrusted', allowEncrypt: false, allowDecrypt: true })
   expect([marked(before), marked(Date.now() + 1), isRefusedWriting(jid, 12, Date.now() + 1)]).toEqual([
     false,
     true,

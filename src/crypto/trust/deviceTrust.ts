@@ -160,7 +160,9 @@ export function resolveDeviceTrust(
     return { ...closed, reason: 'identity_changed' }
   const level = deviceTrustLevel(jid, deviceId)
   if (stored !== undefined && level === 'verified') return { level, allowEncrypt: true, allowDecrypt: true }
-  if (isOutsideRoster(jid, deviceId)) return { ...closed, reason: 'new_device' }
+  // A refused one doesn't wait for a word any more: what it writes shows, and is marked.
+  if (isOutsideRoster(jid, deviceId) && refusedAt(jid, deviceId) === undefined)
+    return { ...closed, reason: 'new_device' }
   if (level) return { level, allowEncrypt: level !== 'untrusted', allowDecrypt: true }
   if (!getBlindTrust()) return { level: 'undecided', allowEncrypt: false, allowDecrypt: true }
   if (recordUnknown) setDeviceTrust(jid, deviceId, 'blind')
