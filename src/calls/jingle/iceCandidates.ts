@@ -27,9 +27,14 @@ export const contentRefFor = (call: Call, mid: string): ContentRef =>
 
 /** Sends an own address as soon as the description that it belongs to has left. */
 export function sendLocalIce(call: Call, candidate: RTCIceCandidate): void {
-  const { waitingLocal } = call.negotiation
-  waitingLocal.push(candidate)
-  if (waitingLocal.length === 1) callTimer(call, TOGETHER_MS, () => flushLocalIce(call))
+  const { negotiation } = call
+  negotiation.waitingLocal.push(candidate)
+  if (negotiation.flushesSoon) return
+  negotiation.flushesSoon = true
+  callTimer(call, TOGETHER_MS, () => {
+    negotiation.flushesSoon = false
+    flushLocalIce(call)
+  })
 }
 
 export function flushLocalIce(call: Call): void {

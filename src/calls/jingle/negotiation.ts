@@ -17,6 +17,7 @@ export interface Negotiation {
   localSent: boolean
   waitingRemote: RTCIceCandidateInit[]
   waitingLocal: RTCIceCandidate[]
+  flushesSoon: boolean
   /** From names, kinds and numbers of contents to the sections of the description. */
   readonly mids: Map<string, string>
   /** IQs whose refusal isn't yet the end. */
@@ -36,6 +37,7 @@ export const newNegotiation = (): Negotiation => ({
   localSent: false,
   waitingRemote: [],
   waitingLocal: [],
+  flushesSoon: false,
   mids: new Map(),
   criticalIqIds: new Set(),
   ownCandidateTypes: {},
