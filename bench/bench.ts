@@ -10,6 +10,7 @@ import { idle } from './idle'
 import { longChat } from './longChat'
 import { manyChats } from './manyChats'
 import { type Row, RUNS, tableOf } from './row'
+import { openChat } from './openChat'
 import { weekAway } from './weekAway'
 
 const REPORT = 'bench/README.md'
@@ -18,6 +19,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   weekAway,
   bigGroup,
   longChat,
+  openChat,
   manyChats,
   firstVisit,
   idle,
