@@ -69,3 +69,48 @@ test.each([
   expect(shown() === url).toBe(direct)
   unmount()
 })
+
+const png = new Uint8Array(40)
+png.set([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 13, 0x49, 0x48, 0x44, 0x52])
+png.set([0, 0, 0, 9, 0, 0, 0, 9], 16)
+
+test.each([
+  ['a picture', 'https://pictures.test/1.png', () => new Response(png), /^blob:/],
+  ['a drawing that could take for ever', 'https://pictures.test/2.png', () => new Response('<svg/>'), 'file'],
+  ['an address in the own house', 'https://192.168.1.1/3.png', () => new Response(png), 'link'],
+  [
+    'a host that only the browser may read',
+    'https://pictures.test/4.png',
+    () => new Response('', { status: 403 }),
+    'Показать',
+  ],
+])('%s behind a plain link', async (_case, url, answer, result) => {
+  const service = fileService()
+  service.answers.set(url, answer)
+  const unmount = mount(
+    <EncryptedMedia url={url} lazy={false} picture otherwise={(as) => as}>
+      {(src) => <img src={src} alt="" />}
+    </EncryptedMedia>,
+  )
+  await vi.waitFor(() => expect(shown() ?? pageText()).toMatch(result))
+  expect(service.asked).toEqual(result === 'link' ? [] : [url])
+  if (result === 'Показать') {
+    act(() => button('Показать')!.click())
+    expect(shown()).toBe(url)
+  }
+  unmount()
+})
+
+test('what a stranger sends is fetched once the user wants to see it', async () => {
+  const service = fileService()
+  const link = await service.holds(png)
+  const unmount = mount(
+    <EncryptedMedia url={link} lazy={false} picture ask otherwise={(as) => as}>
+      {(src) => <img src={src} alt="" />}
+    </EncryptedMedia>,
+  )
+  expect(service.asked).toEqual([])
+  act(() => button('Показать')!.click())
+  await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
+  unmount()
+})
