@@ -1,20 +1,28 @@
 import { callState, expect, test, withPhone } from './support/callJourney'
+import type { Someone } from './support/journey'
 import { vouchForContact, vouchForOwnDevices } from './support/trust'
+
+/** Also tells under which number others know its keys. */
+async function phoneOf(person: Someone) {
+  const page = await person.opens()
+  const ready = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await withPhone(person, page)
+  return { page, id: /"deviceId":(\d+)/.exec((await ready).text())![1]! }
+}
 
 test('both devices of a person ring, and the one that isn’t answered falls silent, also for others who call', async ({
   people,
 }) => {
   test.slow()
   const [anna, boris, clara] = await people('anna', 'boris', 'clara')
-  const [caller, first] = await Promise.all([withPhone(anna), withPhone(boris)])
-  const second = await boris.opens()
-  const ready = second.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await withPhone(boris, second)
-  const id = /"deviceId":(\d+)/.exec((await ready).text())![1]!
-  const other = await withPhone(clara)
-  await caller.getByRole('button', { name: boris.name }).click()
+  const [caller, other, { page: first, id }] = await Promise.all([withPhone(anna), withPhone(clara), phoneOf(boris)])
+  const { page: second, id: secondId } = await phoneOf(boris)
+  for (const page of [caller, other]) await page.getByRole('button', { name: boris.name }).click()
   await first.getByRole('button', { name: anna.name }).click()
-  await Promise.all([vouchForContact(caller, [id]), vouchForOwnDevices(first, [id])])
+  await Promise.all([
+    ...[caller, other].map((page) => vouchForContact(page, [id, secondId])),
+    vouchForOwnDevices(first, [secondId]),
+  ])
 
   await caller.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), boris.jid)
   for (const page of [first, second]) await expect.poll(() => callState(page)).toBe('ringing')
