@@ -78,8 +78,9 @@ test('a call whose way is gone finds another one, and outlives the line to the s
   await space.relay!.stop()
   await expect.poll(() => callState(here), { timeout: 40_000 }).toBe('connecting')
   await space.relay!.start()
-  for (const page of pages) await expect.poll(() => callState(page), { timeout: 30_000 }).toBe('active')
-  for (const page of pages) expect(await loudness(page)).toBeGreaterThan(0.05)
+  // The state alone may be that from before: one side notices the break later than the other.
+  for (const page of pages) await expect.poll(() => loudness(page), { timeout: 30_000 }).toBeGreaterThan(0.05)
+  for (const page of pages) expect(await callState(page)).toBe('active')
   expect(lines.join('\n')).toMatch(/\[отчёт] перезапуск ICE[^]*\[отчёт] связь восстановлена за/)
 
   await here.evaluate(() => window.calls.hangup())
