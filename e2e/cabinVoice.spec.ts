@@ -1,11 +1,100 @@
-import { expectAllHear, gather, newCabin, speakUp, test } from './support/voiceRoom'
+import { useRelaysOnly } from './support/callConditions'
+import {
+  enterRoom,
+  expect,
+  expectAllHear,
+  fallSilent,
+  gather,
+  heardBy,
+  links,
+  type Member,
+  newCabin,
+  pictureWidth,
+  speakUp,
+  test,
+} from './support/voiceRoom'
 
-test.describe.configure({ mode: 'serial' }) // four people are four pages and twelve ends of connections
+/** The connections by their ids: the same ones as long as nothing was agreed on anew. */
+const sessions = ({ page }: Member) =>
+  page.evaluate(() =>
+    window.voice
+      .debugDump()
+      .match(/sid=\S+/g)
+      ?.toSorted(),
+  )
 
-test('four people in a room hear each other', async ({ people }) => {
-  test.slow()
+test('people come, go and are put out, lines and paths break, and whoever is there hears the others', async ({
+  people,
+  space,
+}) => {
+  test.setTimeout(600_000) // four pages sign in
   const room = newCabin()
-  const members = await gather(await people('anna', 'boris', 'vera', 'gleb'), room)
+  const someone = await people('anna', 'boris', 'vera', 'gleb')
+  const members = await gather(someone, room, async (page, at) => {
+    if (at === 1) await useRelaysOnly(page)
+  })
+  const [anna, boris, vera, gleb] = members as [Member, Member, Member, Member]
+  const report: string[] = []
+  for (const { page } of members) page.on('console', (line) => report.push(line.text()))
   await Promise.all(members.map((member) => speakUp(member, room)))
   await expectAllHear(members)
+
+  const before = await sessions(anna)
+  await anna.page.evaluate(() => window.voice.setMicOn(false))
+  await anna.page.evaluate(() => window.voice.setCamera(true))
+  await expect.poll(() => pictureWidth(vera, anna)).toBeGreaterThan(300)
+  expect((await heardBy(vera)).toSorted()).toEqual([boris.nick, gleb.nick])
+  expect(await vera.page.evaluate((nick) => window.cabinScreenState().people[nick], anna.nick)).toMatchObject({
+    cam: true,
+    mic: false,
+  })
+  await anna.page.evaluate(() => window.voice.setMicOn(true))
+  await anna.page.evaluate(() => window.voice.setCamera(false))
+  await expect.poll(() => pictureWidth(vera, anna)).toBeLessThan(17)
+  expect(await sessions(anna)).toEqual(before)
+
+  await boris.page.evaluate((where) => window.screens.start(where, { frameRate: 15 }), room)
+  await expect
+    .poll(() => vera.page.evaluate(() => window.cabinScreenState().sharers), { timeout: 5000 })
+    .toEqual([boris.nick])
+  for (const { page } of [vera, gleb]) await page.evaluate((nick) => window.screens.watch(nick), boris.nick)
+  for (const viewer of [vera, gleb]) await expect.poll(() => pictureWidth(viewer, 'screen')).toBeGreaterThan(300)
+  const viewers = [gleb.nick, vera.nick]
+  await expect.poll(() => boris.page.evaluate(() => window.cabinScreenState().viewers)).toEqual(viewers)
+  await expect
+    .poll(() => anna.page.evaluate((nick) => window.cabinScreenState().people[nick]?.watchingScreen, vera.nick))
+    .toBe(true)
+  await boris.page.evaluate(() => window.screens.stopSharing())
+  for (const { page } of [vera, gleb])
+    await expect.poll(() => page.evaluate(() => window.cabinScreenState().stream)).toBeNull()
+
+  await fallSilent(vera)
+  await expect.poll(() => links(anna), { timeout: 5000 }).not.toContain(vera.nick)
+  await speakUp(vera, room)
+  await expectAllHear(members)
+
+  await space.control('cut', anna.person.jid)
+  await expect.poll(() => report.join('\n'), { timeout: 30_000 }).toContain('MARKER|ROOM_CALL_RESUME')
+  await expectAllHear(members)
+
+  await space.relay!.stop()
+  await expect.poll(() => links(anna), { timeout: 40_000 }).not.toContain(`${boris.nick} active`)
+  expect(await links(anna)).toContain(`${gleb.nick} active`)
+  await space.relay!.start()
+  await expectAllHear(members)
+  expect(report.join('\n')).toContain('перезапуск ICE')
+
+  const ready = gleb.page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await Promise.all([ready, gleb.page.reload()])
+  const others = someone.map(({ jid }) => jid).filter((jid) => jid !== gleb.person.jid)
+  await enterRoom(gleb, room, others)
+  await speakUp(gleb, room)
+  await expectAllHear(members)
+
+  const owner = await someone[0].connects()
+  const ban = `<item affiliation="outcast" jid="${gleb.person.jid}"/>`
+  await owner.iq('set', `<query xmlns="http://jabber.org/protocol/muc#admin">${ban}</query>`, room)
+  await expect.poll(() => links(anna), { timeout: 5000 }).not.toContain(gleb.nick)
+  await expect.poll(() => heardBy(gleb), { timeout: 5000 }).toEqual([])
+  await expectAllHear([anna, boris, vera])
 })

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { expect, type Page } from '@playwright/test'
 import type { cabinScreenState } from '../../src/cabinmedia/state/cabinMediaState'
+import type { openCabin } from '../../src/cabinmedia/ports'
+import type { RoomScreenManager } from '../../src/cabinmedia/screen/roomScreenManager'
 import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager'
 import type { roomRecipients } from '../../src/xmpp/ports'
 import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
@@ -11,17 +13,21 @@ import { signInWithKeys } from './signIn'
 
 /** Puts the voice of rooms where a test can reach it. */
 const REACHABLE = `
-import { loadRoomCalls } from '@/cabinmedia/meshDoor'
+import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
+import { openCabin } from '@/cabinmedia/ports'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { roomRecipients } from '@/xmpp/ports'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
-Object.assign(window, { cabinScreenState, roomRecipients, joinMuc, leaveMuc })
+Object.assign(window, { openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
+void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
 `
 
 declare global {
   interface Window {
     voice: RoomCallManager
+    screens: RoomScreenManager
+    openCabin: typeof openCabin
     cabinScreenState: typeof cabinScreenState
     roomRecipients: typeof roomRecipients
     joinMuc: typeof joinMuc
@@ -60,6 +66,7 @@ export async function enterRoom({ page, person, nick }: Member, room: string, ot
   await page.evaluate(
     ([account, where, allowed, name]) => {
       window.roomRecipients.save(account, where, allowed)
+      window.openCabin.room.connect(() => where)
       return window.joinMuc(where, { nick: name })
     },
     [person.jid, room, others, nick] as const,
@@ -67,10 +74,15 @@ export async function enterRoom({ page, person, nick }: Member, room: string, ot
 }
 
 /** Signs people in, each on a device of his own, and brings them into one room. */
-export async function gather(people: readonly Someone[], room: string): Promise<Member[]> {
+export async function gather(
+  people: readonly Someone[],
+  room: string,
+  beforeSignIn: (page: Page, at: number) => Promise<void> = () => Promise.resolve(),
+): Promise<Member[]> {
   const members = await Promise.all(
-    people.map(async (person): Promise<Member> => {
+    people.map(async (person, at): Promise<Member> => {
       const page = await person.opens()
+      await beforeSignIn(page, at)
       await signInWithKeys(page, person)
       return { page, person, nick: person.name }
     }),
@@ -83,6 +95,23 @@ export async function gather(people: readonly Someone[], room: string): Promise<
 
 export const speakUp = ({ page }: Member, room: string): Promise<void> =>
   page.evaluate((where) => window.voice.join(where, { silent: true }), room)
+
+export const fallSilent = ({ page }: Member): Promise<void> => page.evaluate(() => window.voice.leave())
+
+/** How wide a moving picture is that a member gets: another one's camera, or the screen that he watches. */
+export const pictureWidth = ({ page }: Member, from: Member | 'screen'): Promise<number> =>
+  page.evaluate(
+    async (nick) => {
+      const { videos, stream } = window.cabinScreenState()
+      const video = document.createElement('video')
+      video.muted = true
+      video.srcObject = (nick === null ? stream : videos[nick]) ?? null
+      void video.play().catch(() => {})
+      await new Promise((resolve) => setTimeout(resolve, 1000))
+      return video.videoWidth
+    },
+    from === 'screen' ? null : from.nick,
+  )
 
 /** Whom a member should hear, and how it stands: "anna active, boris connecting". */
 export const links = ({ page }: Member): Promise<string> =>
@@ -105,9 +134,9 @@ export async function expectAllHear(members: readonly Member[]): Promise<void> {
         .toSorted((a, b) => a.localeCompare(b, 'ru'))
         .map((nick) => `${nick} active`)
         .join(', ')
-      await expect.poll(() => links(member), { message: `links of ${member.nick}`, timeout: 120_000 }).toBe(whole)
+      await expect.poll(() => links(member), { message: `links of ${member.nick}`, timeout: 60_000 }).toBe(whole)
       await expect
-        .poll(async () => (await heardBy(member)).toSorted(), { message: `heard by ${member.nick}` })
+        .poll(async () => (await heardBy(member)).toSorted(), { message: `heard by ${member.nick}`, timeout: 45_000 })
         .toEqual(othersOf(member).toSorted())
     }),
   )

@@ -1,4 +1,6 @@
 import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'
+import { readScreenRef } from '@/cabinmedia/screen/screenRef'
+import type { RoomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
 import type { RoomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -25,3 +27,27 @@ export async function leaveWithCabin(): Promise<void> {
   await loaded?.leaveWithCabin()
 }
 export const leaveForPersonalCall = async (): Promise<void> => loaded?.leaveForPersonalCall()
+
+let screens: RoomScreenManager | undefined
+let loadingScreens: Promise<RoomScreenManager> | undefined
+
+export function loadRoomScreens(): Promise<RoomScreenManager> {
+  loadingScreens ??= import('@/cabinmedia/screen/roomScreenManager').then(
+    ({ roomScreenManager }) => (screens = roomScreenManager),
+  )
+  loadingScreens.catch(() => (loadingScreens = undefined))
+  return loadingScreens
+}
+
+/** Whoever asks for a screen gets his answer, also when there is none. */
+export function takeScreenIq(iq: Element): boolean {
+  if (screens) return screens.handleIq(iq)
+  const jingle = iq.getChild('jingle', NS.JINGLE)
+  if (jingle?.attrs.action !== 'session-initiate' || !readScreenRef(jingle)) return false
+  void loadRoomScreens()
+    .then((manager) => manager.handleIq(iq))
+    .catch(() => {}) // he asks again
+  return true
+}
+
+export const stopRoomScreens = async (): Promise<void> => screens?.stopAll()

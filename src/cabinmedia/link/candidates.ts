@@ -12,10 +12,14 @@ export function candidatesNotInSdp<C extends { candidate: string }>(candidates: 
 }
 
 /** Contents for a transport-info, one for each address; those of older credentials are of no use any more. */
-export const candidateContents = (candidates: readonly RTCIceCandidate[], own: IceCredentials): Element[] =>
+export const candidateContents = (
+  candidates: readonly RTCIceCandidate[],
+  own: IceCredentials,
+  creator?: 'initiator' | 'responder',
+): Element[] =>
   candidates
     .filter(({ usernameFragment }) => !usernameFragment || usernameFragment === own.ufrag)
-    .flatMap((candidate) => candidateTransportInfo(candidate.sdpMid || '0', candidate, own) ?? [])
+    .flatMap((candidate) => candidateTransportInfo(candidate.sdpMid || '0', candidate, own, creator) ?? [])
 
 /** The addresses in a signal of the other side. Throws on damaged ones. */
 export const remoteCandidates = (jingle: Element): RTCIceCandidateInit[] =>

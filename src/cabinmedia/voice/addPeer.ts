@@ -1,3 +1,4 @@
+import { offerVideo } from '@/cabinmedia/camera/outboundVideo'
 import { occupantJid } from '@/cabinmedia/voice/currentStay'
 import { armPeerConnectTimer } from '@/cabinmedia/voice/failures'
 import { isCurrentPeer, queueLocalIce } from '@/cabinmedia/voice/peers'
@@ -63,6 +64,7 @@ export function addPeer(stay: Stay, nick: string, sid: string, direction: PeerSe
     timers: {},
   }
   webrtc.adoptLocalStream(outboundStream(stay))
+  if (direction === 'outgoing') offerVideo(stay, nick, webrtc)
   stay.peers.set(sid, peer)
   stay.byOccupant.set(peer.occupantJid, peer)
   armPeerConnectTimer(peer)

@@ -42,6 +42,7 @@ export function newStay(room: string, myNick: string, options: JoinOptions, call
     micOn: false,
     microphoneOffs: 0,
     callAudio: 'off',
+    camera: { track: null, request: 0, opening: null, flipping: null },
     resuming: false,
     parkedVideoTracks: new Set(),
     iceServers: [],

@@ -1,13 +1,7 @@
 import { jingleIq } from '@/cabinmedia/link/jingleIq'
+import { addRemoteIce } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
-import {
-  addRemoteIce,
-  flushLocalIce,
-  isConnected,
-  isHeld,
-  startPeerTimer,
-  stopPeerTimer,
-} from '@/cabinmedia/voice/peers'
+import { flushLocalIce, isConnected, isHeld, startPeerTimer, stopPeerTimer } from '@/cabinmedia/voice/peers'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import { restartFailureAction } from '@/cabinmedia/voice/recoveryRules'
 import { renegotiatePeer } from '@/cabinmedia/voice/renegotiate'
@@ -46,6 +40,11 @@ function finishRestart(peer: PeerSession, done: boolean): void {
 const noteDescription = (peer: PeerSession, sdp: string) =>
   Object.assign(peer, { own: sdpIceCredentials(sdp), toldSdp: sdp })
 
+/** He wasn't silent but slow, and has left the old addresses: nothing would connect the two again. */
+function onLateAnswer(peer: PeerSession): void {
+  if (isHeld(peer) && peer.awaitingReturn) renegotiatePeer(peer)
+}
+
 export type RestartResult = 'ok' | 'renegotiate' | 'defer' | 'await'
 
 /** Leads a broken session to new addresses. Never rejects. */
@@ -57,6 +56,7 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
   peer.restart = { lead: true, buffer }
   let offered = false
   let done = false
+  let asked: Promise<Element> | undefined
   try {
     const { sdp } = await webrtc.restartIceAndOffer(MESH_RESTART_GATHER_MS)
     offered = true
@@ -64,11 +64,8 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
     noteDescription(peer, sdp)
     log.info('jingle', '[room] ice restart send', { nick, sid })
     const iq = jingleIq(occupantJid, { action: 'transport-info', sid }, restartTransportContents(sdp))
-    const reply = await withTimeout(
-      sendSealedCallIq(iq, () => isHeld(peer)),
-      RESTART_IQ_TIMEOUT_MS,
-      TIMED_OUT,
-    )
+    asked = sendSealedCallIq(iq, () => isHeld(peer))
+    const reply = await withTimeout(asked, RESTART_IQ_TIMEOUT_MS, TIMED_OUT)
     if (!isHeld(peer)) return 'ok'
     const jingle = reply.getChild('jingle', NS.JINGLE)
     const credentials = jingle && iceRestartCredentials(jingle, peer.remoteUfrags)
@@ -98,6 +95,11 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
       await webrtc.rollback().catch((failure: unknown) => log.warn('call', '[room] rollback', failure))
       peer.own = sdpIceCredentials(before.local)
     }
+    if (action === 'await')
+      asked?.then(
+        () => onLateAnswer(peer),
+        () => {}, // he stays silent
+      )
     return action
   } finally {
     finishRestart(peer, done)

@@ -1,3 +1,4 @@
+import { endCamera } from '@/cabinmedia/camera/roomCamera'
 import { openCabin, robotStream } from '@/cabinmedia/ports'
 import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
 import { forgetVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
@@ -31,6 +32,7 @@ export function cleanUpStay(stay: Stay): void {
   for (const track of [...(localStream?.getTracks() ?? []), listenerTrack]) track?.stop()
   Object.assign(stay, { localStream: null, listenerTrack: null, micOn: false, offline: false, joining: false })
   robotStream.stopAll()
+  endCamera(stay)
   stopTresicSource()
   if (cabinScreenState().room === room) setCabinScreenRoom(null)
   endCallAudio(stay)

@@ -1,20 +1,14 @@
+import { bindOfferedVideo } from '@/cabinmedia/camera/outboundVideo'
 import { addPeer } from '@/cabinmedia/voice/addPeer'
 import { endSession, jingleIq } from '@/cabinmedia/link/jingleIq'
+import { addRemoteIce, flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'
 import { isCurrentStay, occupantJid } from '@/cabinmedia/voice/currentStay'
 import { isRetryableError } from '@/cabinmedia/voice/failureCodes'
 import { armPeerConnectTimer, failPeer } from '@/cabinmedia/voice/failures'
 import { initiateDecision } from '@/cabinmedia/voice/initiateDecision'
-import {
-  addRemoteIce,
-  clearRecoveryTimers,
-  closePeer,
-  flushLocalIce,
-  flushRemoteIce,
-  isCurrentPeer,
-  isHeld,
-} from '@/cabinmedia/voice/peers'
+import { clearRecoveryTimers, closePeer, flushLocalIce, isCurrentPeer, isHeld } from '@/cabinmedia/voice/peers'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
@@ -170,7 +164,9 @@ async function answer(peer: PeerSession, jingle: Element): Promise<void> {
   await webrtc.setRemoteDescription({ type: 'offer', sdp })
   if (!isCurrentPeer(peer)) return
   peer.remoteSet = true
+  await bindOfferedVideo(peer.stay, peer.nick, webrtc)
   await flushRemoteIce(peer)
+  if (!isCurrentPeer(peer)) return
   const ours = await webrtc.createAnswer(NEGOTIATION_GATHER_MS)
   if (!isCurrentPeer(peer)) return
   noteOwnDescription(peer, ours.sdp)

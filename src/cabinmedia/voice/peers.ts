@@ -1,5 +1,6 @@
-import { candidateContents, candidatesNotInSdp, TOGETHER_MS } from '@/cabinmedia/link/candidates'
-import { endSession, jingleIq, sendJingle, type TerminateReason } from '@/cabinmedia/link/jingleIq'
+import { takeLocalIce } from '@/cabinmedia/link/candidateQueue'
+import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
+import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/jingleIq'
 import { isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
@@ -63,11 +64,8 @@ const mayTellIce = ({ own, jingleReady, restart, stay }: PeerSession) => own && 
 
 /** What our description didn't hold yet. Does nothing while the other side couldn't use it. */
 export function flushLocalIce(peer: PeerSession): void {
-  if (!isHeld(peer) || !mayTellIce(peer)) return
-  const contents = candidateContents(candidatesNotInSdp(peer.pendingLocalIce, peer.toldSdp), peer.own!)
-  peer.pendingLocalIce = []
-  if (contents.length === 0) return
-  const iq = jingleIq(peer.occupantJid, { action: 'transport-info', sid: peer.sid }, contents)
+  const iq = isHeld(peer) && mayTellIce(peer) && takeLocalIce(peer)
+  if (!iq) return
   peer.sentIqIds.add(iq.attrs.id!)
   void sendJingle(iq)
 }
@@ -75,16 +73,4 @@ export function flushLocalIce(peer: PeerSession): void {
 export function queueLocalIce(peer: PeerSession, candidate: RTCIceCandidate): void {
   peer.pendingLocalIce.push(candidate)
   if (peer.pendingLocalIce.length === 1) startPeerTimer(peer, 'candidates', TOGETHER_MS, () => flushLocalIce(peer))
-}
-
-/** They wait for the description that they belong to. */
-export async function addRemoteIce(peer: PeerSession, candidates: readonly RTCIceCandidateInit[]): Promise<void> {
-  if (!peer.remoteSet) peer.pendingRemoteIce.push(...candidates)
-  else for (const candidate of candidates) await peer.webrtc.addIceCandidate(candidate)
-}
-
-export function flushRemoteIce(peer: PeerSession): Promise<void> {
-  const waiting = peer.pendingRemoteIce
-  peer.pendingRemoteIce = []
-  return addRemoteIce(peer, waiting)
 }

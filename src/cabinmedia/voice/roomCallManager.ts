@@ -1,6 +1,6 @@
 import { openCabin } from '@/cabinmedia/ports'
-import { mujiElement } from '@/cabinmedia/presence/cabinElement'
-import { sendCabinPresence } from '@/cabinmedia/presence/sendCabinPresence'
+import { flipCamera, isCameraOn, selectCabinCamera, setCamera } from '@/cabinmedia/camera/roomCamera'
+import { resendPresence } from '@/cabinmedia/voice/resendPresence'
 import { keepMicrophoneGate } from '@/cabinmedia/microphone/microphoneGate'
 import { setMicOn } from '@/cabinmedia/microphone/switchMicrophone'
 import { leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
@@ -66,11 +66,13 @@ export const roomCallManager = {
     if (room && gate?.(room) === false) setMicOn(false)
   },
 
-  /** Tells the room the user's signals again; only while he is in its voice. */
-  async resendPresence(): Promise<void> {
-    const stay = enteredStay()
-    if (stay && !stay.joining) await sendCabinPresence(stay.room, mujiElement(stay.room))
-  },
+  resendPresence,
+
+  isCameraOn,
+  setCamera,
+  selectCabinCamera,
+  flipCamera,
+
   announceInChat,
   handleIq,
   cabinVoiceLink,

@@ -48,6 +48,15 @@ export interface Stay {
   microphoneOffs: number
   callAudio: 'off' | 'listening' | 'talking'
 
+  readonly camera: {
+    /** The running one. */
+    track: MediaStreamTrack | null
+    /** Raised by each wish: an older one is out of date. */
+    request: number
+    opening: Promise<void> | null
+    flipping: Promise<void> | null
+  }
+
   iceServers: readonly RTCIceServer[]
   /** By session id. */
   readonly peers: Map<string, PeerSession>

@@ -1,0 +1,108 @@
+import { addRemoteIce } from '@/cabinmedia/link/candidateQueue'
+import { remoteCandidates } from '@/cabinmedia/link/candidates'
+import { openCabin } from '@/cabinmedia/ports'
+import { onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
+import { fitQuality, shared } from '@/cabinmedia/screen/fitQuality'
+import {
+  dropLink,
+  endLink,
+  endLinks,
+  isCurrentLink,
+  onScreenDiagnostic,
+  publishViewers,
+  screenPeers,
+  tellScreen,
+} from '@/cabinmedia/screen/screenPeer'
+import { readScreenRef } from '@/cabinmedia/screen/screenRef'
+import {
+  acceptWatch,
+  forgetViewer,
+  isPendingViewer,
+  retireCapture,
+  startSharing,
+  stopSharing,
+} from '@/cabinmedia/screen/shareScreen'
+import { stopWatching, takeScreenAnswer, watchScreen } from '@/cabinmedia/screen/watchScreen'
+import { cabinScreenState, setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
+import { stopStreamTracks } from '@/calls/capture/captureTracks'
+import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
+import { isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { showToast } from '@/core/notify/toast'
+import type { Element } from '@/xmpp/client/createXmppClient'
+
+/** Ends what the user shows and what he watches. */
+async function stopAll(): Promise<void> {
+  retireCapture()
+  const { stream } = shared
+  const watched = stopWatching()
+  shared.stream = null
+  setScreenSharing(false)
+  stopStreamTracks(stream)
+  const told = endLinks([...screenPeers.values()], 'success')
+  publishViewers()
+  setCabinScreenRoom(null)
+  await Promise.all([watched, told])
+}
+
+/** Whether the IQ belongs to a screen. The router answers it; the work goes on by itself. */
+function handleIq(iq: Element): boolean {
+  const jingle = iq.getChild('jingle', NS.JINGLE)
+  if (!jingle || !isAuthenticatedCallIq(iq)) return false
+  const { from = '' } = iq.attrs
+  const { action, sid = '' } = jingle.attrs
+  const asked = action === 'session-initiate' && readScreenRef(jingle) !== null
+  const withdrawn = action === 'session-terminate' && isPendingViewer(from, sid)
+  if (!screenPeers.has(sid) && !asked && !withdrawn) return false
+  void onJingle(from, sid, jingle)
+  return true
+}
+
+async function onJingle(from: string, sid: string, jingle: Element): Promise<void> {
+  const { action } = jingle.attrs
+  const wanted = action === 'session-initiate' && readScreenRef(jingle)
+  if (wanted) return acceptWatch(from, sid, jingle, wanted)
+  const peer = screenPeers.get(sid)
+  if (!peer && action === 'session-terminate' && isPendingViewer(from, sid)) return forgetViewer(from)
+  if (!peer || !isCurrentLink(peer) || peer.occupantJid !== from) return
+  try {
+    if (action === 'session-accept') await takeScreenAnswer(peer, jingle)
+    else if (action === 'transport-info') await addRemoteIce(peer, remoteCandidates(jingle))
+    else if (action === 'session-terminate') {
+      tellScreen(peer, 'SCREEN_REMOTE_ENDED')
+      dropLink(peer)
+      if (peer.role === 'send') await fitQuality()
+    }
+  } catch (error) {
+    log.warn('call', '[screen] jingle failed', error)
+    if (!isCurrentLink(peer)) return
+    tellScreen(peer, 'SCREEN_NEGOTIATION_FAILED', true)
+    void endLink(peer, 'failed-application')
+    if (peer.role === 'recv') showToast('Не удалось согласовать показ экрана')
+  }
+}
+
+/** Screens that members of the open cabin show each other, also without voice. */
+export const roomScreenManager = {
+  start: startSharing,
+  stopSharing: (): Promise<void> => stopSharing(),
+  watch: watchScreen,
+  stopWatch: stopWatching,
+  stopAll,
+  handleIq,
+  onDiagnostic: onScreenDiagnostic,
+}
+
+export type RoomScreenManager = typeof roomScreenManager
+
+openCabin.onChange(() => {
+  const { room } = cabinScreenState()
+  if (room && isCabinRoom(room) && room !== openCabin.room()) void stopAll()
+})
+
+// Whoever was put out of the room neither watches on nor is watched.
+onMujiPresence((room, nick, { thrownOut }) => {
+  if (!thrownOut) return
+  for (const peer of screenPeers.values()) if (peer.occupantJid === `${room}/${nick}`) dropLink(peer)
+})

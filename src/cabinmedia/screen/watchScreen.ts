@@ -1,0 +1,114 @@
+import { flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
+import { openCabin } from '@/cabinmedia/ports'
+import { armDeadline, openScreenLink } from '@/cabinmedia/screen/openScreenLink'
+import {
+  deliverScreen,
+  dropLink,
+  endLinks,
+  flushScreenIce,
+  isCurrentLink,
+  isWatchTurn,
+  linksOf,
+  raiseWatchTurn,
+  type ScreenPeer,
+  tellScreen,
+} from '@/cabinmedia/screen/screenPeer'
+import { CABIN_SCREEN_NS } from '@/cabinmedia/screen/screenRef'
+import { ensureScreenServers } from '@/cabinmedia/screen/screenServers'
+import {
+  cabinScreenState,
+  setCabinScreenRoom,
+  setConnectingNick,
+  setWatchedScreen,
+  setWatchingScreen,
+} from '@/cabinmedia/state/cabinMediaState'
+import { jingleAnswerToSdp } from '@/calls/sdp/jingleToSdp'
+import { sdpIceCredentials } from '@/calls/sdp/readSdp'
+import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+let watching: { nick: string; isCurrent: () => boolean; request: Promise<void> } | null = null
+
+/** Asks a member for his screen. Settles once he has the request; rejects with a text for the user. */
+export function watchScreen(nick: string): Promise<void> {
+  const room = openCabin.room()
+  if (!room) return Promise.reject(new Error('Сначала войдите в каюту'))
+  const ownNick = findContact(useSession.getState().contacts, room)?.mucNick
+  if (!nick || nick === ownNick) return Promise.resolve()
+  if (watching?.nick === nick && watching.isCurrent()) return watching.request
+  if (linksOf('recv').some((peer) => peer.nick === nick && isCurrentLink(peer))) return Promise.resolve()
+
+  const stopped = stopWatching()
+  const turn = raiseWatchTurn()
+  const { isCurrent: sameSession } = captureSession()
+  const isCurrent = () => isWatchTurn(turn) && sameSession() && openCabin.room() === room
+  setCabinScreenRoom(room)
+  setConnectingNick(nick)
+  const request = stopped
+    .then(() => ask(room, nick, isCurrent))
+    .finally(() => {
+      if (watching === mine) watching = null
+    })
+  const mine = { nick, isCurrent, request }
+  watching = mine
+  return request
+}
+
+async function ask(room: string, nick: string, isCurrent: () => boolean): Promise<void> {
+  let peer: ScreenPeer | undefined
+  try {
+    await ensureScreenServers()
+    if (!isCurrent()) return
+    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv')
+    tellScreen(peer, 'SCREEN_WATCH_REQUESTED')
+    const { pc } = peer.webrtc
+    pc.addTransceiver('video', { direction: 'recvonly' })
+    pc.addTransceiver('audio', { direction: 'recvonly' })
+    const { sdp } = await peer.webrtc.createOfferFromTransceivers()
+    if (!isCurrent() || !isCurrentLink(peer)) return
+    Object.assign(peer, { localOfferSdp: sdp, own: sdpIceCredentials(sdp), toldSdp: sdp })
+    const reference = xml('screen', { xmlns: CABIN_SCREEN_NS, room, sharer: nick })
+    if (!(await deliverScreen(peer, 'session-initiate', sdp, { first: [reference] }))) return
+    tellScreen(peer, 'SCREEN_OFFER_SENT')
+    flushScreenIce(peer)
+  } catch (error) {
+    if (!isCurrent()) return
+    if (peer) {
+      tellScreen(peer, 'SCREEN_NEGOTIATION_FAILED', true)
+      dropLink(peer)
+    }
+    setConnectingNick(null)
+    setWatchedScreen(null, null)
+    log.warn('call', '[screen] watch failed', error)
+    throw new Error('Не удалось подключить показ экрана – повторите попытку', { cause: error })
+  }
+}
+
+/** The member shows his screen. */
+export async function takeScreenAnswer(peer: ScreenPeer, jingle: Element): Promise<void> {
+  if (peer.role !== 'recv' || peer.remoteSet) return
+  const sdp = jingleAnswerToSdp(jingle, peer.localOfferSdp)
+  await peer.webrtc.setRemoteDescription({ type: 'answer', sdp })
+  if (!isCurrentLink(peer)) return
+  Object.assign(peer, { remoteSet: true, jingleReady: true })
+  tellScreen(peer, 'SCREEN_ANSWER_APPLIED')
+  armDeadline(peer, false)
+  await flushRemoteIce(peer)
+  flushScreenIce(peer)
+  if (isCurrentLink(peer)) setWatchedScreen(peer.nick, peer.webrtc.remoteStream)
+}
+
+export async function stopWatching(): Promise<void> {
+  raiseWatchTurn()
+  watching = null
+  const told = endLinks(linksOf('recv'), 'success')
+  const { room } = cabinScreenState()
+  if (room) setWatchingScreen(room, false)
+  setConnectingNick(null)
+  setWatchedScreen(null, null)
+  await told
+}
