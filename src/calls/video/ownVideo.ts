@@ -23,7 +23,7 @@ async function announceVideo(call: Call): Promise<void> {
   const senders = sendersFor(role, true, video.peerSends)
   const agreed = media.transceiverForMid(video.content.mid)?.currentDirection
   if (agreed && !directionSends(agreed)) await renegotiateDirection(call, video.content.mid, senders)
-  await sendModify(call, senders)
+  await sendModify(call)
 }
 
 /** Turns the own camera on or off. Never rejects: what fails is told to the user. */
@@ -64,13 +64,13 @@ async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> 
 }
 
 async function turnCameraOff(call: Call, media: PeerMediaSession): Promise<void> {
-  const { video, role } = call
+  const { video } = call
   if (video.starting) video.token++
   if (video.contentAdd) await cancelContentAdd(call, 'камеру выключили, не дождавшись ответа')
   await media.dropCamera()
   if (!video.content) return
   callReport('info', 'камера выключена – content-modify')
-  await sendModify(call, sendersFor(role, media.isScreenSharing(), video.peerSends))
+  await sendModify(call)
 }
 
 /** Why the screen can't be shown now, for the user. */
@@ -151,7 +151,7 @@ export function onScreenEnded(call: Call): void {
 }
 
 async function afterScreen(call: Call): Promise<void> {
-  const { video, media, role } = call
+  const { video, media } = call
   if (!media) return
   video.screenShared = media.isScreenSharing()
   if (!ownVideoTrack(call)) {
@@ -159,7 +159,7 @@ async function afterScreen(call: Call): Promise<void> {
     if (video.contentAdd) await cancelContentAdd(call, 'показ экрана остановлен')
     else if (video.content) {
       callReport('info', 'показ экрана остановлен – content-modify')
-      await sendModify(call, sendersFor(role, false, video.peerSends))
+      await sendModify(call)
     }
   }
   tellOwnVideo(call)

@@ -1,10 +1,11 @@
+import { ownVideoTrack } from '@/calls/video/ownTracks'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, peerRole } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
-import { contentModifySenders, directionFromSenders, type Senders } from '@/calls/sdp/directions'
+import { contentModifySenders, directionFromSenders, type Senders, sendersFor } from '@/calls/sdp/directions'
 import { setSectionDirection } from '@/calls/sdp/editSdp'
 import { restartSetup } from '@/calls/sdp/restartRules'
 
@@ -23,15 +24,20 @@ export async function untilStable(media: PeerMediaSession, ms: number): Promise<
   return media.pc.signalingState === 'stable'
 }
 
-/** Tells the peer who sends a picture now. */
-export async function sendModify(call: Call, senders: Senders): Promise<void> {
-  const { content } = call.video
-  if (!content || !call.peerFullJid) return
-  const { creator, name } = content
-  const changed = xml('content', { creator, name, senders: contentModifySenders(senders, call.role) })
-  const answer = await requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
-  if (!answer.ok) callReport('warn', `content-modify не принят (${answer.cond})`)
-}
+/**
+ * Tells the peer who sends a picture. One after the other, each as things stand by then: of two quick presses the later
+ * one must be heard last.
+ */
+export const sendModify = (call: Call): Promise<void> =>
+  call.video.inOrder(async () => {
+    const { content, peerSends } = call.video
+    if (!content || !call.peerFullJid || !isGoing(call)) return
+    const { creator, name } = content
+    const senders = contentModifySenders(sendersFor(call.role, ownVideoTrack(call) !== null, peerSends), call.role)
+    const changed = xml('content', { creator, name, senders })
+    const answer = await requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
+    if (!answer.ok) callReport('warn', `content-modify не принят (${answer.cond})`)
+  })
 
 /** Both sides apply a change of who sends on their own, each with a description that it makes for the other. */
 export async function renegotiateDirection(call: Call, mid: string, senders: Senders): Promise<void> {

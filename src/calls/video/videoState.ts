@@ -1,3 +1,4 @@
+import { taskQueue } from '@/core/taskQueue'
 import type { ContentRef } from '@/calls/sdp/sdpToJingle'
 
 /** Our own picture, offered and not answered yet. */
@@ -31,6 +32,7 @@ export interface VideoState {
   yielded: Set<string>
   abandoned: Set<string>
   retries: number
+  readonly inOrder: ReturnType<typeof taskQueue>
 }
 
 export const newVideoState = (): VideoState => ({
@@ -45,4 +47,5 @@ export const newVideoState = (): VideoState => ({
   yielded: new Set(),
   abandoned: new Set(),
   retries: 0,
+  inOrder: taskQueue(),
 })
