@@ -37,6 +37,13 @@ test('signing in, staying signed in, and leaving', async ({ people }) => {
   await expect(page.getByLabel('Логин')).toHaveValue(anna.name)
   await expect(enter).toBeEnabled()
   expect(sockets).toEqual([])
+
+  // One press signs in, but whoever comes by can't read the password.
+  const password = page.getByLabel('Пароль', { exact: true })
+  await expect(page.getByLabel('Показать пароль')).toHaveCount(0)
+  await password.press('End')
+  await password.press('x')
+  await expect(password).toHaveValue('x')
 })
 
 test('the password goes to the domain that it was typed for, and to no other', async ({ people }) => {

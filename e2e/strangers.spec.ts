@@ -64,7 +64,7 @@ test('the first text to somebody who has not accepted us yet is encrypted, or sa
   }
   await writeTo(boris)
   await confirmDevices(here)
-  await expect(here.getByLabel('На сервере')).toBeVisible()
+  await expect(here.getByRole('img', { name: 'На сервере' })).toBeVisible()
   await there.getByRole('button', { name: 'Принять' }).click()
   await expect(there.locator('.chat-row', { hasText: anna.name })).toContainText('Это Анна с работы')
 
