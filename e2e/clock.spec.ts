@@ -53,7 +53,7 @@ test('a clock that is an hour fast hides no news, in no chat', async ({ people }
     await here.goto('about:blank')
     await there.getByLabel('Сообщение', { exact: true }).fill(text)
     await there.getByLabel('Сообщение', { exact: true }).press('Enter')
-    await expect(message(there, text).getByLabel('На сервере')).toBeVisible()
+    await expect(message(there, text).getByRole('img', { name: 'На сервере' })).toBeVisible()
     await here.goto(address)
   }
   await away('Пока тебя нет')

@@ -120,7 +120,7 @@ test('a text that left just before a crash says so, even without a line', async 
   const there = await boris.opens()
   await Promise.all([signIn(page, anna), signInWithKeys(there, boris)])
   const row = page.getByRole('button', { name: boris.name })
-  const sent = page.getByRole('region', { name: boris.name }).getByLabel('На сервере')
+  const sent = page.getByRole('region', { name: boris.name }).getByRole('img', { name: 'На сервере' })
   await row.click()
   await page.getByLabel('Сообщение').fill('Еду')
   await page.getByRole('button', { name: 'Отправить' }).click()
