@@ -16,9 +16,10 @@ const REACHABLE = `
 import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { openCabin } from '@/cabinmedia/ports'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
+import { callController as calls } from '@/calls/lifecycle/callController'
 import { roomRecipients } from '@/xmpp/ports'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
-Object.assign(window, { openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
+Object.assign(window, { calls, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
 `

@@ -8,6 +8,7 @@ import {
   endLink,
   endLinks,
   isCurrentLink,
+  linksOf,
   onScreenDiagnostic,
   publishViewers,
   screenPeers,
@@ -24,6 +25,9 @@ import {
 } from '@/cabinmedia/screen/shareScreen'
 import { stopWatching, takeScreenAnswer, watchScreen } from '@/cabinmedia/screen/watchScreen'
 import { cabinScreenState, setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
+import type { CabinPeerSample } from '@/cabinmedia/voice/cabinPeerSample'
+import { countTracks, sampleMedia } from '@/cabinmedia/voice/voiceSamples'
+import { negotiationSnapshot } from '@/calls/ice/negotiationSnapshot'
 import { stopStreamTracks } from '@/calls/capture/captureTracks'
 import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
 import { isCabinRoom } from '@/core/jid'
@@ -83,6 +87,39 @@ async function onJingle(from: string, sid: string, jingle: Element): Promise<voi
   }
 }
 
+const MOST_SAMPLES = 10
+
+/** All links of screens at this moment, for the cabin's journal. */
+async function sampleLinks(): Promise<CabinPeerSample[]> {
+  const peers = [...screenPeers.values()].slice(0, MOST_SAMPLES)
+  const samples = await Promise.all(
+    peers.map(async (peer): Promise<CabinPeerSample | null> => {
+      const { nick, sid, role, webrtc, remoteSet, localSignalAcknowledged } = peer
+      const media = await sampleMedia(webrtc)
+      if (screenPeers.get(sid) !== peer) return null
+      return {
+        identity: webrtc,
+        nick,
+        kind: role === 'send' ? 'screen-send' : 'screen-receive',
+        state: webrtc.pc.connectionState,
+        retryAttempt: 0,
+        signaling: remoteSet ? 'authenticated' : 'pending',
+        negotiation: negotiationSnapshot(webrtc.pc, role === 'recv' ? 'outgoing' : 'incoming', localSignalAcknowledged),
+        media,
+        localAudio: countTracks(role === 'send' ? shared.stream : null),
+        remoteAudio: countTracks(webrtc.remoteStream),
+      }
+    }),
+  )
+  return samples.filter((sample) => sample !== null)
+}
+
+/** How the connection does that brings the watched screen. */
+async function peekMediaDiagnostics(stream: MediaStream): Promise<CabinPeerSample['media']> {
+  const peer = linksOf('recv').find(({ webrtc }) => webrtc.remoteStream === stream)
+  return peer ? sampleMedia(peer.webrtc) : null
+}
+
 /** Screens that members of the open cabin show each other, also without voice. */
 export const roomScreenManager = {
   start: startSharing,
@@ -92,6 +129,8 @@ export const roomScreenManager = {
   stopAll,
   handleIq,
   onDiagnostic: onScreenDiagnostic,
+  sampleCabinDiagnostics: sampleLinks,
+  peekMediaDiagnostics,
 }
 
 export type RoomScreenManager = typeof roomScreenManager

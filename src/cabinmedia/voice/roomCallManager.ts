@@ -8,9 +8,11 @@ import { currentStay, enteredStay } from '@/cabinmedia/voice/currentStay'
 import { announceInChat, joinVoice } from '@/cabinmedia/voice/joinVoice'
 import { leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import type { JoinOptions } from '@/cabinmedia/voice/stay'
+import { speakingLevels } from '@/cabinmedia/voice/speakingLevels'
 import { handleIq } from '@/cabinmedia/voice/takeCallIq'
 import { onRoomCall, roomCallSnapshot } from '@/cabinmedia/voice/voiceEvents'
 import { cabinVoiceLink, debugDump } from '@/cabinmedia/voice/voiceStatus'
+import { peekMediaDiagnostics, sampleCabinDiagnostics } from '@/cabinmedia/voice/voiceSamples'
 import { callController } from '@/calls/lifecycle/callController'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { bareJid } from '@/core/jid'
@@ -76,6 +78,9 @@ export const roomCallManager = {
   announceInChat,
   handleIq,
   cabinVoiceLink,
+  speakingLevels,
+  sampleCabinDiagnostics,
+  peekMediaDiagnostics,
   debugDump,
 }
 
