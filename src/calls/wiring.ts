@@ -4,6 +4,7 @@ import {
   androidScreenCaptureAvailable as androidScreenSlot,
   displayCaptureSupported as captureSupportedSlot,
   minimizeCall as minimizeSlot,
+  setToneAudioContext as toneContextSlot,
   startDisplayCapture,
   stopStreamTracks as stopCaptureSlot,
 } from '@/core/ports'
@@ -19,6 +20,7 @@ import {
   takeCallIq,
   takeCallMessage,
 } from '@/calls/engineDoor'
+import { setToneAudioContext } from '@/calls/sound/toneContext'
 import { microphoneConstraints } from '@/chat/ports'
 import { applyAudioOutput, transferIceServers } from '@/media/ports'
 import { callIqs, callIqTakers, hangUpSilently as hangUpSlot, messageTakers } from '@/xmpp/ports'
@@ -32,6 +34,7 @@ export function wireCalls(): void {
   callIqs.answerCabinKeys.connect(answerCabinKeys)
   hangUpSlot.connect(hangUpSilently)
   minimizeSlot.connect(minimizeCall)
+  toneContextSlot.connect(setToneAudioContext)
   microphoneConstraints.connect(async () =>
     (await import('@/calls/devices/captureConstraints')).microphoneConstraints(),
   )
