@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
+import { giveEars } from './support/hearing'
 import { type Someone, expect, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
-import { giveEars } from './support/hearing'
 
 /** Signs in and opens the chat with the other person. */
 async function chatWith(person: Someone, other: Someone): Promise<Page> {
@@ -13,22 +13,55 @@ async function chatWith(person: Someone, other: Someone): Promise<Page> {
 }
 
 /** How loud the peer's sound is that the page plays, from 0 to 1. */
-const hears = (page: Page): Promise<number> =>
+const heard = (page: Page): Promise<number> =>
   page.evaluate(() => {
     const player = [...document.querySelectorAll('audio')].find(({ srcObject, paused }) => srcObject && !paused)
     return player ? window.loudest(player.srcObject as MediaStream) : 0
   })
 
-test('Anna calls from the chat, Boris answers, both hear each other and hang up', async ({ people }) => {
+const card = (page: Page) => page.getByRole('dialog', { name: /звонок/i })
+const press = (page: Page, name: string) => card(page).getByRole('button', { name, exact: true }).click()
+const composer = (page: Page) => page.getByRole('textbox').last()
+
+test('from the button in the chat to the farewell: both hear each other, and read the same code', async ({
+  people,
+}) => {
   const [anna, boris] = await people('anna', 'boris')
   const [there, here] = await Promise.all([chatWith(anna, boris), chatWith(boris, anna)])
+  await composer(here).fill('Вечером')
   await there.getByRole('button', { name: 'Позвонить' }).click()
-  await expect(there.getByText('Звонок · Звонок…')).toBeVisible()
-  await expect(here.getByText('Входящий звонок', { exact: true })).toBeVisible()
-  await here.getByRole('button', { name: 'Ответить' }).click()
-  for (const page of [there, here]) await expect(page.getByText('Звонок · На линии')).toBeVisible()
-  for (const page of [there, here]) expect(await hears(page)).toBeGreaterThan(0.05)
-  await there.getByRole('dialog').getByRole('button', { name: 'Положить трубку' }).click()
-  for (const page of [there, here]) await expect(page.getByText('Звонок · Разговор окончен')).toBeVisible()
-  for (const page of [there, here]) await expect(page.getByRole('button', { name: 'Позвонить' })).toBeVisible()
+  await expect(card(there)).toContainText('Звонок · Звонок…')
+  await expect(card(here)).toContainText('Входящий звонок')
+
+  // What was meant for the text answers nothing.
+  await here.keyboard.press('Enter')
+  await here.keyboard.press('Space')
+  await here.keyboard.press('Escape')
+  await expect(card(here)).toContainText('Входящий звонок')
+  await press(here, 'Ответить')
+  for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
+  const code = card(there).getByRole('img', { name: /^Шифр звонка: DTLS, код сверки \d{3} \d{3}$/ })
+  await expect(card(here).getByRole('img', { name: (await code.getAttribute('aria-label'))! })).toBeVisible()
+  for (const page of [there, here]) expect(await heard(page)).toBeGreaterThan(0.05)
+
+  // The call goes on above the text, which can be written on.
+  await press(here, 'В чат – звонок продолжается')
+  await expect(here.locator('html')).toHaveAttribute('data-call-pip', '1')
+  await composer(here).fill('Вечером приду')
+  expect(await heard(here)).toBeGreaterThan(0.05)
+  await here.getByRole('button', { name: 'Вернуться к звонку' }).click()
+  await expect(card(here)).toContainText('Звонок · На линии')
+  await press(here, 'В чат – звонок продолжается')
+
+  await press(there, 'Положить трубку')
+  await expect(card(there)).toContainText('Звонок · Разговор окончен')
+  await expect(here.locator('html')).not.toHaveAttribute('data-call-pip')
+  for (const page of [there, here]) await expect(card(page)).toBeHidden()
+  await expect(composer(here)).toHaveValue('Вечером приду')
+
+  // The next call opens in full, although the last one ended as a bar.
+  await here.getByRole('button', { name: 'Позвонить' }).click()
+  await expect(card(here)).toContainText('Звонок · Звонок…')
+  await press(there, 'Отклонить')
+  for (const page of [there, here]) await expect(card(page)).toBeHidden()
 })

@@ -18,6 +18,7 @@ import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
 import { Icon } from '@/look/icons/Icon'
 import { CallPickers } from './CallPickers'
+import { Calls } from './Calls'
 import { IconSheet } from './IconSheet'
 import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
@@ -44,6 +45,7 @@ export function Lookbook() {
         <Splashes />
         <Type />
       </div>
+      <Calls />
       <Skies />
       <Stages />
       <PlanetSheet />

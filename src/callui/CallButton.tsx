@@ -1,4 +1,4 @@
-import type { CSSProperties } from 'react'
+import type { CSSProperties, MouseEvent } from 'react'
 import { Icon, type IconName } from '@/look/icons/Icon'
 import './callButton.css'
 
@@ -6,7 +6,7 @@ interface CallButtonProps {
   icon: IconName
   /** Read aloud, and shown when the pointer rests on it. */
   label: string
-  onClick: () => void
+  onClick: (event: MouseEvent<HTMLButtonElement>) => void
   /** Takes a call, or ends it. */
   tone?: 'answer' | 'drop'
   /** What it stands for is switched off: pressed and struck through. */

@@ -4,7 +4,7 @@ import { port } from '@/core/ports'
 /* Places for what higher folders bring to attachments. `shell/wiring.ts` connects them before anything is drawn. */
 
 export interface DeveloperReport {
-  kind: 'media' | 'omemo'
+  kind: 'media' | 'omemo' | 'call' | 'video-call'
   title: string
   body: string
   extra: Record<string, string>

@@ -1,37 +1,71 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useCallback } from 'react'
 import { CallButton } from '@/callui/CallButton'
+import { pressable } from '@/callui/press'
+import { CallCipherBadge } from '@/callui/stage/CallCipherBadge'
+import { CallStage } from '@/callui/stage/CallStage'
+import { CompanionStage } from '@/callui/stage/CompanionStage'
 import type { CallActions } from '@/callui/window/callActions'
 import type { CallCardState } from '@/callui/window/callCard'
 import { CallControls } from '@/callui/window/CallControls'
+import { CallFunctions, type PictureActions } from '@/callui/window/CallFunctions'
+import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import './call.css'
+
+/** How loud the peer and the user are now, from 0 to 1. Always the same functions. */
+export interface CallVoices {
+  readLevel: () => number
+  readMyLevel: () => number
+}
 
 interface CallCardProps {
   card: CallCardState
   act: CallActions
+  voices: CallVoices
+  /** The peer's picture, with what belongs to it. */
+  picture?: ReactNode
+  pictureActions?: PictureActions
   /** Chooses where the sound goes. */
   output?: ReactNode
 }
 
 /** A call in full: who it is and how it stands, its stage, and the buttons. The three keep their places. */
-export function CallCard({ card, act, output }: CallCardProps) {
+export function CallCard({ card, act, voices, picture, pictureActions, output }: CallCardProps) {
+  const { hasVideo, fullscreen, state, fanOpen, reportOpen, code } = card
+  const over = state === 'ended'
+  const fan = fanOpen && !over && <CallFunctions card={card} act={act} picture={pictureActions} />
+  const form = `${hasVideo ? ' call-card-wide' : ''}${fullscreen ? ' call-card-full' : ''}`
   return (
-    <section className={`call-card${card.hasVideo ? ' call-card-wide' : ''}`}>
-      <CallHead card={card} act={act} />
-      <div className="call-stage">
-        <ProfileAvatar name={card.name} jid={card.peer} size={132} />
-      </div>
-      <CallControls card={card} act={act} output={output} />
-    </section>
+    <div className="call-frame">
+      <section className={`call-card${form}`}>
+        <CallHead card={card} act={act} voices={voices} />
+        <div className="call-stage">
+          {hasVideo ? picture : <VoiceStage card={card} act={act} voices={voices} />}
+          {fan}
+          {!hasVideo && state === 'active' && <CallCipherBadge code={code} />}
+          {reportOpen && !over && (
+            <div className="call-panel">
+              <CallReportPanel onClose={act.toggleReport} />
+            </div>
+          )}
+        </div>
+        <CallControls card={card} act={act} output={output} />
+      </section>
+    </div>
   )
 }
 
-function CallHead({ card, act }: CallCardProps) {
-  const { name, title, reason, note, warning, state, ringsHere } = card
+function CallHead({ card, act, voices }: CallCardProps) {
+  const { name, peer, title, reason, note, warning, state, ringsHere, hasVideo, code } = card
   const tone = state === 'failed' ? ' call-line-failed' : warning ? ' call-line-warning' : ''
   const over = state === 'ended' || state === 'failed'
   return (
     <header className="call-head">
+      {hasVideo ? (
+        <Scene small card={card} act={act} voices={voices} />
+      ) : (
+        <ProfileAvatar name={name} jid={peer} size={56} />
+      )}
       <div className="call-who">
         <h2 title={name}>
           <bdi>{name}</bdi>
@@ -45,10 +79,45 @@ function CallHead({ card, act }: CallCardProps) {
             {note}
           </p>
         )}
+        {hasVideo && state === 'active' && <CallCipherBadge code={code} />}
       </div>
       {!over && !ringsHere && (
         <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.minimize} />
       )}
     </header>
+  )
+}
+
+const fanLabel = ({ fanOpen }: CallCardState) => (fanOpen ? 'Скрыть функции звонка' : 'Функции звонка')
+
+function Scene({ card, act, voices, small }: CallCardProps & { small?: boolean }) {
+  const { scene, name, fanOpen, state } = card
+  return (
+    <CallStage
+      {...voices}
+      scene={scene}
+      small={small}
+      peerLabel={name}
+      label={fanLabel(card)}
+      expanded={fanOpen}
+      onTap={state === 'ended' ? undefined : act.toggleFan}
+    />
+  )
+}
+
+/** Two planets while both talk, and moving dust in every other state. */
+function VoiceStage({ card, act, voices }: CallCardProps) {
+  const { readLevel, readMyLevel } = voices
+  const readLevels = useCallback(() => ({ me: readMyLevel(), peer: readLevel() }), [readLevel, readMyLevel])
+  if (card.scene !== 'saturn') return <Scene card={card} act={act} voices={voices} />
+  const { micOn, myLevel, peerLevel, name, fanOpen } = card
+  const people = [
+    { id: 'me', name: 'Вы', level: myLevel, muted: !micOn },
+    { id: 'peer', name, level: peerLevel },
+  ]
+  return (
+    <div className="call-people" {...pressable(fanLabel(card), fanOpen, act.toggleFan)}>
+      <CompanionStage people={people} readLevels={readLevels} />
+    </div>
   )
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { CallButton } from '@/callui/CallButton'
 import type { CallActions } from '@/callui/window/callActions'
 import type { CallCardState } from '@/callui/window/callCard'
+import { flipLabel } from '@/callui/window/CallFunctions'
 
 interface CallControlsProps {
   card: CallCardState
@@ -13,6 +14,7 @@ interface CallControlsProps {
 /** The two that a bar has too. */
 export function VoiceButtons({ card, act, small }: CallControlsProps & { small?: boolean }) {
   const { micOn, camOn, cameraPending, state } = card
+  const camera = cameraPending ? 'Ждём собеседника – выключить камеру' : camOn ? 'Выключить камеру' : 'Включить камеру'
   return (
     <>
       <CallButton
@@ -20,12 +22,13 @@ export function VoiceButtons({ card, act, small }: CallControlsProps & { small?:
         label={micOn ? 'Выключить микрофон' : 'Включить микрофон'}
         off={!micOn}
         small={small}
+        className="call-mic"
         onClick={act.toggleMic}
       />
       {(state === 'active' || camOn) && (
         <CallButton
           icon="video"
-          label={cameraPending ? 'Ждём собеседника – выключить камеру' : camOn ? 'Выключить камеру' : 'Включить камеру'}
+          label={camera}
           off={!camOn}
           pending={cameraPending}
           small={small}
@@ -37,28 +40,56 @@ export function VoiceButtons({ card, act, small }: CallControlsProps & { small?:
   )
 }
 
-/** The lowest band of the card. What comes later takes a place that was free: nothing moves under a finger. */
+/** The own picture: another camera, the screen. */
+function PictureButtons({ card, act }: CallControlsProps) {
+  const { state, sharing, canShare, canChangeShare, camOn, flipInRow } = card
+  return (
+    <>
+      {state === 'active' && canShare && (
+        <CallButton
+          icon="screen-share"
+          label={sharing ? 'Сменить экран' : 'Показать экран'}
+          pressed={sharing}
+          disabled={sharing && !canChangeShare}
+          className="call-screen"
+          onClick={act.chooseScreen}
+        />
+      )}
+      {sharing && (
+        <CallButton
+          icon="screen-stop"
+          label="Остановить показ экрана"
+          className="call-screen-stop"
+          onClick={() => void act.stopSharing()}
+        />
+      )}
+      {camOn && flipInRow && (
+        <CallButton
+          icon="camera-flip"
+          label={flipLabel(card)}
+          className="call-flip"
+          onClick={() => void act.flipCamera()}
+        />
+      )}
+    </>
+  )
+}
+
+/** The lowest band of the card. Each button has a place of its own: nothing moves under a finger. */
 export function CallControls({ card, act, output }: CallControlsProps) {
-  if (card.state === 'ended') return <div className="call-controls" />
+  const { state, ringsHere } = card
+  if (state === 'ended') return <div className="call-controls" />
+  if (ringsHere) return <Decision card={card} act={act} />
   return (
     <div className="call-controls" role="toolbar" aria-label="Управление звонком">
-      {card.ringsHere ? (
-        <Answer card={card} act={act} />
+      <VoiceButtons card={card} act={act} />
+      {state === 'failed' ? (
+        <CallButton className="call-end" icon="close" label="Закрыть" onClick={act.close} />
       ) : (
         <>
-          <VoiceButtons card={card} act={act} />
-          {card.state !== 'failed' && output}
-          {card.state === 'failed' ? (
-            <CallButton className="call-end" icon="close" label="Закрыть" onClick={act.close} />
-          ) : (
-            <CallButton
-              className="call-end"
-              icon="phone-down"
-              label="Положить трубку"
-              tone="drop"
-              onClick={act.hangUp}
-            />
-          )}
+          {output && <div className="call-output">{output}</div>}
+          <PictureButtons card={card} act={act} />
+          <CallButton className="call-end" icon="phone-down" label="Положить трубку" tone="drop" onClick={act.hangUp} />
         </>
       )}
     </div>
@@ -66,10 +97,10 @@ export function CallControls({ card, act, output }: CallControlsProps) {
 }
 
 /** Neither stands where the call will be hung up: an eager second press would end it. */
-function Answer({ card: { offersVideo }, act }: CallControlsProps) {
+function Decision({ card: { offersVideo }, act }: CallControlsProps) {
   const answer = offersVideo ? 'Ответить с видео' : 'Ответить'
   return (
-    <>
+    <div className="call-controls call-controls-decision" role="toolbar" aria-label="Управление звонком">
       <div className="call-decision">
         <CallButton icon="phone-down" label="Отклонить" tone="drop" onClick={act.decline} />
         <span aria-hidden>Отклонить</span>
@@ -83,6 +114,6 @@ function Answer({ card: { offersVideo }, act }: CallControlsProps) {
         />
         <span aria-hidden>{answer}</span>
       </div>
-    </>
+    </div>
   )
 }

@@ -5,11 +5,18 @@ import { CallPip } from '@/callui/bar/CallPip'
 import { CallButton } from '@/callui/CallButton'
 import { callForm, type CallView, useCallView } from '@/callui/callView'
 import { usePeerDisplayName } from '@/callui/peerName'
+import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
 import { callActions, stepBack } from '@/callui/window/callActions'
-import { CallCard } from '@/callui/window/CallCard'
+import { CallCard, type CallVoices } from '@/callui/window/CallCard'
 import { callCardOf, type CallCardState } from '@/callui/window/callCard'
 import { VoiceButtons } from '@/callui/window/CallControls'
+import { CallPicture } from '@/callui/window/CallPicture'
+import { bareJid } from '@/core/jid'
+import { useMobileShell } from '@/core/platform/useMobileShell'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
 import { Overlay } from '@/look/overlay/Overlay'
+import { useContactLevel } from '@/look/ports'
 
 export { followCall } from '@/callui/window/followCall'
 
@@ -19,13 +26,33 @@ export function CallWindow() {
   return form !== 'none' && <CurrentCall bar={form === 'bar'} />
 }
 
-function CurrentCall({ bar }: { bar: boolean }) {
-  const name = usePeerDisplayName(useCallView(({ call }) => call?.peerJid ?? ''))
-  const card = useCallView(useShallow((view) => callCardOf(view as CallView & { call: CallSession }, name, 'good')))
-  return bar ? <CallBar card={card} /> : <FullCall card={card} />
+/** Of somebody's profile, from 1 to 25. */
+function useProfileLevel(jid: string): number {
+  const recorded = useContactLevel(jid)
+  const known = useSession(({ contacts }) => contactByJid(contacts, jid)?.profileLevel)
+  return recorded ?? known ?? 1
 }
 
-function FullCall({ card }: { card: CallCardState }) {
+function CurrentCall({ bar }: { bar: boolean }) {
+  const call = useCallView(useShallow((view) => view.call && { id: view.call.id, state: view.call.state }))
+  const remote = useCallView((view) => view.remote?.stream)
+  const local = useCallView((view) => view.local?.stream)
+  const { quality, ...voices } = useCallQualityAndLevels(call, remote, !bar, local)
+  const peer = useCallView((view) => view.call?.peerJid ?? '')
+  const around = {
+    quality,
+    name: usePeerDisplayName(peer),
+    peerLevel: useProfileLevel(peer),
+    myLevel: useProfileLevel(useSession(({ jid }) => bareJid(jid))),
+    flipInRow: useMobileShell(),
+    canShare: false,
+    canChangeShare: true,
+  }
+  const card = useCallView(useShallow((view) => callCardOf(view as CallView & { call: CallSession }, around)))
+  return bar ? <CallBar card={card} /> : <FullCall card={card} voices={voices} />
+}
+
+function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices }) {
   const ref = useRef<HTMLDivElement>(null)
   const over = card.state === 'ended'
   useLayoutEffect(() => {
@@ -48,7 +75,7 @@ function FullCall({ card }: { card: CallCardState }) {
         aria-label={`${card.title}, ${card.name}`}
         tabIndex={-1}
       >
-        <CallCard card={card} act={callActions} />
+        <CallCard card={card} act={callActions} voices={voices} picture={<CallPicture card={card} />} />
       </div>
     </Overlay>
   )

@@ -42,7 +42,26 @@ export const callActions = {
       .switchCamera()
       .catch((error: unknown) => showToast(errorText(error) || 'Камера не перевернулась'))
   },
+  /** The card fills the screen; where the system refuses, at least the window. */
+  toggleFullscreen: (card: Element | null): void => {
+    const { fullscreen } = view()
+    const flip = () => patchCallView({ fullscreen: !fullscreen })
+    const done = document.fullscreenElement ? document.exitFullscreen() : card?.requestFullscreen()
+    if (fullscreen && !document.fullscreenElement) flip()
+    else void done?.catch(flip)
+  },
   toggleMirror: (): void => patchCallView({ mirror: !view().mirror }),
+
+  chooseScreen: (): void => {
+    const blocked = view().sharing ? null : callController.screenShareBlocked()
+    if (blocked) showToast(blocked)
+    else patchCallView({ pickerOpen: true })
+  },
+  stopSharing: async (): Promise<void> => {
+    patchCallView({ pickerOpen: false })
+    await callController.stopScreenShare()
+    patchCallView({ sharing: callController.isScreenSharing() })
+  },
 
   minimize: (): void => {
     patchCallView({ minimized: true, fanOpen: false })

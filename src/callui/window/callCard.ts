@@ -38,6 +38,14 @@ export interface CallCardState {
   sharing: boolean
   facing: 'user' | 'environment'
   mirror: boolean
+  /** Phones have it among the buttons. */
+  flipInRow: boolean
+  canShare: boolean
+  /** The source can be changed while it is shown. */
+  canChangeShare: boolean
+  /** Profile levels, 1 to 25. */
+  myLevel: number
+  peerLevel: number
   code: string | null
   fanOpen: boolean
   reportOpen: boolean
@@ -63,7 +71,16 @@ function stateLine(call: CallSession, scene: CallScene, video: boolean): string 
   return `${video ? 'Видеозвонок' : 'Звонок'} · ${label}`
 }
 
-export function callCardOf(view: CallView & { call: CallSession }, name: string, quality: CallQuality): CallCardState {
+/** What the card needs beside the call. */
+export interface CallSurroundings extends Pick<
+  CallCardState,
+  'name' | 'myLevel' | 'peerLevel' | 'flipInRow' | 'canShare' | 'canChangeShare'
+> {
+  quality: CallQuality
+}
+
+export function callCardOf(view: CallView & { call: CallSession }, around: CallSurroundings): CallCardState {
+  const { quality, ...rest } = around
   const { call, everActive, micOn, camOn, sharing, remotePicture, facing, mirror, code } = view
   const { fanOpen, reportOpen, inviteOpen, fullscreen } = view
   const scene = callSceneForState({ ...call, everActive, quality })
@@ -71,8 +88,8 @@ export function callCardOf(view: CallView & { call: CallSession }, name: string,
   const rings = ringsHere(view)
   const offersVideo = call.media.includes('video')
   return {
+    ...rest,
     peer: call.peerJid,
-    name,
     state: call.state,
     ringsHere: rings,
     scene,

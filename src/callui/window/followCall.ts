@@ -2,6 +2,7 @@ import { callController } from '@/calls/lifecycle/callController'
 import { type CallEvent, type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { markCallPip } from '@/callui/bar/callPipDocks'
 import { CALL_LINGER_MS, callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
+import { callVerificationCode } from '@/callui/stage/verificationCode'
 import { playVoice, stopVoice } from '@/callui/window/remoteVoice'
 import { ring } from '@/callui/window/ringing'
 import { showToast } from '@/core/notify/toast'
@@ -9,6 +10,11 @@ import { showToast } from '@/core/notify/toast'
 /* Brings what the controller tells into the view. No screen takes part: a call rings and sounds without one. */
 
 let farewell: ReturnType<typeof setTimeout> | undefined
+
+function readCode(): string | null {
+  const ends = callController.dtlsFingerprints()
+  return ends && callVerificationCode(ends.local, ends.remote)
+}
 
 function onState(session: CallSession): void {
   const known = useCallView.getState()
@@ -26,6 +32,7 @@ function onState(session: CallSession): void {
     micOn: callController.streams.local ? callController.isMicOn() : before.micOn,
     camOn: callController.isCamOn(),
     sharing: callController.isScreenSharing(),
+    code: state === 'active' && before.call?.state !== 'active' ? readCode() : before.code,
     reportOpen: state === 'failed' && before.call?.state !== 'failed' ? true : before.reportOpen,
   })
   if (ringsHere(useCallView.getState())) {
@@ -76,6 +83,9 @@ function onRemoteStream(stream: MediaStream): void {
 /** Once, when the window has come: the call may be ringing already. */
 export function followCall(): void {
   useCallView.subscribe((view) => markCallPip('call', callForm(view) === 'bar'))
+  document.addEventListener('fullscreenchange', () =>
+    patchCallView({ fullscreen: document.fullscreenElement !== null }),
+  )
   callController.on(onEvent)
   const { current, streams } = callController
   if (current) onState(current)

@@ -1,0 +1,129 @@
+import { useState } from 'react'
+import { CallButton } from '@/callui/CallButton'
+import { newCallView } from '@/callui/callView'
+import type { CallSession } from '@/calls/lifecycle/callSession'
+import type { CallActions } from '@/callui/window/callActions'
+import { CallCard } from '@/callui/window/CallCard'
+import { callCardOf } from '@/callui/window/callCard'
+import { PeerPhoto } from '@/callui/window/CallPicture'
+import { Card } from '@/look/controls/Card'
+import { Choice } from '@/look/controls/Choice'
+
+const SIZES = {
+  phone: { label: 'Телефон', width: 390, height: 844 },
+  desktop: { label: 'Компьютер', width: 1280, height: 800 },
+  lying: { label: 'Телефон на боку', width: 844, height: 390 },
+}
+type Size = keyof typeof SIZES
+
+const CALL: CallSession = {
+  id: 'call',
+  peerJid: 'boris@kavinta.test',
+  direction: 'outgoing',
+  media: ['audio'],
+  state: 'proposing',
+  startedAt: 0,
+}
+
+interface State {
+  title: string
+  call: Partial<CallSession>
+  view?: Partial<ReturnType<typeof newCallView>>
+  poor?: boolean
+  name?: string
+}
+
+const ACTIVE = { state: 'active' } as const
+const TALKED = { everActive: true, code: '688 278' }
+
+const STATES: State[] = [
+  {
+    title: 'Звоним',
+    call: { note: 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы' },
+  },
+  { title: 'Там звонит', call: { state: 'ringing' }, view: { micOn: false } },
+  { title: 'Звонят нам', call: { state: 'ringing', direction: 'incoming' } },
+  { title: 'Звонят с видео', call: { state: 'ringing', direction: 'incoming', media: ['audio', 'video'] } },
+  { title: 'Соединение', call: { state: 'connecting' } },
+  { title: 'На линии', call: ACTIVE, view: TALKED },
+  { title: 'Функции', call: ACTIVE, view: { ...TALKED, fanOpen: true } },
+  { title: 'Слабая связь', call: ACTIVE, view: TALKED, poor: true },
+  { title: 'Связь потеряна', call: { state: 'connecting' }, view: TALKED },
+  {
+    title: 'Камера ждёт',
+    call: { ...ACTIVE, videoPending: true },
+    view: { ...TALKED, camOn: true, fanOpen: true },
+  },
+  { title: 'С экраном', call: ACTIVE, view: { ...TALKED, camOn: true, sharing: true } },
+  { title: 'Конец', call: { state: 'ended' }, view: { everActive: true, lingering: true } },
+  { title: 'Не ответили', call: { state: 'ended', error: 'Не ответили' }, view: { lingering: true } },
+  {
+    title: 'Ошибка',
+    call: { state: 'failed', error: 'Собеседник сейчас в другом звонке' },
+    view: { reportOpen: true },
+  },
+  {
+    title: 'Длинные слова',
+    call: { state: 'failed', error: 'Нет ответа на запрос микрофона. Разрешите доступ и позвоните снова' },
+    name: 'Константин Константинопольский-Заболоцкий из экспедиции',
+  },
+]
+
+const act = new Proxy({} as CallActions, { get: () => () => {} })
+const voices = { readLevel: () => 0.5, readMyLevel: () => 0 }
+const query = new URLSearchParams(location.search)
+
+/** The window of a call in every state; `size` and `call` in the address show one of them alone. */
+export function Calls() {
+  const [size, setSize] = useState<Size>((query.get('size') as Size | null) ?? 'phone')
+  const { width, height } = SIZES[size]
+  return (
+    <Card title="Звонок">
+      <Choice
+        label="Окно"
+        value={size}
+        onChange={setSize}
+        options={Object.entries(SIZES).map(([id, { label }]) => ({ id: id as Size, label }))}
+      />
+      <div className="book-calls">
+        {STATES.map((state) => (
+          <figure key={state.title}>
+            <figcaption>{state.title}</figcaption>
+            <div className="book-window" style={{ width, height, '--app-h': `${height}px` } as object}>
+              <div
+                className={`call-veil${state.call.state === 'ended' ? ' call-over' : ''}`}
+                style={{ animation: 'none' }}
+              >
+                <OneCall state={state} phone={size !== 'desktop'} />
+              </div>
+            </div>
+          </figure>
+        ))}
+      </div>
+    </Card>
+  )
+}
+
+function OneCall({ state: { call, view, poor, name = 'Борис Петров' }, phone }: { state: State; phone: boolean }) {
+  const card = callCardOf(
+    { ...newCallView(), ...view, call: { ...CALL, ...call } },
+    {
+      name,
+      quality: poor ? 'poor' : 'good',
+      myLevel: 7,
+      peerLevel: 12,
+      flipInRow: phone,
+      canShare: true,
+      canChangeShare: true,
+    },
+  )
+  return (
+    <CallCard
+      card={card}
+      act={act}
+      voices={voices}
+      picture={<PeerPhoto name={name} peer={card.peer} />}
+      output={<CallButton icon="speaker-loud" label="Вывод звука" onClick={() => {}} />}
+    />
+  )
+}

@@ -1,0 +1,91 @@
+import type { IconName } from '@/look/icons/Icon'
+import { CallButton } from '@/callui/CallButton'
+import type { CallActions } from '@/callui/window/callActions'
+import type { CallCardState } from '@/callui/window/callCard'
+
+/** What else can be done with the picture. */
+export interface PictureActions {
+  /** Into a window of its own. */
+  open: () => void
+  /** The picture alone, without the card. */
+  fullscreen: () => void
+}
+
+interface CallFunction {
+  icon: IconName
+  label: string
+  run: (card: Element | null) => void
+  pressed?: boolean
+  /** The others close behind it. */
+  stays?: boolean
+}
+
+export const flipLabel = ({ facing }: Pick<CallCardState, 'facing'>): string =>
+  facing === 'user' ? 'На основную камеру' : 'На фронтальную камеру'
+
+function functionsOf(card: CallCardState, act: CallActions, picture?: PictureActions): CallFunction[] {
+  const { reportOpen, mirror, fullscreen, camOn, hasVideo, flipInRow } = card
+  const all: (CallFunction | false | undefined)[] = [
+    {
+      icon: 'log',
+      label: reportOpen ? 'Скрыть отчёт о звонке' : 'Отчёт о звонке',
+      run: act.toggleReport,
+      pressed: reportOpen,
+      stays: true,
+    },
+    camOn && {
+      icon: 'mirror',
+      label: mirror ? 'Не зеркалить своё превью' : 'Отзеркалить своё превью',
+      run: act.toggleMirror,
+      pressed: mirror,
+      stays: true,
+    },
+    hasVideo && {
+      icon: fullscreen ? 'window' : 'fullscreen',
+      label: fullscreen ? 'Свернуть звонок' : 'Развернуть звонок',
+      run: act.toggleFullscreen,
+    },
+    hasVideo && picture && { icon: 'window', label: 'Видео в отдельное окно', run: picture.open },
+    hasVideo && picture && { icon: 'fullscreen', label: 'Видео на весь экран без рамок', run: picture.fullscreen },
+    camOn && !flipInRow && { icon: 'camera-flip', label: flipLabel(card), run: () => void act.flipCamera() },
+  ]
+  return all.filter((entry) => entry !== false && entry !== undefined)
+}
+
+/** Between neighbours on their arc around the stage's middle. */
+const STEP_DEGREES = 34
+const ARC_PX = 140
+
+interface CallFunctionsProps {
+  card: CallCardState
+  act: CallActions
+  picture?: PictureActions
+}
+
+/** Opens with a press on the stage: around its middle, or as a row where a picture is shown. */
+export function CallFunctions({ card, act, picture }: CallFunctionsProps) {
+  const functions = functionsOf(card, act, picture)
+  const place = (i: number) => {
+    if (card.hasVideo) return undefined
+    const angle = ((i - (functions.length - 1) / 2) * STEP_DEGREES * Math.PI) / 180
+    return { translate: `${ARC_PX * Math.sin(angle)}px ${-ARC_PX * Math.cos(angle)}px` }
+  }
+  return (
+    <div className={`call-fan${card.hasVideo ? ' call-fan-row' : ''}`} role="group" aria-label="Функции звонка">
+      {functions.map(({ icon, label, pressed, run, stays }, i) => (
+        <CallButton
+          key={label}
+          small
+          icon={icon}
+          label={label}
+          pressed={pressed}
+          style={place(i)}
+          onClick={({ currentTarget }) => {
+            run(currentTarget.closest('.call-card'))
+            if (!stays) act.toggleFan()
+          }}
+        />
+      ))}
+    </div>
+  )
+}
