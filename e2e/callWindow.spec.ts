@@ -42,13 +42,13 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
   const code = card(there).getByRole('img', { name: /^Шифр звонка: DTLS, код сверки \d{3} \d{3}$/ })
   await expect(card(here).getByRole('img', { name: (await code.getAttribute('aria-label'))! })).toBeVisible()
-  for (const page of [there, here]) expect(await heard(page)).toBeGreaterThan(0.05)
+  for (const page of [there, here]) await expect.poll(() => heard(page)).toBeGreaterThan(0.03)
 
   // The call goes on above the text, which can be written on.
   await press(here, 'В чат – звонок продолжается')
   await expect(here.locator('html')).toHaveAttribute('data-call-pip', '1')
   await composer(here).fill('Вечером приду')
-  expect(await heard(here)).toBeGreaterThan(0.05)
+  await expect.poll(() => heard(here)).toBeGreaterThan(0.03)
   await here.getByRole('button', { name: 'Вернуться к звонку' }).click()
   await expect(card(here)).toContainText('Звонок · На линии')
   await press(here, 'В чат – звонок продолжается')

@@ -11,9 +11,15 @@ import { showToast } from '@/core/notify/toast'
 
 let farewell: ReturnType<typeof setTimeout> | undefined
 
-function readCode(): string | null {
+const CODE_AGAIN_MS = 250
+
+/** The line may stand a little before both of its ends are known. */
+function readCode(id: string): void {
+  const { call } = useCallView.getState()
+  if (call?.id !== id || call.state !== 'active') return
   const ends = callController.dtlsFingerprints()
-  return ends && callVerificationCode(ends.local, ends.remote)
+  if (ends) patchCallView({ code: callVerificationCode(ends.local, ends.remote) })
+  else setTimeout(readCode, CODE_AGAIN_MS, id)
 }
 
 function onState(session: CallSession): void {
@@ -32,9 +38,9 @@ function onState(session: CallSession): void {
     micOn: callController.streams.local ? callController.isMicOn() : before.micOn,
     camOn: callController.isCamOn(),
     sharing: callController.isScreenSharing(),
-    code: state === 'active' && before.call?.state !== 'active' ? readCode() : before.code,
     reportOpen: state === 'failed' && before.call?.state !== 'failed' ? true : before.reportOpen,
   })
+  if (state === 'active' && before.call?.state !== 'active') readCode(session.id)
   if (ringsHere(useCallView.getState())) {
     if (callController.minimized) callController.setMinimized(false)
     ring(session)
