@@ -23,7 +23,7 @@ test.each([
 test('a line is poor after two bad samples in a row, and good again after some time', () => {
   const judge = (samples: string) => {
     let state = FIRST_QUALITY
-    return [...samples]
+    return Array.from(samples)
       .map((sample, i) => {
         state = stepCallQuality(state, sample === 'x' ? 'poor' : 'good', 1500 * i)
         return state.quality === 'poor' ? 'x' : '.'
