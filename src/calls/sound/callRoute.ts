@@ -13,3 +13,8 @@ export function startCallAudio(
 export function stopCallAudio(_user: CallAudioUser = 'call'): Promise<void> {
   return Promise.resolve()
 }
+
+/** Where a call sounds: Bluetooth headphones, wired ones, the ear piece or the speaker. */
+export type CallRoute = 'bt' | 'wired' | 'ear' | 'speaker'
+
+export const getCallRoute = (): CallRoute => 'speaker'

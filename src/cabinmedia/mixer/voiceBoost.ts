@@ -1,0 +1,81 @@
+import { onUserGesture } from '@/cabinmedia/userGesture'
+
+const GLIDE_S = 0.02
+
+/** The audio engine that makes voices louder than they come. */
+export interface BoostEngine {
+  /** Null while it doesn't run; then it is woken. */
+  running(): AudioContext | null
+  close(): void
+}
+
+export function boostEngine(onChange: () => void): BoostEngine {
+  let context: AudioContext | null = null
+  let offGesture: (() => void) | undefined
+  const stopWaiting = () => {
+    offGesture?.()
+    offGesture = undefined
+  }
+
+  function wake(sleeping: AudioContext): void {
+    const resume = () => void sleeping.resume().catch(() => {})
+    if (sleeping.state !== 'suspended') return
+    resume()
+    offGesture ??= onUserGesture(() => {
+      stopWaiting()
+      if (sleeping.state === 'suspended') resume()
+    })
+  }
+
+  return {
+    running() {
+      try {
+        context ??= Object.assign(new AudioContext({ latencyHint: 'interactive' }), { onstatechange: onChange })
+      } catch {
+        return null
+      }
+      if (context.state === 'running') return context
+      wake(context)
+      return null
+    },
+    close() {
+      stopWaiting()
+      if (!context) return
+      context.onstatechange = null
+      context.close().catch(() => {})
+      context = null
+    },
+  }
+}
+
+/** One voice on its way through gain and limiter. */
+export interface VoiceBoost {
+  readonly track: MediaStreamTrack
+  /** What is to be played instead. */
+  readonly stream: MediaStream
+  setGain(gain: number): void
+  close(): void
+}
+
+/** Throws where the audio engine refuses. */
+export function voiceBoost(context: AudioContext, track: MediaStreamTrack, gain: number): VoiceBoost {
+  const source = context.createMediaStreamSource(new MediaStream([track]))
+  const level = new GainNode(context, { gain })
+  const limiter = new DynamicsCompressorNode(context, {
+    threshold: -3,
+    knee: 0,
+    ratio: 20,
+    attack: 0.003,
+    release: 0.1,
+  })
+  const output = context.createMediaStreamDestination()
+  source.connect(level).connect(limiter).connect(output)
+  return {
+    track,
+    stream: output.stream,
+    setGain: (next) => void level.gain.setTargetAtTime(next, context.currentTime, GLIDE_S),
+    close() {
+      for (const node of [source, level, limiter]) node.disconnect()
+    },
+  }
+}

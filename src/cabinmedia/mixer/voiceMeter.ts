@@ -1,0 +1,31 @@
+import { musicAudioContext } from '@/cabinmedia/ports'
+
+/** Tells how loud a track is right now. */
+export interface VoiceMeter {
+  readonly track: MediaStreamTrack
+  /** 0 to 1. */
+  level(): number
+  close(): void
+}
+
+/** Null without an audio engine. */
+export function voiceMeter(track: MediaStreamTrack): VoiceMeter | null {
+  try {
+    const context = musicAudioContext()
+    if (!context) return null
+    const analyser = new AnalyserNode(context, { fftSize: 512, smoothingTimeConstant: 0.5 })
+    const source = context.createMediaStreamSource(new MediaStream([track]))
+    source.connect(analyser)
+    const samples = new Float32Array(analyser.fftSize)
+    return {
+      track,
+      level() {
+        analyser.getFloatTimeDomainData(samples)
+        return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length)
+      },
+      close: () => source.disconnect(),
+    }
+  } catch {
+    return null
+  }
+}
