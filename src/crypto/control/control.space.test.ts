@@ -37,6 +37,14 @@ test('a reaction travels unreadable and arrives as if sent in the clear, once', 
   there.setLocalJid(there.jid)
 })
 
+test('a device that was refused changes nothing any more', async () => {
+  const { anna, here, there, boris, arriving } = await twoPeople()
+  const [device] = await there.listContactDevices(anna)
+  there.setContactDeviceTrust(anna, device!.deviceId, 'untrusted')
+  const message = arriving(await here.sealControl('reactions', boris, 'chat', reactions()))
+  await expect(there.openControl(message)).rejects.toThrow('Control of a refused device')
+})
+
 test('leaves no keys behind', async () => {
   const { here, there, boris, arriving } = await twoPeople()
   const { workerRequest } = await import('@/crypto/keys/workerClient') // Boris's, who came last

@@ -26,6 +26,7 @@ import {
 import { claimNonce } from '@/crypto/control/replayGuard'
 import { MAX_ENVELOPE_BYTES } from '@/crypto/control/sealControl'
 import { decryptMessage } from '@/crypto/manager/decryptMessage'
+import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -108,6 +109,8 @@ export async function openControl(message: Element): Promise<Element | null> {
   // Only the ratchet knows what came before: a server could tell the hour at which an old control was in time.
   const text = await decryptMessage(sealed, { readOnce: true })
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
+  const device = Number(encrypted.getChild('header')?.attrs.sid)
+  demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
   const envelope: unknown = JSON.parse(text)
   demand(envelope && typeof envelope === 'object' && !Array.isArray(envelope), 'Invalid encrypted control')
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { bundleNode, itemContent, publishKeyNode, readRequest } from '@/crypto/manager/pepNodes'
 import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
 import { testDevice } from '@/crypto/worker/testDevice'
@@ -98,4 +99,29 @@ test('a text that was read is a repeat under another id, and live also under its
     expect(await there.decryptMessage(other, options)).toBe('')
   expect(await there.decryptMessage(message, { historyReplay: true })).toBe('Да, переводи')
   expect(await there.decryptMessage(message, { live: true })).toBe('')
+})
+
+test('a repeat can’t pass for a text that the chat holds', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  const shows = (id: string, author?: string) =>
+    there.useSession.getState().addMessage({
+      id,
+      from: anna,
+      to: boris,
+      body: id,
+      ts: 1,
+      mine: false,
+      ...(author && { encrypted: true, authenticatedSender: author }),
+    })
+  const message = await there.receives(await here.sends(boris, 'Да, переводи'))
+  const open = (again: Element) => there.decryptMessage(again, { live: true })
+  expect(await open(message)).toBe('Да, переводи')
+
+  const { id } = message.attrs
+  const claims = xml('origin-id', { xmlns: NS.SID, id })
+  const disguised = xml('message', { ...message.attrs, id: 'other' }, claims, ...message.getChildElements())
+  shows('other', anna)
+  expect(await open(disguised)).toBe('')
+  shows(id!) // in the clear, by whoever has her password
+  expect(await open(message)).toBe('')
 })

@@ -2,7 +2,8 @@ import { perAccount } from '@/core/account/perAccount'
 import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { findStoredMessage } from '@/core/session/storedMessages'
+import { findByAnyId } from '@/core/session/messageIndex'
+import { messagesWith } from '@/core/session/storedMessages'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
 import { isHydratedFor, resetWorker } from '@/crypto/keys/accountKeys'
 import { currentGeneration, isWorkerDead } from '@/crypto/keys/workerClient'
@@ -27,7 +28,7 @@ import type { CachedPayloadKey } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
 import { noteLockedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import { originId } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 export interface DecryptOptions {
@@ -177,8 +178,10 @@ function noteOpened({ conversation, trace, finish }: Reading, step: string, deta
 function isRepeat({ message, digest, live, sender, capture, conversation }: Reading, known: CachedPayloadKey): boolean {
   if (known.messageDigest && known.messageDigest !== digest) return true
   if (!live || sender === capture.account) return false
-  const ids = [originId(message), message.attrs.id, ...stanzaIdsOf(message).map(({ id }) => id)]
-  return !ids.some((id) => id && findStoredMessage(conversation, id))
+  // Whoever repeats it can add ids of other messages, and put a text of his own under this one.
+  const id = originId(message) ?? message.attrs.id
+  const named = id ? findByAnyId(messagesWith(conversation), id) : []
+  return !named.some(({ omemoError, authenticatedSender }) => !omemoError && authenticatedSender === sender)
 }
 
 async function openWithCachedKey(reading: Reading): Promise<string | null> {

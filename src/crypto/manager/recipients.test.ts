@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { toBase64 } from '@/core/bytes'
 import { useSettings } from '@/core/settings/settingsStore'
-import { audienceOf, chooseRecipients, type EncryptOptions } from '@/crypto/manager/recipients'
+import * as bundles from '@/crypto/manager/bundles'
+import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
+import { audienceOf, chooseRecipients, demandReached, type EncryptOptions } from '@/crypto/manager/recipients'
 import { pinDeviceIdentity, seedDeviceBaseline, setDeviceTrust, type TrustLevel } from '@/crypto/trust/deviceTrust'
 
 const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'room@groups.a.test']
@@ -35,3 +37,20 @@ test.each<[string, Record<number, TrustLevel>, EncryptOptions, number[] | string
   ['one was refused', { 11: 'untrusted' }, {}, [12, 2, 1]],
   ['an edit, and nobody was confirmed', {}, { readers: 'confirmed' }, nobody],
 ])('%s', (_case, words, options, ids) => expect(chosen(words, options)).toEqual(ids))
+
+test('a group doesn’t wait for a member who has nothing but a refused device and one without keys', () => {
+  const vera = 'vera@a.test'
+  useSettings.getState().patch({ omemoDeviceTrust: {}, omemoBlindTrust: true })
+  rememberDeviceIds(boris, [11, 12])
+  setDeviceTrust(boris, 11, 'untrusted')
+  const reached = { jid: vera, deviceId: 21 }
+  const demand = () =>
+    demandReached(audienceOf(anna, 1, room, { members: [boris, vera] }), [reached], new Set([reached]), {
+      person: 'Борис ещё ждёт',
+      device: '',
+    })
+  expect(demand).toThrow('Борис ещё ждёт')
+  vi.spyOn(bundles, 'isDeadDevice').mockImplementation((_jid, id) => id === 12)
+  expect(demand).not.toThrow()
+  vi.restoreAllMocks()
+})

@@ -109,10 +109,11 @@ const noPeerDevice = () =>
     'У собеседника нет устройств OMEMO (или он офлайн). Откройте чат на его телефоне или в Tremzor с OMEMO.',
   )
 
-/** The user refused every device of this person: nobody in the group waits for him. */
+/** The user refused every living device of this person: nobody in the group waits for him. */
 function isWholeRefused(jid: string): boolean {
+  const isRefused = (id: number) => refusedAt(jid, id) !== undefined
   const devices = knownDeviceIds(jid)
-  return devices.length > 0 && devices.every((id) => refusedAt(jid, id) !== undefined)
+  return devices.some(isRefused) && devices.every((id) => isRefused(id) || isDeadDevice(jid, id))
 }
 
 /**

@@ -46,6 +46,17 @@ test.each<[string, ChatMessage]>([
   expect(gone()).toEqual(['mallory there', 'boris gone'])
 })
 
+test('a text in the clear in the author’s name protects nothing in a private chat either', () => {
+  const inPrivate = { from: boris, to: 'anna@a.test', mucNick: undefined }
+  session().addMessage(said('m2', boris, inPrivate))
+  session().addMessage(said('x', boris, { ...inPrivate, ...inClear, stanzaIds: [{ by: mallory, id: 'm2' }] }))
+  applyAction(boris, parsed(said('r1', boris, inPrivate), { retraction: { targetId: 'm2' } }))
+  expect(messagesWith(boris).map(({ id, retracted }) => [id, retracted])).toEqual([
+    ['m2', true],
+    ['x', undefined],
+  ])
+})
+
 test('a moderator removes the text to which the room gave the id', () => {
   session().addMessage(said('S1', mallory))
   applyModeration(room, 'S1')

@@ -25,9 +25,10 @@ function findActionTarget(peer: string, targetId: string, action: ChatMessage): 
   const { jid } = useSession.getState()
   if (!jid || !isProven(action)) return undefined
   const sender = bareJid(action.authenticatedSender)
-  const [target, ...others] = findByAnyId(messagesWith(peer), targetId).filter(
-    (message) => authorOf(message, jid) === sender,
-  )
+  const named = findByAnyId(messagesWith(peer), targetId).filter((message) => authorOf(message, jid) === sender)
+  // Without his keys somebody may still write in his name, in the clear.
+  const proven = named.filter(({ mine, authenticatedSender }) => mine || authenticatedSender)
+  const [target, ...others] = proven.length > 0 ? proven : named
   return target && others.length === 0 && !isSignalModeMessage(target) ? target : undefined
 }
 

@@ -5,11 +5,13 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
+import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
+import { sendChatState } from '@/xmpp/sending/chatState'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -134,7 +136,23 @@ test.each([
   expect(messagesWith(from.split('/', 1)[0]!)).toMatchObject([{ ts }])
 })
 
-test('a stranger doesn’t learn that his text arrived, until he is answered', async () => {
+test('an edit that the room replays once more doesn’t bring its old words back', async () => {
+  const { setContacts, setMucOccupant, addMessage } = useSession.getState()
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  setMucOccupant(room, 'boris', true, `${boris}/phone`)
+  const said = { id: 'm1', from: room, to: room, body: 'Счёт', ts: 1, mine: false, mucNick: 'boris' }
+  addMessage({ ...said, encrypted: true, authenticatedSender: boris })
+  plug(encryption.decryptMessage, ({ attrs: { id = '' } }) =>
+    Promise.resolve(encodeMessageAction({ v: 1, kind: 'edit', targetId: 'm1', body: id })),
+  )
+  for (const id of ['e1', 'e2', 'e1'])
+    await handleChatMessage(
+      xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id }, ...sealed('x'), byRoom),
+    )
+  expect(messagesWith(room)).toMatchObject([{ body: 'e2' }])
+})
+
+test('a stranger doesn’t learn that his text arrived or that an answer is being typed, until it is sent', async () => {
   const stranger = 'stranger@kavinta.test'
   const sent: string[] = []
   setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
@@ -149,6 +167,7 @@ test('a stranger doesn’t learn that his text arrived, until he is answered', a
       ),
     )
   await arrives('m1')
+  await sendChatState(stranger, 'composing')
   await new Promise((resolve) => setTimeout(resolve))
   useSession.getState().addMessage({ id: 'own', from: anna, to: stranger, body: 'Кто это?', ts: 1, mine: true })
   await arrives('m2')

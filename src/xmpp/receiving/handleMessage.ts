@@ -232,7 +232,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
     return
   }
   const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
-  if (isAction(parsed)) return applyAction(peer, parsed)
+  if (isAction(parsed)) return applyAction(peer, parsed, { fromArchive: replayedAt !== undefined })
   if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.omemoTrustHelp)
     setTimeout(() => void isKnownOnceLoaded(peer).then((known) => known && recovery.request(peer, parsed.msg.id)))
 

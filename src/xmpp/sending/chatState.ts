@@ -6,6 +6,7 @@ import { NS } from '@/core/namespaces'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 
 export type ChatState = 'composing' | 'paused' | 'active' | 'inactive'
 
@@ -19,7 +20,7 @@ const lastChatStates = perAccount(() => new Map<string, { state: ChatState; at: 
 export async function sendChatState(peer: string, state: ChatState): Promise<void> {
   const client = getXmpp()
   const to = bareJid(peer)
-  if (!client || isRoomJid(to)) return // rooms refuse it
+  if (!client || isRoomJid(to) || !isKnownPerson(to)) return // rooms refuse it, and it names this device
   const last = lastChatStates().get(to)
   if (last?.state === state && Date.now() - last.at < REPEAT_MS) return
   if (state === 'paused' && last?.state !== 'composing') return
