@@ -36,6 +36,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   const [anna, boris, vera, gleb] = members as [Member, Member, Member, Member]
   const report: string[] = []
   for (const { page } of members) page.on('console', (line) => report.push(line.text()))
+  const isReported = (text: string) => report.some((line) => line.includes(text))
   await Promise.all(members.map((member) => speakUp(member, room)))
   await expectAllHear(members)
 
@@ -74,7 +75,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   await expectAllHear(members)
 
   await space.control('cut', anna.person.jid)
-  await expect.poll(() => report.join('\n'), { timeout: 30_000 }).toContain('MARKER|ROOM_CALL_RESUME')
+  await expect.poll(() => isReported('MARKER|ROOM_CALL_RESUME'), { timeout: 30_000 }).toBe(true)
   await expectAllHear(members)
 
   await space.relay!.stop()
@@ -82,7 +83,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   expect(await links(anna)).toContain(`${gleb.nick} active`)
   await space.relay!.start()
   await expectAllHear(members)
-  expect(report.join('\n')).toContain('перезапуск ICE')
+  expect(isReported('перезапуск ICE')).toBe(true)
 
   const ready = gleb.page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
   await Promise.all([ready, gleb.page.reload()])
@@ -97,4 +98,15 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   await expect.poll(() => links(anna), { timeout: 5000 }).not.toContain(gleb.nick)
   await expect.poll(() => heardBy(gleb), { timeout: 5000 }).toEqual([])
   await expectAllHear([anna, boris, vera])
+
+  await fallSilent(boris)
+  await expect.poll(() => links(anna)).toBe(`${vera.nick} active`)
+  await boris.page.evaluate(([where, nick]) => window.eavesdrop(where, nick), [room, anna.nick] as const)
+  await expect.poll(() => isReported('initiate from outside the call – declined')).toBe(true)
+  expect(await links(anna)).toBe(`${vera.nick} active`)
+
+  await vera.page.getByRole('button', { name: /паспорт/i }).click()
+  await vera.page.getByRole('button', { name: 'Выйти' }).click()
+  await vera.page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click()
+  await expect.poll(() => links(anna), { timeout: 5000 }).toBe('')
 })

@@ -13,13 +13,21 @@ import { signInWithKeys } from './signIn'
 
 /** Puts the voice of rooms where a test can reach it. */
 const REACHABLE = `
+import { jingleIq } from '@/cabinmedia/link/jingleIq'
 import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { openCabin } from '@/cabinmedia/ports'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { callController as calls } from '@/calls/lifecycle/callController'
+import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
+import { xml } from '@/xmpp/client/createXmppClient'
 import { roomRecipients } from '@/xmpp/ports'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
-Object.assign(window, { calls, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
+/** What a program would send that listens without being in the call. */
+const eavesdrop = (room, nick) =>
+  sendSealedCallIq(jingleIq(room + '/' + nick, { action: 'session-initiate', sid: 'rcodd' }, [
+    xml('muji', { xmlns: 'urn:xmpp:jingle:muji:0', room }),
+  ]))
+Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
 `
@@ -31,6 +39,7 @@ declare global {
     openCabin: typeof openCabin
     cabinScreenState: typeof cabinScreenState
     roomRecipients: typeof roomRecipients
+    eavesdrop(room: string, nick: string): Promise<unknown>
     joinMuc: typeof joinMuc
     leaveMuc: typeof leaveMuc
   }
