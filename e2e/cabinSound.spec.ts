@@ -79,3 +79,51 @@ test('a watched screen gets twice as loud, and back', async ({ modulePage: page 
   expect(Number(loud) / Number(plain)).toBeCloseTo(2, 0)
   expect(back).toBeCloseTo(Number(plain), 1)
 })
+
+test('a microphone passes its gate and gets louder, or is silent at the source', async ({ modulePage: page }) => {
+  await giveEars(page)
+  const heard = await page.evaluate(async () => {
+    const { CabinMicrophone } = await import('/src/cabinmedia/microphone/cabinMicrophone.ts')
+    const { cabinMicPreferences } = await import('/src/cabinmedia/microphone/cabinMicPreferences.ts')
+    const context = new AudioContext()
+    const input = context.createMediaStreamDestination()
+    const tone = new OscillatorNode(context)
+    const loudness = new GainNode(context, { gain: 0.15 })
+    tone.connect(loudness).connect(input)
+    tone.start()
+    let settings: Parameters<typeof cabinMicPreferences>[0] = {}
+    const [track] = input.stream.getAudioTracks()
+    const microphone = new CabinMicrophone(
+      track!,
+      () => cabinMicPreferences(settings),
+      () => true,
+      () => {},
+    )
+    microphone.setEnabled(true)
+    await microphone.start()
+    const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+    while (!microphone.status.thresholdAvailable) await wait(50)
+    const listen = async (change: typeof settings, gain = 0.15) => {
+      settings = change
+      loudness.gain.value = gain
+      await microphone.refresh()
+      await wait(500)
+      return window.loudest(new MediaStream([microphone.output]), 300)
+    }
+    const levels = {
+      plain: await listen({}),
+      twice: await listen({ cabinMicGain: 2 }),
+      none: await listen({ cabinMicGain: 0 }),
+      noise: await listen({}, 0.0008),
+      held: await listen({ cabinPtt: true }, 0.0008),
+    }
+    const { processing, gainApplied } = microphone.status
+    microphone.close()
+    return { ...levels, gainApplied, processing, after: microphone.output === track, live: track!.readyState }
+  })
+  expect(heard).toMatchObject({ none: 0, gainApplied: 1, after: true, live: 'live' })
+  expect(heard.plain).toBeCloseTo(0.15, 2)
+  expect(heard.twice).toBeCloseTo(0.3, 2)
+  expect(heard.noise).toBeLessThan(0.0001)
+  expect(heard.held).toBeGreaterThan(0.0007)
+})
