@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { AudioOutputPicker } from '@/callui/pickers/AudioOutputPicker'
 import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import type { DisplaySource } from '@/core/platform/bridgeTypes'
 import { Button } from '@/look/controls/Button'
@@ -38,6 +39,7 @@ export function CallPickers() {
         <Button onClick={() => setOpen('loading')}>Экраны загружаются</Button>
         <Button onClick={() => setOpen('failed')}>Экранов не получить</Button>
         <Button onClick={() => setOpen('browser')}>Экран выберет браузер</Button>
+        <AudioOutputPicker />
       </div>
       {open && <ScreenPicker sound loadSources={LOADERS[open]} onStart={close} onClose={close} onStop={close} />}
     </Card>

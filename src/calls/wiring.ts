@@ -22,7 +22,7 @@ import {
 } from '@/calls/engineDoor'
 import { setToneAudioContext } from '@/calls/sound/toneContext'
 import { microphoneConstraints } from '@/chat/ports'
-import { applyAudioOutput, transferIceServers } from '@/media/ports'
+import { applyAudioOutput, ensureAndroidCamPermission, transferIceServers } from '@/media/ports'
 import { callIqs, callIqTakers, hangUpSilently as hangUpSlot, messageTakers } from '@/xmpp/ports'
 
 /** Plugs calls into the session. The engine behind the door loads once the chats stand, or with the first signal. */
@@ -41,6 +41,9 @@ export function wireCalls(): void {
   applyAudioOutput.connect((element) => {
     void import('@/calls/devices/mediaDevices').then((devices) => devices.applyAudioOutput(element)).catch(() => {})
   })
+  ensureAndroidCamPermission.connect(async () =>
+    (await import('@/calls/sound/nativeCallAudio')).ensureAndroidCamPermission(),
+  )
   captureSupportedSlot.connect(displayCaptureSupported)
   androidScreenSlot.connect(androidScreenCaptureAvailable)
   stopCaptureSlot.connect(stopStreamTracks)

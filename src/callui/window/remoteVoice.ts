@@ -1,9 +1,10 @@
-import { applyAudioOutput } from '@/calls/devices/mediaDevices'
+import { applyCallOutput, registerCallSink } from '@/calls/sound/callRoute'
 import { useSettings } from '@/core/settings/settingsStore'
 
 /* The peer's sound. It belongs to no screen, so it goes on whatever is drawn. */
 
 let player: HTMLAudioElement | undefined
+let leaveOutput: (() => void) | undefined
 
 /** The element that plays the peer's sound. */
 export function voicePlayer(): HTMLAudioElement {
@@ -28,10 +29,13 @@ export async function playVoice(stream: MediaStream): Promise<void> {
   if (element.srcObject !== stream) element.srcObject = stream
   element.muted = false
   element.volume = volume()
-  await applyAudioOutput(element)
+  leaveOutput ??= registerCallSink(element)
+  await applyCallOutput()
   if (element.srcObject === stream) await element.play().catch(() => {})
 }
 
 export function stopVoice(): void {
   if (player) player.srcObject = null
+  leaveOutput?.()
+  leaveOutput = undefined
 }

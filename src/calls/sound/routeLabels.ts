@@ -1,0 +1,20 @@
+import { getHeadsetKind, sound } from '@/calls/sound/routeState'
+
+type RouteIcon = 'headphones-bt' | 'headphones-wire' | 'earpiece' | 'speaker-loud'
+
+/* What a button says that switches the loudspeaker on or off. */
+
+const onSpeaker = <T>(headset: T, ear: T, other: T): T =>
+  sound.route !== 'speaker' ? other : getHeadsetKind() ? headset : ear
+
+export const callRouteActionLabel = (): string => onSpeaker('Наушники', 'В ухо', 'На громкую')
+export const callRouteActionTitle = (): string => onSpeaker('Звук в наушники', 'Звук в ухо', 'Включить громкую связь')
+export const callRouteActionIcon = (): RouteIcon =>
+  onSpeaker<RouteIcon>(getHeadsetKind() === 'wired' ? 'headphones-wire' : 'headphones-bt', 'earpiece', 'speaker-loud')
+
+const ICONS: Record<string, RouteIcon> = {
+  bt: 'headphones-bt',
+  wired: 'headphones-wire',
+  speaker: 'speaker-loud',
+}
+export const callRouteIcon = (route: string): RouteIcon => ICONS[route] ?? 'earpiece'

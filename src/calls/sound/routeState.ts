@@ -1,0 +1,84 @@
+import {
+  type CallRoute,
+  chooseCallRoute,
+  type Headset,
+  isHeadset,
+  type RouteWord,
+  toCallRoute,
+} from '@/calls/sound/routeChoice'
+import { log } from '@/core/log/logger'
+
+/** Whose sound it is: the one-to-one call's, or the voice of a cabin or group. */
+export type CallAudioUser = 'call' | 'room'
+
+export interface CallRouteState {
+  route: CallRoute
+  available: RouteWord[]
+  headset: Headset | null
+  /** What the user chose himself. */
+  user: RouteWord | null
+}
+
+/** How the sound is led now. */
+export const sound = {
+  active: false,
+  /** Each with whether it wants the microphone. */
+  users: new Map<CallAudioUser, boolean>(),
+  route: 'ear' as CallRoute,
+  available: [] as readonly RouteWord[],
+  userChoice: null as RouteWord | null,
+  recentHeadset: null as Headset | null,
+  /** The devices of the headsets, outside a phone. */
+  headsetOutputs: { bt: null as string | null, wired: null as string | null },
+}
+
+export function getHeadsetKind(): Headset | null {
+  if (isHeadset(sound.route)) return sound.route
+  const next = chooseCallRoute(sound.available, null, sound.recentHeadset)
+  return isHeadset(next) ? next : null
+}
+
+export const getCallRouteState = (): CallRouteState => ({
+  route: sound.route,
+  available: [...sound.available],
+  headset: getHeadsetKind(),
+  user: sound.userChoice,
+})
+
+const changeListeners = new Set<() => void>()
+const routeListeners = new Set<(state: CallRouteState) => void>()
+
+/** After every change of the route or of the output device. */
+export function onCallAudioChange(listener: () => void): () => void {
+  changeListeners.add(listener)
+  return () => changeListeners.delete(listener)
+}
+
+export function addRouteListener(listener: (state: CallRouteState) => void): () => void {
+  routeListeners.add(listener)
+  return () => routeListeners.delete(listener)
+}
+
+export function tellSoundChange(): void {
+  const told = [...changeListeners, ...[...routeListeners].map((listener) => () => listener(getCallRouteState()))]
+  for (const tell of told)
+    try {
+      tell()
+    } catch (error) {
+      log.warn('call', 'a listener of the sound failed', error)
+    }
+}
+
+/** Outside a phone: a cabin plays aloud, a call where it is private. */
+export function routeItself(): void {
+  const fallback = sound.users.has('call') ? 'earpiece' : 'speaker'
+  sound.route = toCallRoute(chooseCallRoute(sound.available, sound.userChoice, sound.recentHeadset, fallback))
+}
+
+/** The user chose otherwise since. */
+export function dropRouteChoice(): void {
+  if (!sound.userChoice) return
+  sound.userChoice = null
+  routeItself()
+  tellSoundChange()
+}
