@@ -19,6 +19,15 @@ const heard = (page: Page): Promise<number> =>
     return player ? window.loudest(player.srcObject as MediaStream) : 0
   })
 
+/** Whether the peer's picture goes on. */
+const moves = (page: Page): Promise<boolean> =>
+  page.evaluate(async () => {
+    const video = document.querySelector<HTMLVideoElement>('.call-remote > video')
+    const before = video?.getVideoPlaybackQuality().totalVideoFrames ?? 0
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return (video?.getVideoPlaybackQuality().totalVideoFrames ?? 0) > before
+  })
+
 const card = (page: Page) => page.getByRole('dialog', { name: /звонок/i })
 const press = (page: Page, name: string) => card(page).getByRole('button', { name, exact: true }).click()
 const composer = (page: Page) => page.getByRole('textbox').last()
@@ -64,4 +73,28 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(card(here)).toContainText('Звонок · Звонок…')
   await press(there, 'Отклонить')
   for (const page of [there, here]) await expect(card(page)).toBeHidden()
+})
+
+test('a camera and a screen join the talk, and no button moves', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [there, here] = await Promise.all([chatWith(anna, boris), chatWith(boris, anna)])
+  await there.getByRole('button', { name: 'Позвонить' }).click()
+  await press(here, 'Ответить')
+  for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
+  const end = card(there).getByRole('button', { name: 'Положить трубку' })
+  const place = await end.boundingBox()
+
+  await press(there, 'Включить камеру')
+  await expect(card(here)).toContainText('Видеозвонок · На линии')
+  await expect(card(there).getByRole('button', { name: 'Выключить камеру', exact: true })).toBeVisible()
+  await expect.poll(() => moves(here)).toBe(true)
+  expect(await end.boundingBox()).toEqual(place)
+
+  await press(there, 'Показать экран')
+  await there.getByRole('button', { name: 'Начать трансляцию' }).click()
+  await expect(card(there).getByRole('button', { name: 'Остановить показ экрана' })).toBeVisible()
+  expect(await end.boundingBox()).toEqual(place)
+  await press(there, 'Остановить показ экрана')
+  await press(there, 'Выключить камеру')
+  await expect(card(here)).toContainText('Звонок · На линии')
 })

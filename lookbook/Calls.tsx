@@ -3,6 +3,7 @@ import { CallButton } from '@/callui/CallButton'
 import { newCallView } from '@/callui/callView'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import type { CallActions } from '@/callui/window/callActions'
+import { CallBar } from '@/callui/window/CallBar'
 import { CallCard } from '@/callui/window/CallCard'
 import { callCardOf } from '@/callui/window/callCard'
 import { PeerPhoto } from '@/callui/window/CallPicture'
@@ -31,6 +32,8 @@ interface State {
   view?: Partial<ReturnType<typeof newCallView>>
   poor?: boolean
   name?: string
+  /** Shrunk. */
+  bar?: boolean
 }
 
 const ACTIVE = { state: 'active' } as const
@@ -55,6 +58,8 @@ const STATES: State[] = [
     view: { ...TALKED, camOn: true, fanOpen: true },
   },
   { title: 'С экраном', call: ACTIVE, view: { ...TALKED, camOn: true, sharing: true } },
+  { title: 'Полоса', call: ACTIVE, view: TALKED, bar: true },
+  { title: 'Полоса, связь слабая', call: ACTIVE, view: { ...TALKED, micOn: false }, poor: true, bar: true },
   { title: 'Конец', call: { state: 'ended' }, view: { everActive: true, lingering: true } },
   { title: 'Не ответили', call: { state: 'ended', error: 'Не ответили' }, view: { lingering: true } },
   {
@@ -89,12 +94,18 @@ export function Calls() {
         {STATES.map((state) => (
           <figure key={state.title}>
             <figcaption>{state.title}</figcaption>
-            <div className="book-window" style={{ width, height, '--app-h': `${height}px` } as object}>
+            <div
+              className="book-window"
+              data-mobile={size === 'desktop' ? undefined : '1'}
+              style={{ width, height, '--app-h': `${height}px` } as object}
+            >
+              {state.bar && <OneCall state={state} phone={size !== 'desktop'} />}
               <div
+                hidden={state.bar}
                 className={`call-veil${state.call.state === 'ended' ? ' call-over' : ''}`}
                 style={{ animation: 'none' }}
               >
-                <OneCall state={state} phone={size !== 'desktop'} />
+                {!state.bar && <OneCall state={state} phone={size !== 'desktop'} />}
               </div>
             </div>
           </figure>
@@ -104,7 +115,7 @@ export function Calls() {
   )
 }
 
-function OneCall({ state: { call, view, poor, name = 'Борис Петров' }, phone }: { state: State; phone: boolean }) {
+function OneCall({ state: { call, view, poor, bar, name = 'Борис Петров' }, phone }: { state: State; phone: boolean }) {
   const card = callCardOf(
     { ...newCallView(), ...view, call: { ...CALL, ...call } },
     {
@@ -117,6 +128,7 @@ function OneCall({ state: { call, view, poor, name = 'Борис Петров' }
       canChangeShare: true,
     },
   )
+  if (bar) return <CallBar card={card} act={act} />
   return (
     <CallCard
       card={card}

@@ -1,17 +1,20 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { displayCaptureSupported } from '@/calls/capture/captureSupport'
 import type { CallSession } from '@/calls/lifecycle/callSession'
-import { CallPip } from '@/callui/bar/CallPip'
-import { CallButton } from '@/callui/CallButton'
-import { callForm, type CallView, useCallView } from '@/callui/callView'
+import { callForm, type CallView, patchCallView, useCallView } from '@/callui/callView'
+import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
+import { listDisplaySources } from '@/callui/pickers/shareLists'
 import { usePeerDisplayName } from '@/callui/peerName'
 import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
 import { callActions, stepBack } from '@/callui/window/callActions'
+import { CallBar } from '@/callui/window/CallBar'
 import { CallCard, type CallVoices } from '@/callui/window/CallCard'
 import { callCardOf, type CallCardState } from '@/callui/window/callCard'
-import { VoiceButtons } from '@/callui/window/CallControls'
 import { CallPicture } from '@/callui/window/CallPicture'
+import { startCallScreenShare } from '@/callui/window/shareScreen'
 import { bareJid } from '@/core/jid'
+import { detectPlatform } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -45,15 +48,16 @@ function CurrentCall({ bar }: { bar: boolean }) {
     peerLevel: useProfileLevel(peer),
     myLevel: useProfileLevel(useSession(({ jid }) => bareJid(jid))),
     flipInRow: useMobileShell(),
-    canShare: false,
-    canChangeShare: true,
+    canShare: displayCaptureSupported(),
+    canChangeShare: detectPlatform() !== 'android',
   }
   const card = useCallView(useShallow((view) => callCardOf(view as CallView & { call: CallSession }, around)))
-  return bar ? <CallBar card={card} /> : <FullCall card={card} voices={voices} />
+  return bar ? <CallBar card={card} act={callActions} /> : <FullCall card={card} voices={voices} />
 }
 
 function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices }) {
   const ref = useRef<HTMLDivElement>(null)
+  const choosesScreen = useCallView((view) => view.pickerOpen)
   const over = card.state === 'ended'
   useLayoutEffect(() => {
     const focused = document.activeElement
@@ -77,23 +81,14 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
       >
         <CallCard card={card} act={callActions} voices={voices} picture={<CallPicture card={card} />} />
       </div>
+      {choosesScreen && (
+        <ScreenPicker
+          loadSources={listDisplaySources}
+          onStart={(choice) => void startCallScreenShare(choice)}
+          onStop={card.sharing ? () => void callActions.stopSharing() : undefined}
+          onClose={() => patchCallView({ pickerOpen: false })}
+        />
+      )}
     </Overlay>
-  )
-}
-
-function CallBar({ card }: { card: CallCardState }) {
-  return (
-    <CallPip>
-      <div className="call-pip-info">
-        <i />
-        <span role="status">{card.title}</span>
-        <small title={card.name}>
-          <bdi>{card.name}</bdi>
-        </small>
-      </div>
-      <VoiceButtons small card={card} act={callActions} />
-      <CallButton small icon="fullscreen" label="Развернуть звонок" onClick={callActions.restore} />
-      <CallButton small icon="phone-down" label="Положить трубку" tone="drop" onClick={callActions.hangUp} />
-    </CallPip>
   )
 }
