@@ -98,7 +98,8 @@ export function endRecovery(call: Call): void {
   restart.wanted = false
   if (restart.gathering && !restart.gathering.recovered) {
     restart.gathering.recovered = true
-    restart.token++
+    // Our answer to the peer's restart may be under way by now: it must still leave.
+    if (restart.gathering.token === restart.token) restart.token++
   }
   void dropUnansweredRestart(call)
   if (!restart.recoveringSince) return

@@ -5,6 +5,8 @@ import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/li
 import { endRecovery, onConnectionTrouble } from '@/calls/recovery/callRecovery'
 import { watchNetwork } from '@/calls/recovery/networkWatch'
 import { takeTransportAction } from '@/calls/recovery/peerRestart'
+import type { SdpText } from '@/calls/peer/peerMediaSession'
+import { pause } from '@/calls/video/videoDirection'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type XmppClient, xml } from '@/xmpp/client/createXmppClient'
@@ -133,4 +135,19 @@ test('without a line to the server it waits for that one, and gets one more try'
   useSession.getState().setOnline('anna@x/a')
   await vi.advanceTimersByTimeAsync(100)
   expect(sent()).toEqual(['transport-replace'])
+})
+
+test('the answer to the peer’s restart still leaves when the connection is back before it', async () => {
+  talk('responder')
+  const media = call.media!
+  const late = (work: () => Promise<SdpText>) => () => work().then((made) => pause(1000).then(() => made))
+  Object.assign(media, { restartIceAndOffer: late(media.restartIceAndOffer), createAnswer: late(media.createAnswer) })
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(1600)
+  void takeTransportAction(call, 'transport-replace', transport('new'))
+  await vi.advanceTimersByTimeAsync(100)
+  pc.iceConnectionState = 'connected'
+  endRecovery(call)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([sent(), call.restart.answeringPeer]).toEqual([['transport-accept'], false])
 })
