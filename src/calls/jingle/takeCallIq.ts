@@ -36,6 +36,8 @@ export function takeCallIq(iq: Element): boolean {
   const { sid = '', action = '' } = jingle.attrs
   const live = liveCall()
   callReport('info', `← ${action}`, { sid: sid === live?.session.id ? 'наш' : sid, from })
+  // An offer without an invitation rings too, so it takes the same right. Others don't even hear that we are talking.
+  if (action === 'session-initiate' && live?.session.id !== sid && !mayCall(from)) return false
   if (live && live.session.id !== sid) {
     if (action !== 'session-initiate') callReport('warn', 'запрос по чужому номеру сессии – пропущен', sid)
     else void notifyJingle(from, sid, 'session-terminate', [xml('reason', {}, xml('busy'))])
@@ -48,6 +50,8 @@ export function takeCallIq(iq: Element): boolean {
   if (action === 'session-initiate') return takeInitiate(live, from, jingle)
   if (!live) return true
   if (action === 'session-terminate' && isOtherDevice(live, from)) return true
+  // Two devices answered at once: the later answer isn't taken, and the call stays with the first.
+  if (action === 'session-accept' && live.negotiation.remoteSet) return true
   followPeer(live, from)
   void handle(live, action, jingle)
   return true
@@ -80,8 +84,6 @@ function followPeer(call: Call, from: string): void {
 
 function takeInitiate(call: Call | null, from: string, jingle: Element): boolean {
   if (!call) {
-    // An offer without an invitation rings too, so it takes the same right.
-    if (!mayCall(from)) return false
     const media = jingle.getChildren('content').map((content) => contentDescription(content)?.attrs.media)
     const warn = (error: unknown) => log.warn('call', 'call offer failed', error)
     onProposal(from, jingle.attrs.sid!, media, jingle).catch(warn)

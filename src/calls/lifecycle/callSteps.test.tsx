@@ -1,12 +1,19 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { newCall } from '@/calls/lifecycle/call'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { takeCallIq } from '@/calls/jingle/takeCallIq'
+import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { callStep, type CallStep } from '@/calls/lifecycle/callMessages'
-import { currentCall, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
+import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+
+vi.mock('@/calls/sealing/openCallIq', async (original) => ({
+  ...(await original<object>()),
+  isAuthenticatedCallIq: () => true,
+}))
 
 const ANNA = 'anna@kavinta.test'
 const BORIS = 'boris@kavinta.test'
@@ -14,7 +21,8 @@ const BORIS = 'boris@kavinta.test'
 beforeEach(() => {
   setLocalJid(`${ANNA}/here`)
   useSession.getState().setOnline(`${ANNA}/here`)
-  useSession.getState().setContacts([{ jid: BORIS, name: 'Boris', resources: [`${BORIS}/a`, `${BORIS}/b`] }])
+  const resources = [`${BORIS}/a`, `${BORIS}/b`]
+  useSession.getState().setContacts([{ jid: BORIS, name: 'Boris', subscription: 'both', resources }])
 })
 afterEach(() => {
   setLocalJid(null)
@@ -28,6 +36,16 @@ interface Case {
   id?: string
   gives: string
   missed?: true
+}
+
+function begin(start: Case['call']): Call {
+  const [direction, state] = start.split(' ') as [CallDirection, CallState]
+  const session = { id: 'c1', peerJid: BORIS, direction, media: ['audio'], state, startedAt: Date.now() } as const
+  const call = newCall(session, direction === 'outgoing' ? 'initiator' : 'responder', `${BORIS}/a`)
+  call.acceptedHere = direction === 'incoming' && state !== 'ringing'
+  call.everConnected = state === 'active'
+  setCurrentCall(call)
+  return call
 }
 
 test.each<Case>([
@@ -48,12 +66,7 @@ test.each<Case>([
   // Two of his devices answered, and the one that we don't talk to gives up.
   { call: 'outgoing active', step: 'finish', from: `${BORIS}/b`, gives: 'active' },
 ])('$call, $step from ${from}: $gives', ({ call: start, step, from = `${BORIS}/a`, id = 'c1', gives, missed }) => {
-  const [direction, state] = start.split(' ') as [CallDirection, CallState]
-  const session = { id: 'c1', peerJid: BORIS, direction, media: ['audio'], state, startedAt: Date.now() } as const
-  const call = newCall(session, direction === 'outgoing' ? 'initiator' : 'responder', `${BORIS}/a`)
-  call.acceptedHere = direction === 'incoming' && state !== 'ringing'
-  call.everConnected = state === 'active'
-  setCurrentCall(call)
+  begin(start)
   let last = currentCall()!.session
   const leave = onCallEvent((event) => event.type === 'state' && (last = event.session))
   takeCallMessage(xml('message', { from }, callStep(step, id)))
@@ -61,4 +74,22 @@ test.each<Case>([
   expect(last.error ? `${last.state}: ${last.error}` : last.state).toBe(gives)
   const notes = Object.values(useSession.getState().messages).flat()
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
+})
+
+test.each([
+  ['incoming ringing', 'c2'], // his program died, or its goodbye got lost
+  ['incoming active', 'c1'],
+] as const)('%s, and the same person calls again: %s', (start, id) => {
+  begin(start)
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c2')))
+  expect(currentCall()!.session.id).toBe(id)
+  endLocally(currentCall()!, 'ended')
+})
+
+test('of two devices that answer at once the call stays with the first', () => {
+  const call = begin('outgoing connecting')
+  call.negotiation.remoteSet = true
+  const accept = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-accept' })
+  expect(takeCallIq(xml('iq', { type: 'set', from: `${BORIS}/b` }, accept))).toBe(true)
+  expect(call.peerFullJid).toBe(`${BORIS}/a`)
 })

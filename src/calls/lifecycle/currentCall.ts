@@ -54,6 +54,7 @@ export const resetTones = (): void => tones.reset()
 /** Takes the place of a call that is over. */
 export function setCurrentCall(call: Call): void {
   current = call
+  minimized = false // the one before may have failed in its bar
   tellState(call)
 }
 

@@ -54,16 +54,19 @@ export async function onProposal(
     if (takeAutoAccept(id, peerJid)) await acceptIncoming()
     return
   }
-  const crossing =
-    live?.session.direction === 'outgoing' && live.session.peerJid === peerJid && isUnanswered(live.session)
+  const samePerson = live?.session.peerJid === peerJid && isUnanswered(live.session)
+  const crossing = samePerson && live.session.direction === 'outgoing'
   // Both call each other at once: the call with the lower id comes about.
   if (crossing && live.session.id < id) return
+  if (live && !samePerson) return sendCallMessage(from, callStep('busy', id))
   if (crossing) {
     callReport('info', 'встречный звонок – соединяем с ним')
-    silenceTones()
     void sendCallNotice(peerJid, callStep('retract', live.session.id))
+  }
+  if (samePerson) {
+    silenceTones() // who calls again has given up the first call, though we may not have heard of it
     endLocally(live, 'ended')
-  } else if (live) return sendCallMessage(from, callStep('busy', id))
+  }
 
   const kinds = new Set(asked.filter((kind): kind is CallMedia => kind === 'audio' || kind === 'video'))
   const media = kinds.size > 0 ? [...kinds] : (['audio'] as const)

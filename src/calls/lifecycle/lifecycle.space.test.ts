@@ -54,12 +54,15 @@ test('who merely sees our presence rings nowhere, by invitation or by offer', as
   setContacts(contacts.map((contact) => ({ ...contact, subscription: 'from' })))
   const content = xml('content', { name: '0' }, xml('description', { xmlns: NS.JINGLE_RTP, media: 'audio' }))
   const initiate = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-initiate' }, content)
-  const sealed = await vera.sealCallIq(xml('iq', { type: 'set', to: boris.jid, id: 'j1' }, initiate))
-  await expect(vera.client.iqCaller.request(sealed)).rejects.toMatchObject({ condition: 'item-not-found' })
+  const offer = async (id: string) =>
+    vera.client.iqCaller.request(await vera.sealCallIq(xml('iq', { type: 'set', to: boris.jid, id }, initiate)))
+  await expect(offer('j1')).rejects.toMatchObject({ condition: 'item-not-found' })
   await calls(vera, boris)
   await vera.calls.hangup()
   await calls(vera, boris) // its signals come after those of the first
   expect(boris.states).toEqual([])
+  await calls(boris, vera)
+  await expect(offer('j2')).rejects.toMatchObject({ condition: 'item-not-found' }) // nor does she hear that he talks
 })
 
 test('a phone that a push woke asks for the call that it missed, and takes it', async () => {

@@ -5,7 +5,6 @@ import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/li
 import { endRecovery, onConnectionTrouble } from '@/calls/recovery/callRecovery'
 import { watchNetwork } from '@/calls/recovery/networkWatch'
 import { takeTransportAction } from '@/calls/recovery/peerRestart'
-import type { SdpText } from '@/calls/peer/peerMediaSession'
 import { pause } from '@/calls/video/videoDirection'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
@@ -47,9 +46,10 @@ const answers = (answer: JingleAnswer) =>
     .mockImplementation((_to, _sid, _action, _children, onAcked) => Promise.resolve(answer).finally(onAcked))
 const sent = () => vi.mocked(requestJingle).mock.calls.map(([, , action]) => action)
 
-function talk(role: 'initiator' | 'responder', peer = 'b@x/tremzorchat.1'): void {
+/** `gatherMs`: how long each description looks for its addresses. */
+function talk(role: 'initiator' | 'responder', gatherMs = 0): void {
   const session = { id: 'c1', peerJid: 'b@x', media: ['audio'], state: 'active', startedAt: 0 } as const
-  call = newCall({ ...session, direction: 'outgoing' }, role, peer)
+  call = newCall({ ...session, direction: 'outgoing' }, role, 'b@x/tremzorchat.1')
   call.everConnected = true
   call.restart.dialect = 'replace'
   Object.assign(call.negotiation, { remoteSet: true, localSent: true, remoteUfrag: 'old' })
@@ -63,10 +63,15 @@ function talk(role: 'initiator' | 'responder', peer = 'b@x/tremzorchat.1'): void
     Object.assign(pc, { signalingState: state, localDescription: own, currentLocalDescription: own })
     return Promise.resolve(own)
   }
+  const describe = async (state: string) => {
+    await set(state, offer)
+    if (gatherMs) await pause(gatherMs)
+    return offer
+  }
   const media = {
     pc,
-    restartIceAndOffer: () => set('have-local-offer', offer),
-    createAnswer: () => set('stable', offer),
+    restartIceAndOffer: () => describe('have-local-offer'),
+    createAnswer: () => describe('stable'),
     rollback: () => set('stable', offer),
     setRemoteDescription: (remoteDescription: object) => {
       Object.assign(pc, { remoteDescription, signalingState: 'stable' })
@@ -138,10 +143,7 @@ test('without a line to the server it waits for that one, and gets one more try'
 })
 
 test('the answer to the peer’s restart still leaves when the connection is back before it', async () => {
-  talk('responder')
-  const media = call.media!
-  const late = (work: () => Promise<SdpText>) => () => work().then((made) => pause(1000).then(() => made))
-  Object.assign(media, { restartIceAndOffer: late(media.restartIceAndOffer), createAnswer: late(media.createAnswer) })
+  talk('responder', 1000)
   onConnectionTrouble(call, 'ice failed', 'failed')
   await vi.advanceTimersByTimeAsync(1600)
   void takeTransportAction(call, 'transport-replace', transport('new'))
