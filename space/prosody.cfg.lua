@@ -50,7 +50,6 @@ smacks_max_queue_size = 2000
 default_archive_policy = true          -- "roster" would keep contacts only
 archive_expires_after  = "never"
 muc_log_by_default     = true
-muc_log_all_rooms      = true
 muc_log_expires_after  = "never"
 max_archive_query_results = 250        -- the catch-up asks for more than the stock 50
 mam_include_total = true               -- left out by default when nothing expires
@@ -84,7 +83,8 @@ VirtualHost (domain)
 
 Component ("groups." .. domain) "muc"
 	name = "Groups"
-	modules_enabled = { "muc_mam"; "message_moderation"; "talking_device"; tested and "witness" or nil }
+	modules_enabled = { "muc_mam"; "message_moderation"; "talking_device"; ENV_SPACE_CABINS == "1" and "cabins" or "disco"; tested and "witness" or nil }
+	cabins_master_password = ENV_SPACE_MASTER_PASSWORD
 	muc_room_locking = false                -- a new room is open at once
 	muc_room_default_public = true
 	muc_room_default_persistent = true

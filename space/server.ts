@@ -21,7 +21,7 @@ export interface Space {
   /** Makes accounts that are each other's contacts. */
   addPeople(people: Person[]): Promise<unknown>
   /** What no client may do, see modules/mod_test_control.lua. */
-  control(command: 'inject' | 'cut' | 'kick', text: string): Promise<string>
+  control(command: 'inject' | 'cut' | 'kick' | 'circle', text: string): Promise<string>
   /** Stands still with all its connections open, until "thaw". */
   freeze(): void
   thaw(): void
@@ -44,6 +44,10 @@ export interface SpaceOptions {
   turn?: boolean
   /** It decides which of an account's devices has the voice. A cut line then ends every call. */
   voiceOwner?: boolean
+  /** It knows who has which cabin and who may speak there. Without it a stock server. */
+  cabins?: boolean
+  /** With it the head of the space removes cabins and silences voices. Nobody can without one. */
+  masterPassword?: string
 }
 
 /** Resolves when the server takes connections. */
@@ -56,6 +60,8 @@ export async function startSpace({
   fileLimit = 256 * 1024 ** 2,
   turn = false,
   voiceOwner = false,
+  cabins = true,
+  masterPassword = forTests ? 'master' : '',
 }: SpaceOptions): Promise<Space> {
   for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
   makeCertificate(join(folder, 'certs', domain))
@@ -78,6 +84,8 @@ export async function startSpace({
       SPACE_FILE_LIMIT: String(fileLimit),
       SPACE_TURN_SECRET: turn ? secret : '',
       SPACE_VOICE_OWNER: voiceOwner ? '1' : '0',
+      SPACE_CABINS: cabins ? '1' : '0',
+      SPACE_MASTER_PASSWORD: masterPassword,
     },
   })
   const ended = new Promise((resolve) => server.once('close', resolve))

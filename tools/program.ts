@@ -10,6 +10,7 @@ import { tiedToUs } from './childProcess.js'
 import { browserNames, findCommand } from './findCommand.js'
 
 const data = resolve('.data')
+const masterPassword = 'master'
 const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
 
 /** Ends what was started, last first. */
@@ -22,6 +23,7 @@ export async function startProgram({ web, fresh }: { web: boolean; fresh: boolea
   const page = await servePage(port, web)
   console.log(`\nTremzor runs at ${page.address}`)
   for (const { name, password } of people) console.log(`  account ${name}@${domain}, password ${password}`)
+  console.log(`  master password of the space: ${masterPassword}`)
   if (!web) console.log('To let them write to each other, run "npm run start:web" beside this.')
 
   const profile = join(data, web ? 'browser-web' : 'browser')
@@ -57,6 +59,7 @@ async function claimPorts(fresh: boolean): Promise<number> {
     people,
     turn: true,
     voiceOwner: true,
+    masterPassword,
   })
   endings.push(() => space.stop())
   return claim.port

@@ -2,8 +2,10 @@
 --   people  "anna:secret boris:secret": makes these accounts, mutual contacts
 --   inject  one stanza, delivered as if its "from" had sent it
 --   cut     a bare or full JID: its sockets drop without a word, and the stream can be resumed; answers how many
+--   circle  "Экипаж anna boris": makes a circle with a cabin, or changes its people; without any it goes
 --   kick    a bare or full JID: its sessions end with a stream error
 local jid = require "util.jid";
+local modulemanager = require "core.modulemanager";
 local parse = require "util.xml".parse;
 local people = module:depends "people";
 
@@ -42,6 +44,11 @@ module:provides("http", {
 				session.conn:close();
 			end);
 			return tostring(sockets);
+		end;
+		["POST /circle"] = function (event)
+			local cabins = modulemanager.get_module("groups." .. module.host, "cabins");
+			local made, problem = cabins.set_circle(event.request.body);
+			return made and tostring(made) or refused(problem);
 		end;
 		["POST /kick"] = function (event)
 			return each_session(event.request.body, function (session)

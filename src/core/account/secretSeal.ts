@@ -64,11 +64,11 @@ export async function sealSecret(secret: string): Promise<string | undefined> {
   }
 }
 
-/** The secret in a sealed text; none when it was sealed elsewhere or the key is gone. */
-export async function openSecret(sealed: string): Promise<string | undefined> {
+/** The secret in a sealed text; none when it was sealed elsewhere or the key is gone. Rejects while no key can be read. */
+export async function readSecret(sealed: string): Promise<string | undefined> {
+  const key = await sealKey(false)
+  if (!key) return undefined
   try {
-    const key = await sealKey(false)
-    if (!key) return undefined
     const bytes = fromBase64(sealed.slice(PREFIX.length))
     const secret = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: bytes.subarray(0, 12) }, key, bytes.subarray(12))
     return new TextDecoder().decode(secret)
@@ -76,3 +76,6 @@ export async function openSecret(sealed: string): Promise<string | undefined> {
     return undefined
   }
 }
+
+/** The same for whoever can do without: none also while no key can be read. */
+export const openSecret = (sealed: string): Promise<string | undefined> => readSecret(sealed).catch(() => undefined)

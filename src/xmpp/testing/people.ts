@@ -15,11 +15,14 @@ export const serviceUrl = `ws://${host}/xmpp-websocket`
 
 /**
  * Does what no client may: "people" makes accounts, "inject" delivers a stanza as if its sender had sent it,
- * "cut" drops someone's sockets without a word, "kick" ends someone's sessions.
+ * "cut" drops someone's sockets without a word, "kick" ends someone's sessions, "circle"
+ * says who belongs to a circle with its cabin.
  */
-export async function control(command: 'people' | 'inject' | 'cut' | 'kick', text: string): Promise<void> {
+export async function control(command: 'people' | 'inject' | 'cut' | 'kick' | 'circle', text: string): Promise<string> {
   const answer = await fetch(`http://${host}/control/${command}`, { method: 'POST', body: text })
-  if (!answer.ok) throw new Error(`The server refused "${command}": ${await answer.text()}`)
+  const said = await answer.text()
+  if (!answer.ok) throw new Error(`The server refused "${command}": ${said}`)
+  return said
 }
 
 let madeSoFar = 0

@@ -1,0 +1,73 @@
+import { toHex } from '@/core/bytes'
+import { elText } from '@/core/elements'
+import { makeId } from '@/core/ids'
+import { NS } from '@/core/namespaces'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+
+export const ROOM_NS = 'urn:tremzor:room:0'
+const DEVICE_KEY = 'tremzor.room.catalogDevice'
+const BLOB_KEY_PREFIX = 'tremzor.room.catalogBlob.v2:'
+/** Beside a local copy that the server lacks. */
+const UNSENT_KEY_PREFIX = 'tremzor.room.catalogUnsent:'
+
+function readItem(key: string): string {
+  try {
+    return localStorage.getItem(key) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+function writeItem(key: string, text: string): boolean {
+  try {
+    localStorage.setItem(key, text)
+    return localStorage.getItem(key) === text
+  } catch {
+    return false
+  }
+}
+
+let deviceId = ''
+
+/** Names this device's copy on the server. */
+export function catalogDeviceId(): string {
+  deviceId ||= readItem(DEVICE_KEY)
+  if (!/^[0-9a-f]{16}$/.test(deviceId)) {
+    deviceId = toHex(crypto.getRandomValues(new Uint8Array(8)))
+    writeItem(DEVICE_KEY, deviceId)
+  }
+  return deviceId
+}
+
+export const catalogNamespace = (device: string): string => `${ROOM_NS}:device:${device}:v2`
+
+export const readCatalogBlob = (account: string): string => readItem(BLOB_KEY_PREFIX + account)
+/** Whether it was stored. */
+export const writeCatalogBlob = (account: string, sealed: string): boolean =>
+  writeItem(BLOB_KEY_PREFIX + account, sealed)
+
+export const isBlobUnsent = (account: string): boolean => readItem(UNSENT_KEY_PREFIX + account) !== ''
+export const noteBlobUnsent = (account: string): boolean => writeItem(UNSENT_KEY_PREFIX + account, '1')
+export function noteBlobSent(account: string): void {
+  try {
+    localStorage.removeItem(UNSENT_KEY_PREFIX + account)
+  } catch {
+    // a blocked storage holds no copy either
+  }
+}
+
+export async function fetchServerCatalogBlob(client: XmppClient): Promise<string> {
+  const xmlns = catalogNamespace(catalogDeviceId())
+  const question = xml('query', { xmlns: NS.PRIVATE }, xml('catalog', { xmlns }))
+  const answer = await client.iqCaller.request(xml('iq', { type: 'get', id: makeId('rcat') }, question))
+  const query = answer.getChild('query', NS.PRIVATE) ?? answer.getChild('query')
+  const catalog = query?.getChild('catalog', xmlns) ?? query?.getChild('catalog')
+  return (catalog?.attrs.blob ?? elText(catalog)).trim()
+}
+
+export async function sendCatalogBlob(client: XmppClient, blob: string): Promise<void> {
+  // A server takes an element without content for a wish to delete it.
+  const catalog = xml('catalog', { xmlns: catalogNamespace(catalogDeviceId()), blob }, 'sealed')
+  const query = xml('query', { xmlns: NS.PRIVATE }, catalog)
+  await client.iqCaller.request(xml('iq', { type: 'set', id: makeId('rcats') }, query))
+}

@@ -1,0 +1,161 @@
+import {
+  fetchServerCatalogBlob,
+  isBlobUnsent,
+  noteBlobSent,
+  noteBlobUnsent,
+  readCatalogBlob,
+  sendCatalogBlob,
+  writeCatalogBlob,
+} from '@/cabins/catalog/catalogCopies'
+import { catalogAccount, CatalogKeyUnreadable } from '@/cabins/catalog/catalogKey'
+import {
+  isFourDigitPin,
+  type RoomCatalog,
+  sealRoomCatalog,
+  unsealRoomCatalog,
+  withCatalogRoom,
+  withoutCatalogRoom,
+} from '@/cabins/catalog/sealedCatalog'
+import { perAccount } from '@/core/account/perAccount'
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { taskQueue } from '@/core/taskQueue'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { isCircleCabin } from '@/xmpp/rooms/roomJid'
+
+interface CatalogSession {
+  account: string
+  socket: XmppClient | null
+  /** Throws when the login or the connection is another one by now. */
+  check: () => void
+}
+
+export function catalogSession(): CatalogSession {
+  const local = getLocalJid()
+  const socket = getXmpp()
+  const check = () => {
+    if (getLocalJid() !== local || getXmpp() !== socket) throw new Error('Сеанс сменился – каталог не изменён')
+  }
+  return { account: catalogAccount(local), socket, check }
+}
+
+/** They live for the run even when the catalog can't be written. */
+const sessionRoomPins = new Map<string, string>()
+const roomPinKey = (account: string, room: string) => `${account}:${bareJid(room)}`
+
+/** What a server says that has no copy. */
+const HAS_NONE = ['item-not-found', 'service-unavailable', 'feature-not-implemented']
+
+/** A failed answer of the server is "none" for whoever reads; an edit of nothing would replace what is there. */
+async function serverBlob({ socket, check }: CatalogSession, forEdit: boolean): Promise<string> {
+  if (!socket) return ''
+  try {
+    return await fetchServerCatalogBlob(socket)
+  } catch (error) {
+    check()
+    log.info('room', 'каталога этого устройства ещё нет', { error: errorText(error) })
+    if (forEdit && !HAS_NONE.includes((error as { condition?: string }).condition ?? '')) throw error
+    return ''
+  }
+}
+
+async function load(session: CatalogSession, forEdit: boolean): Promise<RoomCatalog> {
+  const { account, check } = session
+  const local = readCatalogBlob(account)
+  const fromServer = () => serverBlob(session, forEdit && !local)
+  // The server's copy is older than one that it missed.
+  const order = isBlobUnsent(account) ? [() => local, fromServer] : [fromServer, () => local]
+  for (const read of order) {
+    const sealed = await read()
+    check()
+    if (!sealed) continue
+    try {
+      const catalog = await unsealRoomCatalog(sealed, account)
+      check()
+      if (sealed !== local) writeCatalogBlob(account, sealed)
+      return catalog
+    } catch (error) {
+      check()
+      log.info('room', 'каталога этого устройства ещё нет', { error: errorText(error) })
+      if (forEdit && error instanceof CatalogKeyUnreadable) throw error
+    }
+  }
+  return { rooms: [] }
+}
+
+/** Empty when there is none or it can't be read now. */
+export const loadRoomCatalog = async (): Promise<RoomCatalog> => load(catalogSession(), false)
+
+async function save({ account, socket, check }: CatalogSession, catalog: RoomCatalog): Promise<void> {
+  const sealed = await sealRoomCatalog(catalog, account)
+  check()
+  const wasUnsent = isBlobUnsent(account)
+  const kept = noteBlobUnsent(account) && writeCatalogBlob(account, sealed)
+  if (!kept && !wasUnsent) noteBlobSent(account)
+  if (!socket) {
+    if (!kept) throw new Error('Каталог не сохранился')
+    return
+  }
+  try {
+    await sendCatalogBlob(socket, sealed)
+    check()
+    noteBlobSent(account)
+    log.info('room', 'каталог устройства записан шифротекстом', { rooms: catalog.rooms.length })
+  } catch (error) {
+    check()
+    log.warn('room', 'catalog server save failed', { error })
+    if (!kept) throw error
+  }
+}
+
+/** Each edit reads the whole catalog first: two at once would lose one. */
+const edits = perAccount(taskQueue)
+
+/** The change answers the same catalog when there is nothing to save. */
+function editCatalog(session: CatalogSession, change: (catalog: RoomCatalog) => RoomCatalog): Promise<boolean> {
+  return edits()(async () => {
+    session.check()
+    const catalog = await load(session, true)
+    const changed = change(catalog)
+    if (changed === catalog) return false
+    await save(session, changed)
+    session.check()
+    return true
+  })
+}
+
+/** Adds what is known of a cabin: its name, somebody who was given access, its PIN. */
+export async function rememberRoom(room: string, name?: string, member?: string, pin?: string): Promise<void> {
+  const session = catalogSession()
+  const jid = bareJid(room)
+  const pinKey = roomPinKey(session.account, jid)
+  if (isFourDigitPin(pin)) sessionRoomPins.set(pinKey, pin)
+  await editCatalog(session, (catalog) => {
+    const entry = catalog.rooms.find((other) => bareJid(other.jid) === jid)
+    const members = [...(entry?.members ?? []), ...(member ? [bareJid(member)] : [])]
+    const knownPin = isFourDigitPin(pin) ? pin : entry?.pin
+    if (knownPin) sessionRoomPins.set(pinKey, knownPin)
+    return withCatalogRoom(catalog, { jid, name: name || entry?.name || jid, members, pin: knownPin })
+  })
+}
+
+export async function forgetRoom(room: string): Promise<void> {
+  const session = catalogSession()
+  const changed = await editCatalog(session, (catalog) => {
+    const left = withoutCatalogRoom(catalog, room)
+    return left.rooms.length < catalog.rooms.length ? left : catalog
+  })
+  if (changed) sessionRoomPins.delete(roomPinKey(session.account, room))
+}
+
+/** The PIN of this run first: it is the newer one where the catalog couldn't be written. */
+export async function roomPin(room: string): Promise<string | undefined> {
+  if (isCircleCabin(room)) return undefined
+  const session = catalogSession()
+  const pin = sessionRoomPins.get(roomPinKey(session.account, room))
+  if (pin) return pin
+  const { rooms } = await load(session, false)
+  return rooms.find(({ jid }) => bareJid(jid) === bareJid(room))?.pin
+}

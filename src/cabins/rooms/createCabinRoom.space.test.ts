@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadRoomCatalog } from '@/cabins/catalog/roomCatalog'
+import { discoverMusicRooms, joinMusicRoomMuc, knownMusicRooms, roomInfo } from '@/cabins/rooms/cabinRooms'
+import { createMusicRoom, destroyMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { isUnfinishedRoom, watchForUnfinishedRooms } from '@/cabins/rooms/unfinishedRooms'
+import { scanCabinBookmarks } from '@/cabins/service/bookmarkedCabins'
+import { fetchCircleCabinAccess, fetchCircleCabins, fetchPrivateCabins } from '@/cabins/service/serviceCabins'
+import { NS } from '@/core/namespaces'
+import { useSettings } from '@/core/settings/settingsStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { rooms } from '@/xmpp/ports'
+import { mucRoomExists } from '@/xmpp/rooms/createRoom'
+import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { mucServiceHost } from '@/xmpp/rooms/roomJid'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { connectPeer, control, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
+import { testSecrets } from '@/cabins/testing/testSecrets'
+
+let unplug: () => void
+beforeEach(() => {
+  testSecrets()
+  unplug = rooms.handlePresence.connect(handleMucPresence)
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  unplug()
+})
+
+const signIn = ({ name, password }: Person) => connectXmpp({ user: name, password })
+const admin = (...items: Record<string, string>[]) =>
+  xml('query', { xmlns: NS.MUC_ADMIN }, ...items.map((item) => xml('item', item)))
+
+test('a new cabin is closed and nameless on the server, and listed for its members only', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  await signIn(anna!)
+  const room = await createMusicRoom(' Соната ', '4729')
+  expect(roomInfo(room)).toMatchObject({ name: 'Соната', joined: true })
+  expect((await loadRoomCatalog()).rooms).toEqual([{ jid: room, name: 'Соната', members: [], pin: '4729' }])
+  expect(await fetchPrivateCabins()).toEqual(new Set([room]))
+  expect(await scanCabinBookmarks()).toEqual({ rows: [{ jid: room, name: 'Каюта' }], incomplete: false })
+  expect((await discoverMusicRooms()).map(({ jid }) => jid)).not.toContain(room)
+  const info = await getXmpp()!.iqCaller.get(xml('query', { xmlns: NS.DISCO_INFO }), room)
+  const features = info!.getChildren('feature').map(({ attrs }) => attrs.var)
+  expect(features).toEqual(expect.arrayContaining(['muc_hidden', 'muc_membersonly', 'muc_unsecured', 'muc_persistent']))
+  expect(info!.getChild('identity')!.attrs.name).toBe('Каюта')
+
+  const boriss = await connectPeer(boris!)
+  await getXmpp()!.iqCaller.set(admin({ jid: boris!.jid, affiliation: 'member' }), room)
+  await boriss.receives((stanza) => Boolean(stanza.getChild('changed', 'urn:tremzor:group-cabins:1')))
+  await disconnectXmpp()
+  await signIn(boris!)
+  expect(await fetchPrivateCabins()).toEqual(new Set([room]))
+  await joinMusicRoomMuc(room)
+  expect(roomInfo(room)).toMatchObject({ name: 'Каюта', joined: true })
+})
+
+test('a cabin that refuses says why', async () => {
+  const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
+  await signIn(anna!)
+  const room = await createMusicRoom('Соната', '4729')
+  await getXmpp()!.iqCaller.set(admin({ jid: boris!.jid, affiliation: 'member' }), room)
+  const field = (name: string, value: string) => xml('field', { var: name }, xml('value', {}, value))
+  const kind = field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig')
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, kind, field('muc#roomconfig_roomsecret', '1234'))
+  await getXmpp()!.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, form), room)
+  await disconnectXmpp()
+
+  await signIn(boris!)
+  await expect(joinMusicRoomMuc(room, '0000')).rejects.toMatchObject({ reason: 'pin' })
+  await joinMusicRoomMuc(room, '1234')
+  await disconnectXmpp()
+  await signIn(vera!)
+  await expect(joinMusicRoomMuc(room, '1234')).rejects.toThrow('В каюту «Каюта» вас не звали')
+})
+
+test('a room whose form fails does not stay, not even when the line is gone by then', async () => {
+  const [anna] = await makePeople('anna')
+  watchForUnfinishedRooms()
+  await signIn(anna!)
+  const client = getXmpp()!
+  const ask = client.iqCaller.request.bind(client.iqCaller)
+  let room = ''
+  vi.spyOn(client.iqCaller, 'request').mockImplementation(async (iq, ...rest) => {
+    if (!iq.getChild('query', NS.MUC_OWNER)) return ask(iq, ...rest)
+    room = iq.attrs.to!
+    throw new Error('line broke')
+  })
+  await expect(createMusicRoom('Соната')).rejects.toThrow('Каюту не удалось закрыть. Попробуйте ещё раз.')
+  expect(knownMusicRooms()).toEqual([])
+  expect(isUnfinishedRoom(room)).toBe(true)
+  expect(await mucRoomExists(room)).toBe(true)
+
+  await signIn(anna!)
+  await vi.waitFor(() => expect(isUnfinishedRoom(room)).toBe(false), 20_000)
+  expect(await mucRoomExists(room)).toBe(false)
+  expect(knownMusicRooms()).toEqual([])
+})
+
+test('a circle has a cabin with its name, and only its people read who they are', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const name = `Экипаж-${anna!.name}`
+  const room = await control('circle', `${name} ${anna!.name} ${boris!.name}`)
+  await signIn(anna!)
+  expect(await fetchCircleCabins()).toEqual(new Map([[room, name]]))
+  expect(await fetchCircleCabinAccess(room)).toEqual(new Set([anna!.jid, boris!.jid]))
+  expect(await fetchPrivateCabins()).toEqual(new Set())
+  await joinMusicRoomMuc(room)
+  await leaveMuc(room)
+
+  await control('circle', `${name} ${boris!.name}`)
+  expect(await fetchCircleCabins()).toEqual(new Map())
+  await expect(fetchCircleCabinAccess(room)).rejects.toMatchObject({ condition: 'forbidden' })
+  await control('circle', name)
+  expect(await mucRoomExists(room)).toBe(false)
+  await expect(fetchCircleCabinAccess(`music-1@${mucServiceHost()}`)).rejects.toThrow('Каюта не найдена')
+  await expect(destroyMusicRoom(room)).rejects.toThrow()
+})

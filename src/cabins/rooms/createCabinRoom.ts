@@ -1,0 +1,88 @@
+import { rememberRoom } from '@/cabins/catalog/roomCatalog'
+import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
+import { joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
+import { abandonRoom, destroyMusicRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
+import { errorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
+
+export { destroyMusicRoom }
+
+const CREATING_MS = 60_000
+
+const creatingMusicRooms = new Set<string>()
+/** Its creation began within the last minute. */
+export const isCreatingMusicRoom = (jid: string): boolean => creatingMusicRooms.has(bareJid(jid))
+
+export const setRoomContactName = (jid: string, name: string): void =>
+  useSession.getState().setContactName(bareJid(jid), name)
+
+/** Closes a new room to all but its members. The cabin's own name stays off the server. */
+async function configureMusicRoom(room: string, maxUsers: number | undefined): Promise<void> {
+  const client = getXmpp()
+  if (!client) throw new Error('Нет сети')
+  const values = {
+    FORM_TYPE: 'http://jabber.org/protocol/muc#roomconfig',
+    'muc#roomconfig_roomname': NAMELESS_CABIN,
+    'muc#roomconfig_persistentroom': '1',
+    'muc#roomconfig_publicroom': '0',
+    'muc#roomconfig_membersonly': '1',
+    ...(maxUsers && { 'muc#roomconfig_maxusers': String(maxUsers) }),
+    'muc#roomconfig_passwordprotectedroom': '0',
+    'muc#roomconfig_whois': 'anyone',
+    'muc#roomconfig_changesubject': '0',
+    'muc#roomconfig_enablearchiving': '0',
+    'muc#roomconfig_mam': '0',
+  }
+  const fields = Object.entries(values).map(([name, value]) => xml('field', { var: name }, xml('value', {}, value)))
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, ...fields)
+  const query = xml('query', { xmlns: NS.MUC_OWNER }, form)
+  await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mcfg') }, query))
+  log.info('music', 'room configured', { jid: room })
+}
+
+/** Makes a cabin that nobody but the user may enter yet; answers its room. */
+export async function createMusicRoom(
+  typedName: string,
+  pin?: string,
+  { maxUsers }: { maxUsers?: number } = {},
+): Promise<string> {
+  const name = typedName.trim()
+  if (!name) throw new Error('Укажите название каюты')
+  if (pin && !isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
+  const room = musicRoomJidFor()
+  const { account, isCurrent, sameAccount } = captureSession()
+  creatingMusicRooms.add(room)
+  setTimeout(() => creatingMusicRooms.delete(room), CREATING_MS)
+
+  // Until its form arrives a new room is open to everybody: whatever happens before, it must not stay.
+  noteUnfinished(account, room)
+  try {
+    await joinMusicRoomMuc(room, pin)
+    if (!isCurrent()) throw new Error('Сеанс сменился')
+    await configureMusicRoom(room, maxUsers)
+  } catch (error) {
+    log.info('room', 'room config skipped', { jid: room, e: errorText(error) })
+    await abandonRoom(account, room)
+    throw new Error('Каюту не удалось закрыть. Попробуйте ещё раз.', { cause: error })
+  }
+  forgetUnfinished(account, room)
+  if (!sameAccount()) throw new Error('Сеанс сменился')
+  await upsertBookmark(room, NAMELESS_CABIN, true).catch((error: unknown) =>
+    log.warn('room', 'bookmark failed', { error }),
+  )
+  if (!sameAccount()) throw new Error('Сеанс сменился')
+  await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
+    log.warn('room', 'catalog save failed', { error }),
+  )
+  if (sameAccount()) setRoomContactName(room, name)
+  log.info('room', 'каюта создана', { jid: room, locked: Boolean(pin) })
+  return room
+}

@@ -1,0 +1,89 @@
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { readStoredList, writeStoredList } from '@/core/storedList'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { mucRoomIsGone } from '@/xmpp/rooms/createRoom'
+
+/*
+ * Rooms whose creation broke off before they were closed to strangers. They are noted before they exist, so that not
+ * even the end of the page leaves one behind, and destroyed with the next connection.
+ */
+
+const keyOf = (account: string) => `tremzor.cabins.unfinished:${account}`
+
+/** Those that are being made now, by this page. */
+const running = new Set<string>()
+
+/** No refresh may enter it. */
+export const isUnfinishedRoom = (jid: string): boolean =>
+  readStoredList(keyOf(bareJid(useSession.getState().jid))).includes(bareJid(jid))
+
+export function noteUnfinished(account: string, room: string): void {
+  running.add(room)
+  writeStoredList(keyOf(account), [...readStoredList(keyOf(account)), room])
+}
+
+export function forgetUnfinished(account: string, room: string): void {
+  running.delete(room)
+  const left = readStoredList(keyOf(account)).filter((other) => other !== room)
+  if (left.length > 0) writeStoredList(keyOf(account), left)
+  else localStorage.removeItem(keyOf(account))
+}
+
+/** As its owner. */
+export async function destroyMusicRoom(jid: string, reason?: string): Promise<void> {
+  const room = bareJid(jid)
+  const client = getXmpp()
+  if (!client) throw new Error('Нет сети')
+  const destroy = xml('destroy', {}, reason && xml('reason', {}, reason))
+  const query = xml('query', { xmlns: NS.MUC_OWNER }, destroy)
+  await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mdel') }, query))
+  log.info('room', 'каюта снесена на сервере', { jid: room })
+}
+
+async function destroyUnfinished(account: string, room: string): Promise<void> {
+  try {
+    await destroyMusicRoom(room)
+  } catch (error) {
+    if (!mucRoomIsGone(error)) {
+      log.warn('room', 'an unfinished cabin stays until the next connection', { room, error })
+      return
+    }
+  }
+  forgetUnfinished(account, room)
+}
+
+/** Ends a creation that failed: nothing of the room stays, or not beyond the account's next connection. */
+export async function abandonRoom(account: string, room: string): Promise<void> {
+  running.delete(room)
+  if (bareJid(useSession.getState().jid) !== account) return
+  useSession.getState().removeChatLocal(room)
+  await destroyUnfinished(account, room)
+}
+
+/** Destroys what earlier connections and runs had to leave. */
+export async function destroyUnfinishedRooms(): Promise<void> {
+  const { account, isCurrent } = captureSession()
+  for (const room of readStoredList(keyOf(account))) {
+    if (running.has(room)) continue
+    useSession.getState().removeChatLocal(room)
+    await destroyUnfinished(account, room)
+    if (!isCurrent()) return
+  }
+}
+
+let unsubscribe: (() => void) | undefined
+
+/** Now, and with each connection from now on. */
+export function watchForUnfinishedRooms(): void {
+  unsubscribe?.()
+  unsubscribe = useSession.subscribe((now, before) => {
+    if (now.conn === 'online' && before.conn !== 'online') void destroyUnfinishedRooms()
+  })
+  if (useSession.getState().conn === 'online') void destroyUnfinishedRooms()
+}
