@@ -1,4 +1,5 @@
 import { readSecret, sealSecret } from '@/core/account/secretSeal'
+import { isBareJid } from '@/cabins/invites/inviteEnvelope'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -13,8 +14,6 @@ const catalogKeyCache = new Map<string, string>()
 
 /** The device's secrets can't be read now. Another time they may. */
 export class CatalogKeyUnreadable extends Error {}
-
-const isBareJid = (text: string) => /^[^\s/@]+@[^\s/@]+$/.test(text)
 
 /** The bare account of the address, or the signed-in one. */
 export function catalogAccount(jid?: string | null): string {

@@ -16,34 +16,31 @@ import {
   withCatalogRoom,
   withoutCatalogRoom,
 } from '@/cabins/catalog/sealedCatalog'
+import { type DeviceSession, deviceSession } from '@/cabins/deviceSession'
 import { perAccount } from '@/core/account/perAccount'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { taskQueue } from '@/core/taskQueue'
-import type { XmppClient } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 
-interface CatalogSession {
+interface CatalogSession extends DeviceSession {
   account: string
-  socket: XmppClient | null
-  /** Throws when the login or the connection is another one by now. */
-  check: () => void
 }
 
 export function catalogSession(): CatalogSession {
-  const local = getLocalJid()
-  const socket = getXmpp()
-  const check = () => {
-    if (getLocalJid() !== local || getXmpp() !== socket) throw new Error('Сеанс сменился – каталог не изменён')
-  }
-  return { account: catalogAccount(local), socket, check }
+  const session = deviceSession('Сеанс сменился – каталог не изменён')
+  return { ...session, account: catalogAccount(session.local) }
 }
 
 /** They live for the run even when the catalog can't be written. */
 const sessionRoomPins = new Map<string, string>()
 const roomPinKey = (account: string, room: string) => `${account}:${bareJid(room)}`
+
+/** For a cabin that may not reach the catalog. */
+export function keepPinForRun(room: string, pin: string | undefined): void {
+  if (isFourDigitPin(pin)) sessionRoomPins.set(roomPinKey(catalogAccount(), room), pin)
+}
 
 /** What a server says that has no copy. */
 const HAS_NONE = ['item-not-found', 'service-unavailable', 'feature-not-implemented']
@@ -148,6 +145,18 @@ export async function forgetRoom(room: string): Promise<void> {
     return left.rooms.length < catalog.rooms.length ? left : catalog
   })
   if (changed) sessionRoomPins.delete(roomPinKey(session.account, room))
+}
+
+/** Somebody lost his access. */
+export async function dropRoomMember(room: string, member: string): Promise<void> {
+  await editCatalog(catalogSession(), (catalog) => {
+    const entry = catalog.rooms.find(({ jid }) => bareJid(jid) === bareJid(room))
+    if (!entry) return catalog
+    return withCatalogRoom(catalog, {
+      ...entry,
+      members: entry.members.filter((jid) => bareJid(jid) !== bareJid(member)),
+    })
+  })
 }
 
 /** The PIN of this run first: it is the newer one where the catalog couldn't be written. */

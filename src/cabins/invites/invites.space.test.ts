@@ -1,0 +1,132 @@
+import fc from 'fast-check'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadRoomCatalog, roomPin } from '@/cabins/catalog/roomCatalog'
+import { cabinInviteCandidates, inviteContactToCabin } from '@/cabins/invites/inviteContact'
+import {
+  authenticatedRoomInvite,
+  parseRoomInviteEnvelope,
+  ROOM_INVITE_PREFIX,
+  type RoomInviteEnvelope,
+} from '@/cabins/invites/inviteEnvelope'
+import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
+import { revokeRoomAccess } from '@/cabins/invites/roomAccess'
+import { joinMusicRoomMuc, knownMusicRooms } from '@/cabins/rooms/cabinRooms'
+import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { testSecrets } from '@/cabins/testing/testSecrets'
+import { toastRoot } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { tries } from '@/core/testing/tries'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { encryption, rooms } from '@/xmpp/ports'
+import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
+import { plug } from '@/xmpp/testing/plug'
+
+let unplug: () => void
+beforeEach(() => {
+  testSecrets()
+  unplug = rooms.handlePresence.connect(handleMucPresence)
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  unplug()
+})
+
+async function signIn({ name, password }: Person): Promise<void> {
+  await disconnectXmpp()
+  await connectXmpp({ user: name, password })
+  await vi.waitFor(() => expect(useSession.getState().contacts.some(({ subscription }) => subscription)).toBe(true))
+}
+const contacts = () => useSession.getState().contacts
+
+test('whoever is invited has the cabin with its name and PIN, until his access ends', async () => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  const texts: string[] = []
+  plug(encryption.encryptMessage, async (_to, text) => {
+    texts.push(text)
+    return [xml('encrypted', { xmlns: 'test' })]
+  })
+  await signIn(anna)
+  const room = await createMusicRoom('Соната', '4729')
+  const candidates = () => cabinInviteCandidates(contacts(), anna.jid, room, 'owner')
+  expect(candidates()).toMatchObject([{ jid: boris.jid, inRoom: false }])
+  await inviteContactToCabin(room, 'Соната', boris.jid)
+  await fetchMucRoster(room)
+  expect(candidates()).toMatchObject([{ jid: boris.jid, inRoom: true }])
+  await inviteContactToCabin(room, 'Соната', boris.jid)
+  const [invitation, call] = texts as [string, string]
+  expect(parseRoomInviteEnvelope(call)).toMatchObject({ call: true })
+  expect((await loadRoomCatalog()).rooms[0]!.members).toEqual([boris.jid])
+
+  await signIn(boris)
+  await handleEncryptedRoomInvite(call, anna.jid, boris.jid)
+  expect(knownMusicRooms()).toEqual([])
+  await Promise.all([1, 2].map(() => handleEncryptedRoomInvite(invitation, anna.jid, boris.jid)))
+  expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Соната' }])
+  expect(await roomPin(room)).toBe('4729')
+  expect(toastRoot().textContent!.match(/Приглашение в каюту «Соната»/g)).toHaveLength(1)
+  await joinMusicRoomMuc(room, '4729')
+  const { sender, recipient } = parseRoomInviteEnvelope(invitation)!
+  const lookalike = { ...parseRoomInviteEnvelope(invitation)!, name: 'Другая', issuedAt: Date.now() + 1000 }
+  useSession.getState().setMucMembers(room, [{ jid: sender, affiliation: 'member' }])
+  await handleEncryptedRoomInvite(ROOM_INVITE_PREFIX + JSON.stringify(lookalike), sender, recipient)
+  expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Соната' }])
+
+  await signIn(anna)
+  await joinMusicRoomMuc(room)
+  await revokeRoomAccess(room, boris.jid)
+  expect((await loadRoomCatalog()).rooms[0]).toMatchObject({ name: 'Соната', members: [] })
+  await signIn(boris)
+  await expect(joinMusicRoomMuc(room, '4729')).rejects.toThrow('вас не звали')
+})
+
+const room = 'music-1@groups.kavinta.test'
+const sound: RoomInviteEnvelope = {
+  v: 1,
+  sender: 'anna@kavinta.test',
+  recipient: 'boris@kavinta.test',
+  room,
+  name: ' Соната ',
+  issuedAt: 0,
+  nonce: crypto.randomUUID(),
+}
+const read = (change: object, age = 0) => {
+  const text = ROOM_INVITE_PREFIX + JSON.stringify({ ...sound, issuedAt: Date.now() - age, ...change })
+  return authenticatedRoomInvite(text, 'Anna@kavinta.test/phone', 'boris@kavinta.test')
+}
+const minutes = 60_000
+const circle = room.replace('music-', 'music-circle-')
+
+test.each<[string, object, number, boolean]>([
+  ['sound', { pin: '4729' }, 0, true],
+  ['a call into a circle', { room: circle, call: true }, 0, true],
+  ['an invitation into a circle', { room: circle }, 0, false],
+  ['from tomorrow', {}, -6 * minutes, false],
+  ['from a clock that is ahead', {}, -4 * minutes, true],
+  ['of last week', {}, 8 * 24 * 60 * minutes, false],
+  ['from somebody else', { sender: 'vera@kavinta.test' }, 0, false],
+  ['of another space', { room: 'music-1@groups.elsewhere.test' }, 0, false],
+  ['no cabin', { room: 'club@groups.kavinta.test' }, 0, false],
+  ['more than it should hold', { extra: 1 }, 0, false],
+  ['a call with a PIN', { call: true, pin: '4729' }, 0, false],
+  ['no call', { call: false }, 0, false],
+  ['a short PIN', { pin: '472' }, 0, false],
+  ['a long name', { name: 'я'.repeat(181) }, 0, false],
+])('hostile invitations are not taken: %s', (_what, change, age, isTaken) => {
+  expect(read(change, age)?.name).toBe(isTaken ? 'Соната' : undefined)
+})
+
+test('hostile envelopes never throw', () => {
+  fc.assert(
+    fc.property(fc.constantFrom(...Object.keys(sound)), fc.jsonValue(), (field, value) => {
+      expect(() => read({ [field]: value })).not.toThrow()
+      expect(() => parseRoomInviteEnvelope(ROOM_INVITE_PREFIX + JSON.stringify(value))).not.toThrow()
+    }),
+    tries(200),
+  )
+})

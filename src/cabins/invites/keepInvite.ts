@@ -1,0 +1,72 @@
+import { catalogSession, keepPinForRun, rememberRoom } from '@/cabins/catalog/roomCatalog'
+import { authenticatedRoomInvite, isOwnCabin, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
+import { isTrustedInvite } from '@/cabins/invites/inviteTrust'
+import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
+import { perAccount } from '@/core/account/perAccount'
+import { localPart } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { taskQueue } from '@/core/taskQueue'
+import { addBookmarkIfMissing } from '@/xmpp/rooms/bookmarks'
+import { ensureContact } from '@/xmpp/roster/roster'
+
+const acceptedKey = (account: string, room: string) => `tremzor.room.invite:${account}:${room}`
+
+function lastAcceptedAt(key: string): number {
+  try {
+    return Number(localStorage.getItem(key)) || 0
+  } catch {
+    return 0
+  }
+}
+
+function noteAccepted(key: string, issuedAt: number): void {
+  try {
+    localStorage.setItem(key, String(issuedAt))
+  } catch {
+    // the same invitation may be taken once more
+  }
+}
+
+export function showInvitedCabin(room: string, name: string, pin?: string): void {
+  if (!isOwnCabin(room)) return
+  keepPinForRun(room, pin)
+  ensureContact(room, { name: name.trim() || localPart(room), kind: 'group' })
+}
+
+/** Keeps the name and the PIN here, and the room in the bookmarks. Tries both before it fails. */
+export async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promise<void> {
+  if (!isOwnCabin(room)) return
+  const { check } = catalogSession()
+  const remembered = await rememberRoom(room, name, undefined, pin).then(
+    () => undefined,
+    (error: unknown) => ({ error }),
+  )
+  check()
+  await addBookmarkIfMissing(room, NAMELESS_CABIN, false)
+  check()
+  if (remembered) throw remembered.error
+}
+
+/** Two copies of an invitation must not both find it new. */
+const waiting = perAccount(() => new Map<string, ReturnType<typeof taskQueue>>())
+
+/** Takes an invitation out of an opened text. What fails a check leaves no trace. */
+export async function handleEncryptedRoomInvite(text: string, from: string, to: string, quiet = false): Promise<void> {
+  const invite = authenticatedRoomInvite(text, from, to)
+  if (!invite || invite.call) return
+  const { account, check } = catalogSession()
+  if (invite.recipient !== account) return
+  const queue = waiting().get(invite.room) ?? taskQueue()
+  waiting().set(invite.room, queue)
+  await queue(async () => {
+    check()
+    const { room, name, pin, issuedAt, sender } = invite
+    const key = acceptedKey(account, room)
+    if (!isTrustedInvite(invite, sender, useSession.getState().contacts) || lastAcceptedAt(key) >= issuedAt) return
+    showInvitedCabin(room, name, pin)
+    await acceptRoomInvite({ room, name, pin })
+    noteAccepted(key, issuedAt)
+    if (!quiet) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
+  })
+}
