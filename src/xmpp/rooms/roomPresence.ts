@@ -29,6 +29,8 @@ interface RoomPresence {
   nick: string
   /** The occupant's real address, where the room tells it. */
   realJid: string
+  /** All devices of the occupant that the room names, in any order. */
+  devices: readonly string[]
   affiliation: string
   codes: ReadonlySet<string>
   self: boolean
@@ -61,13 +63,15 @@ function readRoomPresence(presence: Element): RoomPresence | undefined {
   const x = presence.getChild('x', NS.MUC_USER)
   // Anybody can name his server like a group service: joining makes the contact before a room has anything to say.
   if (!from.includes('/') || !isRoom(findContact(useSession.getState().contacts, room))) return undefined
-  const item = x?.getChild('item')
+  const items = x?.getChildren('item') ?? []
+  const [item] = items
   const codes = new Set(x?.getChildren('status').map((status) => status.attrs.code ?? ''))
   return {
     presence,
     room,
     nick: jidResource(from),
     realJid: item?.attrs.jid ?? '',
+    devices: items.flatMap(({ attrs }) => attrs.jid ?? []),
     affiliation: item?.attrs.affiliation ?? '',
     codes,
     self: codes.has('110'),
@@ -92,10 +96,10 @@ function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }
 }
 
 /** A cabin hears of the user's other devices, and of his own leaving again when it replays the past. */
-function isForeignCabinExit({ presence, room, nick, realJid }: RoomPresence): boolean {
+function isForeignCabinExit({ presence, room, nick, devices }: RoomPresence): boolean {
   if (presence.getChild('delay', NS.DELAY) || presence.getChild('x', 'jabber:x:delay')) return true
   const localJid = getLocalJid() ?? ''
-  if (jidResource(realJid) && jidResource(localJid)) return realJid !== localJid
+  if (devices.some(jidResource) && jidResource(localJid)) return !devices.includes(localJid)
   const ownNick = findContact(useSession.getState().contacts, room)?.mucNick
   return ownNick !== undefined && ownNick !== nick
 }

@@ -109,6 +109,22 @@ test('whoever is thrown out learns it, whoever leaves does not, and another devi
   expect(presenceIn(room)).toEqual([false, undefined])
 })
 
+test('each device of a person hears that he was taken out of a cabin', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `music-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const owner = await connectPeer(boris!)
+  await owner.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  await owner.receives(({ attrs }) => attrs.from === `${room}/Борис`)
+  const phone = await connectPeer(anna!, 'phone')
+  await phone.client.send(xml('presence', { to: `${room}/Аня` }, xml('x', { xmlns: NS.MUC })))
+  await phone.receives(({ attrs }) => attrs.from === `${room}/Аня`)
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await joinMuc(room, { nick: 'Аня' })
+  const kick = xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { nick: 'Аня', role: 'none' }))
+  await owner.client.iqCaller.set(kick, room)
+  await expect.poll(() => contact(room)?.mucJoined).toBe(false)
+})
+
 test('a join that its connection left unanswered does not keep the next connection out of the room', async () => {
   const [anna] = await makePeople('anna')
   const login = { user: anna!.name, password: anna!.password }
