@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
-import { caughtUp, signIn } from './support/signIn'
+import { signIn } from './support/signIn'
 
 /** Writes texts that need no keys to be read. */
 async function write(from: RawClient, to: string, texts: readonly string[]): Promise<void> {
@@ -14,18 +14,24 @@ async function write(from: RawClient, to: string, texts: readonly string[]): Pro
 
 const list = (page: Page) => page.getByRole('log', { name: 'Сообщения' })
 
-test('older history comes while scrolling up, and the text being read stays in its place', async ({ people }) => {
+test('older history comes while scrolling up, and the text being read stays in its place', async ({
+  people,
+  space,
+}) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [annasPhone, there] = await Promise.all([anna.connects('phone'), boris.connects()])
-  await write(
-    there,
-    anna.jid,
-    Array.from({ length: 299 }, (_, i) => `Запись номер ${i + 1}. ${'Длинная строка о погоде. '.repeat(i % 4)}`),
-  )
+  for (let n = 1; n < 300; n++) {
+    const stamp = new Date(Date.now() - (300 - n) * 60_000).toISOString()
+    const text = `Запись номер ${n}. ${'Длинная строка о погоде. '.repeat(n % 4)}`
+    await space.control(
+      'recall',
+      `<message type="chat" id="r${n}" from="${boris.jid}/old" to="${anna.jid}" stamp="${stamp}"><body>${text}</body></message>`,
+    )
+  }
+  const annasPhone = await anna.connects('phone')
   await write(annasPhone, boris.jid, ['Моё последнее слово'])
 
   const page = await anna.opens({ viewport: { width: 900, height: 700 } })
-  await Promise.all([caughtUp(page), signIn(page, anna)])
+  await signIn(page, anna)
   await page.getByRole('button', { name: boris.name }).click()
   await expect(list(page).getByText('Моё последнее слово')).toBeInViewport()
 
@@ -33,17 +39,14 @@ test('older history comes while scrolling up, and the text being read stays in i
   while (!(await list(page).getByText('Начало переписки').isVisible())) {
     // Half a screen up, then wait until whatever that brings is there.
     const moved = await list(page).evaluate(async (area) => {
-      const middle = area.getBoundingClientRect().top + area.clientHeight / 3
-      const row = [...area.querySelectorAll('[data-msg-key]')].findLast(
-        (each) => each.getBoundingClientRect().top < middle,
-      )!
-      const place = () => row.getBoundingClientRect().top - area.getBoundingClientRect().top
-      const before = place()
-      const up = Math.min(area.scrollTop, area.clientHeight / 2)
-      area.scrollTop -= up
+      const top = area.getBoundingClientRect().top
+      area.scrollTop -= area.clientHeight / 2
+      const rows = [...area.querySelectorAll('[data-msg-key]')]
+      const row = rows.find((each) => each.getBoundingClientRect().bottom > top + 12)! // the text being read
+      const before = row.getBoundingClientRect().top
       const settled = () => !document.querySelector('.msgs-archive .ui-spinner')
       for (let calm = 0; calm < 3; calm = settled() ? calm + 1 : 0) await new Promise(requestAnimationFrame)
-      return { text: row.textContent, by: place() - before - up }
+      return { text: row.textContent, by: row.getBoundingClientRect().top - before }
     })
     expect(Math.abs(moved.by), `"${moved.text}" moved`).toBeLessThanOrEqual(2)
     inView = moved.text

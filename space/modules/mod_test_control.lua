@@ -1,13 +1,16 @@
 -- For tests only: does what no client may. Each call is POST /control/NAME with a text as its body.
 --   people  "anna:secret boris:secret": makes these accounts, mutual contacts
 --   inject  one stanza, delivered as if its "from" had sent it
+--   recall  one message with a "stamp": its recipient's archive holds it as if it had come then
 --   cut     a bare or full JID: its sockets drop without a word, and the stream can be resumed; answers how many
 --   circle  "Экипаж anna boris": makes a circle with a cabin, or changes its people; without any it goes
 --   kick    a bare or full JID: its sessions end with a stream error
+local datetime = require "util.datetime";
 local jid = require "util.jid";
 local modulemanager = require "core.modulemanager";
 local parse = require "util.xml".parse;
 local people = module:depends "people";
+local archive = module:open_store("archive", "archive");
 
 local function each_session(address, act)
 	local wanted, found = jid.prep(address), {};
@@ -35,6 +38,15 @@ module:provides("http", {
 			stanza.attr.xmlns = nil;
 			module:send(stanza);
 			return "sent";
+		end;
+		["POST /recall"] = function (event)
+			local message, problem = parse(event.request.body);
+			if not message then return refused(problem); end
+			local when = datetime.parse(message.attr.stamp);
+			message.attr.stamp, message.attr.xmlns = nil, nil;
+			local id;
+			id, problem = archive:append(jid.node(message.attr.to), nil, message, when, jid.bare(message.attr.from));
+			return id or refused(problem);
 		end;
 		["POST /cut"] = function (event)
 			local sockets = 0;

@@ -1,4 +1,4 @@
-import { act } from 'react'
+import { act, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { MessageList } from '@/chat/messages/MessageList'
@@ -130,6 +130,24 @@ it('takes no id of a sender for something of its own', () => {
   const odd = ['__proto__', 'constructor'].map((id, ts) => message(id, { ts, omemoError: true }))
   unmount = mount(<MessageList messages={odd} peerJid={peer} peerName="Анна" />)
   expect(document.querySelectorAll('[data-msg-id]')).toHaveLength(2)
+})
+
+it('stays where the user has just scrolled to, though a message comes before the browser tells of that', () => {
+  unmount()
+  let write = (_id: string) => {}
+  function Chat() {
+    const [all, setAll] = useState(messages)
+    write = (id) => setAll([...all, message(id, { ts: 9 })])
+    return <MessageList messages={all} peerJid={peer} peerName="Анна" />
+  }
+  unmount = mount(<Chat />)
+  const area = document.querySelector('[role="log"]')!
+  Object.defineProperties(area, { scrollHeight: { value: 2000 }, clientHeight: { value: 500 } })
+  act(() => write('у края'))
+  expect(area.scrollTop).toBe(2000)
+  area.scrollTop = 900
+  act(() => write('внизу'))
+  expect(area.scrollTop).toBe(900)
 })
 
 it('is walked by the arrows, and Enter opens the menu of a message', () => {

@@ -5,6 +5,7 @@ import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { useToday } from '@/chat/list/useToday'
 import { ArchiveHeader } from '@/chat/messages/ArchiveHeader'
+import { BeforeChange } from '@/chat/messages/BeforeChange'
 import { ListOverlays, type ListOverlay } from '@/chat/messages/ListOverlays'
 import { MessageRows } from '@/chat/messages/MessageRows'
 import type { MessageHelp, RowActions, RowChat } from '@/chat/messages/rowContract'
@@ -158,19 +159,21 @@ function Conversation({
         <div ref={scroll.content} className="msgs-content">
           {isRoom && inlineRoomApproval && <RoomEncryptionReview room={peer} />}
           <ArchiveHeader peer={peer} empty={visible.length === 0} onLoad={() => void scroll.loadOlder()} />
-          <MessageRows
-            messages={visible}
-            first={scroll.first}
-            end={scroll.end}
-            chat={chat}
-            today={today}
-            repair={repair}
-            selectedKeys={selection.keys}
-            unreadKey={scroll.unreadKey}
-            foundKey={searchTarget?.messageKey}
-            reactingKey={inRow.keyOf('reactions')}
-            readersKey={inRow.keyOf('readers')}
-          />
+          <BeforeChange look={scroll.beforeChange}>
+            <MessageRows
+              messages={visible}
+              first={scroll.first}
+              end={scroll.end}
+              chat={chat}
+              today={today}
+              repair={repair}
+              selectedKeys={selection.keys}
+              unreadKey={scroll.unreadKey}
+              foundKey={searchTarget?.messageKey}
+              reactingKey={inRow.keyOf('reactions')}
+              readersKey={inRow.keyOf('readers')}
+            />
+          </BeforeChange>
         </div>
       </div>
       {scroll.away && (

@@ -188,9 +188,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const offerWayBack = (element: HTMLElement) =>
     setAway(end < messages.length || (!sticks.current && distanceToEnd(element) > AWAY_PX))
 
-  const afterScroll = useEffectEvent(() => {
-    const element = area.current
-    if (!element) return
+  const noteScroll = (element: HTMLElement) => {
     const moved = element.scrollTop - lastTop.current
     if (Math.abs(moved) >= FAR_PX) held.current = undefined
     // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up.
@@ -199,6 +197,17 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
         end === messages.length && (distanceToEnd(element) < STICKY_PX || (sticks.current === true && moved > 0))
     lastTop.current = element.scrollTop
     anchor.current?.mark()
+  }
+  /** Browsers tell of a scroll only in the next frame. Rows that came before that would throw the view back. */
+  const beforeChange = () => {
+    const element = area.current
+    if (element && Math.abs(element.scrollTop - lastTop.current) >= 1) noteScroll(element)
+  }
+
+  const afterScroll = useEffectEvent(() => {
+    const element = area.current
+    if (!element) return
+    noteScroll(element)
     offerWayBack(element)
     drawAhead()
     loadAtTop()
@@ -264,5 +273,5 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     jumpToMessage(quoted.id, senderOf(quoted))
   }
 
-  return { area, content, first, end, unreadKey, away, toBottom, loadOlder, showQuoted }
+  return { area, content, first, end, unreadKey, away, beforeChange, toBottom, loadOlder, showQuoted }
 }
