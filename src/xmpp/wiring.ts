@@ -6,7 +6,6 @@ import {
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
-import { forgetReadPages } from '@/xmpp/archive/archiveOrder'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
@@ -48,7 +47,6 @@ export function wireMessaging(): void {
   archive.catchUpAgain.connect(readArchivesAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   archive.readLastMessages.connect(readLastMessages)
-  accountReset.join(forgetReadPages)
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.join(revokeAllBlobUrls)
 }

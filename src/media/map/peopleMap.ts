@@ -1,7 +1,7 @@
-import { observableStore } from '@/core/observableStore'
+import { perAccountStore } from '@/core/account/perAccount'
 
 /** Whether the map of one's people lies over the main window. */
-export const usePeopleMap = observableStore<boolean>(() => false)
+export const usePeopleMap = perAccountStore<boolean>(() => false)
 
 export const openDomvaraMap = (): void => usePeopleMap.setState(true, true)
 export const closeDomvaraMap = (): void => usePeopleMap.setState(false, true)

@@ -10,19 +10,20 @@ import './services.css'
 
 /** The page of a service or of the cabins. */
 export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: () => void }) {
-  const rooms = id === 'rooms'
+  const name = id === 'rooms' ? 'shuttle' : id
+  const { icon, load } = servicesCatalog[id]
   return (
     <div className="service" data-service={id}>
       <header className="service-head">
         <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
-        <ScreenTitle>{serviceTitles[rooms ? 'shuttle' : id].title}</ScreenTitle>
+        <ScreenTitle>{serviceTitles[name].title}</ScreenTitle>
       </header>
-      {!rooms && servicesCatalog[id].load ? (
-        <Late key={id} load={servicesCatalog[id].load} onFailure={() => reportLocalError(id, 'screen')} />
+      {load ? (
+        <Late key={id} load={load} onFailure={() => reportLocalError(name, 'screen')} />
       ) : (
         <div className="amid-sky">
           <EmptyState
-            icon={rooms ? 'room' : servicesCatalog[id].icon}
+            icon={icon}
             title="Раздел ещё строится"
             text="Он откроется здесь в одном из следующих обновлений."
           />

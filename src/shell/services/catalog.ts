@@ -15,7 +15,8 @@ interface ServiceEntry {
   load?: () => Promise<ComponentType>
 }
 
-export const servicesCatalog: Record<ServiceId, ServiceEntry> = {
+/** The cabins open like a service. */
+export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
   partner: {
     icon: 'ingot',
     iconSize: 20,
@@ -31,6 +32,7 @@ export const servicesCatalog: Record<ServiceId, ServiceEntry> = {
   zozazud: { icon: 'notes', iconSize: 20, lead: 'Заметки и связи между ними.' },
   shop: { icon: 'bag', iconSize: 20, lead: 'Подписки и цифровые услуги.' },
   sos: { icon: 'warning', iconSize: 20, lead: 'Выберите задачу – поможем компании или человеку.' },
+  rooms: { icon: 'room', iconSize: 23, lead: 'Голосовые каюты семьи: тап – и вы в разговоре.' },
 }
 
 const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')
@@ -53,12 +55,7 @@ export function servicesList(relayConfigured = false): ServiceRow[] {
   })
   return [
     ...services,
-    {
-      id: 'rooms',
-      title: serviceTitles.shuttle.title,
-      icon: 'room',
-      lead: 'Голосовые каюты семьи: тап – и вы в разговоре.',
-    },
+    { id: 'rooms', title: serviceTitles.shuttle.title, ...servicesCatalog.rooms },
     { id: 'map', title: 'Карта', icon: 'globe', lead: 'Где сейчас семья – на одной карте.' },
   ]
 }

@@ -3,7 +3,6 @@ import { useSession } from '@/core/session/sessionStore'
 import { timeChatPage } from '@/xmpp/archive/archiveOrder'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { resetAccountState } from '@/xmpp/session/accountReset'
-import { wireMessaging } from '@/xmpp/wiring'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -29,7 +28,6 @@ test.for([
   { after: 'a change of account', happens: resetAccountState, ts: SECOND },
 ])('where a page began is remembered, though not for ever: $after', ({ happens, ts }) => {
   const vera = 'vera@kavinta.test'
-  wireMessaging()
   timeChatPage(vera, [item(1)])
   happens()
   expect(timeChatPage(vera, [item(0)], 'a1')[0]!.ts).toBe(ts)

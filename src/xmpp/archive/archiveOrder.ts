@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -37,21 +38,20 @@ export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): A
 const PAGES_KEPT = 1000
 
 /** The last pages that were read, by their first archive id: when each began then, and the ids of its messages. */
-const readPages = new Map<string, { ts: number | undefined; ids: string[] }>()
-
-export const forgetReadPages = (): void => readPages.clear()
+const readPages = perAccount(() => new Map<string, { ts: number | undefined; ids: string[] }>())
 
 function notePage(chat: string, page: readonly ArchiveItem[]): void {
   if (!page[0]) return
   const key = `${chat} ${page[0].archiveId}`
-  readPages.delete(key) // read again, it is the newest
-  readPages.set(key, { ts: page[0].ts, ids: page.map(({ msg }) => messageStableId(msg)) })
-  if (readPages.size > PAGES_KEPT) readPages.delete(readPages.keys().next().value!)
+  const pages = readPages()
+  pages.delete(key) // read again, it is the newest
+  pages.set(key, { ts: page[0].ts, ids: page.map(({ msg }) => messageStableId(msg)) })
+  if (pages.size > PAGES_KEPT) pages.delete(pages.keys().next().value!)
 }
 
 /** Where such a page begins now: a catch-up that ran beside it may have moved its messages behind older ones. */
 function startOfPage(chat: string, archiveId: string): number | undefined {
-  const { ts, ids = [] } = readPages.get(`${chat} ${archiveId}`) ?? {}
+  const { ts, ids = [] } = readPages().get(`${chat} ${archiveId}`) ?? {}
   for (const id of ids) {
     const stored = findStoredMessage(chat, id)
     if (stored) return stored.ts

@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { bareJid } from '@/core/jid'
@@ -87,16 +88,16 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
 }
 
 /** The last live texts that were given a later time than that of their arrival. They may open in another order. */
-let putOff: readonly { peer: string; id: string; arrivedAt: number; ts: number }[] = []
+const putOff = perAccount((): { peer: string; id: string; arrivedAt: number; ts: number }[] => [])
 
 /** Texts wait to be opened. When one of them is put off, those that came after it must not keep their earlier times. */
 function timeOfLive(peer: string, id: string, arrivedAt: number): number {
-  const before = putOff
+  const before = putOff()
     .filter((other) => other.peer === peer && other.arrivedAt <= arrivedAt && other.ts >= arrivedAt)
     .map((other) => findStoredMessage(peer, other.id)?.ts ?? 0) // the archive may have corrected it since
   const ts = Math.max(timeOfNew(peer, arrivedAt), ...before.map((time) => time + 1))
-  if (ts > arrivedAt && !findStoredMessage(peer, id))
-    putOff = [...putOff.slice(1 - PUT_OFF_KEPT), { peer, id, arrivedAt, ts }]
+  if (ts > arrivedAt && !findStoredMessage(peer, id) && putOff().push({ peer, id, arrivedAt, ts }) > PUT_OFF_KEPT)
+    putOff().shift()
   return ts
 }
 
