@@ -5,6 +5,7 @@ export interface DeviceSession {
   /** The full address of this device. */
   local: string | null
   socket: XmppClient | null
+  isCurrent: () => boolean
   /** Throws when the login or the connection is another one by now. */
   check: () => void
 }
@@ -13,8 +14,9 @@ export interface DeviceSession {
 export function deviceSession(changed = 'Сеанс сменился'): DeviceSession {
   const local = getLocalJid()
   const socket = getXmpp()
+  const isCurrent = () => getLocalJid() === local && getXmpp() === socket
   const check = () => {
-    if (getLocalJid() !== local || getXmpp() !== socket) throw new Error(changed)
+    if (!isCurrent()) throw new Error(changed)
   }
-  return { local, socket, check }
+  return { local, socket, isCurrent, check }
 }
