@@ -91,7 +91,7 @@ test('a camera and a screen join the talk, and no button moves', async ({ people
   expect(await end.boundingBox()).toEqual(place)
 
   await press(there, 'Показать экран')
-  await there.getByRole('checkbox', { name: 'Звук устройства' }).uncheck() // a page can't tell it from its own
+  await there.getByRole('switch', { name: 'Звук устройства' }).uncheck() // a page can't tell it from its own
   await there.getByRole('button', { name: 'Начать трансляцию' }).click()
   await expect(card(there).getByRole('button', { name: 'Остановить показ экрана' })).toBeVisible()
   expect(await end.boundingBox()).toEqual(place)

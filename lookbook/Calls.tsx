@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { CallButton } from '@/callui/CallButton'
 import { newCallView } from '@/callui/callView'
+import { AudioOutputPicker } from '@/callui/pickers/AudioOutputPicker'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import type { CallActions } from '@/callui/window/callActions'
 import { CallBar } from '@/callui/window/CallBar'
@@ -135,7 +135,7 @@ function OneCall({ state: { call, view, poor, bar, name = 'Борис Петро
       act={act}
       voices={voices}
       picture={<PeerPhoto name={name} peer={card.peer} />}
-      output={<CallButton icon="speaker-loud" label="Вывод звука" onClick={() => {}} />}
+      output={<AudioOutputPicker />}
     />
   )
 }

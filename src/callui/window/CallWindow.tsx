@@ -3,6 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { displayCaptureSupported } from '@/calls/capture/captureSupport'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { callForm, type CallView, patchCallView, useCallView } from '@/callui/callView'
+import { AudioOutputSlot } from '@/callui/pickers/AudioOutputPicker'
 import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import { listDisplaySources } from '@/callui/pickers/shareLists'
 import { usePeerDisplayName } from '@/callui/peerName'
@@ -79,7 +80,13 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
         aria-label={`${card.title}, ${card.name}`}
         tabIndex={-1}
       >
-        <CallCard card={card} act={callActions} voices={voices} picture={<CallPicture card={card} />} />
+        <CallCard
+          card={card}
+          act={callActions}
+          voices={voices}
+          picture={<CallPicture card={card} />}
+          output={<AudioOutputSlot />}
+        />
       </div>
       {choosesScreen && (
         <ScreenPicker
