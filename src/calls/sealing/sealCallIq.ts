@@ -74,7 +74,7 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
   try {
     elements = withCabinKeys
       ? await encryptForCabinPeer(roomRoute!, to, cabinDevice, text)
-      : await encryptMessage(identity, text, { readOnce: true })
+      : await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
   } catch (error) {
     throw withCabinKeys ? cabinFailure(error) : new CallSignalSecurityError(NOT_SEALED)
   }

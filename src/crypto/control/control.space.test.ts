@@ -82,6 +82,19 @@ test('a call names the device that it comes from', async () => {
   )
 })
 
+test('a call from a device that wasn’t confirmed can be answered, but only confirmed ones ring', async () => {
+  const { anna, here, there } = await twoPeople()
+  const { useSettings } = await import('@/core/settings/settingsStore') // Boris's, who came last
+  await there.listContactDevices(anna)
+  const { omemoDeviceTrust, patch } = useSettings.getState()
+  patch({ omemoDeviceTrust: { ...omemoDeviceTrust, [`${anna}:4242:fp:${'ab'.repeat(32)}`]: 'verified' } })
+  const step = (name: string) => xml(name, { xmlns: NS.JINGLE_MESSAGE, id: 'c1' })
+  const answer = await there.sealControl('call', here.jid, 'chat', step('proceed'))
+  const message = xml('message', { type: 'chat', from: there.jid, to: here.jid }, ...answer)
+  expect(await here.openControl(message)).not.toBeNull()
+  await expect(there.sealControl('call', anna, 'chat', step('propose'))).rejects.toThrow('Не удалось защитить действие')
+})
+
 const music = () => xml('music', { xmlns: NS.MUSIC })
 test.each<[string, ControlKind, (sealed: Element[], arriving: Arriving) => Element, string]>([
   [

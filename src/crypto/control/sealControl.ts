@@ -70,7 +70,9 @@ export async function sealControl(
   }
   const text = JSON.stringify(envelope)
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
-  const elements = await encryptMessage(recipient, text, { members, readOnce: true })
+  // A call rings only where the user confirmed the device, but whoever calls from another one must hear the answer.
+  const readers = kind === 'call' && jidResource(to) ? 'all' : undefined
+  const elements = await encryptMessage(recipient, text, { members, readOnce: true, readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
   const encrypted = (elements ?? []).filter((element) => element.is('encrypted', NS.OMEMO))
   if (encrypted.length !== 1) throw new Error('Не удалось защитить действие – открытые данные не отправлены')

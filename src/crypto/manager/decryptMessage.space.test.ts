@@ -61,6 +61,17 @@ test('nothing is read from a device that the contact did not have before', async
   expect(there.getDecryptFailHint(anna)).toBe('device-approval: Новое устройство собеседника ждёт проверки отпечатка.')
 })
 
+test('a device that nobody has isn’t remembered', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const { useSettings } = await import('@/core/settings/settingsStore') // Boris's, who came last
+  const message = await there.receives(await here.sends(boris, 'Привет'))
+  const header = message.getChild('encrypted')!.getChild('header')!
+  header.attrs.sid = '4242'
+  for (const key of header.getChildren('key')) key.children = ['MwAA']
+  expect(await there.decryptMessage(message)).toBeNull()
+  expect(JSON.stringify(useSettings.getState().omemoDeviceTrust)).not.toContain(':4242')
+})
+
 test('a contact whose published key changed gets nothing more', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   await here.sends(boris, 'Привет')

@@ -159,7 +159,6 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
     noteNoKey(reading, thisDevice, group, stamp)
     return fail('Нет ключа для этого устройства', historyReplay ? 'архив' : 'новое сообщение')
   }
-  resolveDeviceTrust(sender, senderDevice)
   if (!historyReplay) noteSenderDevice(sender, senderDevice)
   return openWithOurKeys(reading, stamp)
 }
@@ -316,6 +315,7 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
   }
   if (prekey) notePreKeyUsed()
   capture.check()
+  resolveDeviceTrust(sender, senderDevice) // remembers it: whoever makes numbers up would fill the storage
   expectNewPins(sender)
   if (payloadB64 === undefined) {
     noKeyStreak = 0
