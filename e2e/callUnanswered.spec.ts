@@ -1,0 +1,69 @@
+import type { Page } from '@playwright/test'
+import { expect, type Someone, test } from './support/journey'
+import { signInWithKeys } from './support/signIn'
+
+const PHONE = { width: 390, height: 844 }
+const DESK = { width: 1280, height: 800 }
+
+/** A page whose time the test moves on, with all microphones that it ever opened. */
+async function enter(page: Page, person: Someone): Promise<void> {
+  await page.clock.install()
+  await page.addInitScript(() => {
+    const devices = navigator.mediaDevices
+    const open = devices.getUserMedia.bind(devices)
+    window.openedTracks = []
+    devices.getUserMedia = async (asked) => {
+      const stream = await open(asked)
+      window.openedTracks.push(...stream.getTracks())
+      return stream
+    }
+  })
+  await page.reload()
+  await signInWithKeys(page, person)
+}
+
+declare global {
+  interface Window {
+    openedTracks: MediaStreamTrack[]
+  }
+}
+
+const openTracks = (page: Page) =>
+  page.evaluate(() => window.openedTracks.filter(({ readyState }) => readyState === 'live').length)
+
+test('a call that nobody takes stays in both chats; one whose caller is gone ends by itself', async ({ people }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const here = await anna.opens({ viewport: PHONE })
+  const { page: there } = await boris.opensDesktop({ viewport: DESK })
+  await Promise.all([enter(here, anna), enter(there, boris)])
+  await here.getByRole('button', { name: boris.name }).first().click()
+  await there.getByRole('button', { name: anna.name }).first().click()
+  await here.getByRole('button', { name: 'Позвонить' }).click()
+  await expect(there.getByText('Входящий звонок', { exact: true })).toBeVisible()
+  await expect(here.getByText('Звонок · Звонок…')).toBeVisible()
+  await here.clock.fastForward(46_000)
+  const unanswered = here.getByText('📞 Не ответили')
+  const missed = there.getByText('📞 Пропущенный звонок')
+  await expect(unanswered).toBeVisible()
+  await expect(missed).toBeVisible()
+  expect(await openTracks(here)).toBe(0)
+
+  await here.getByRole('button', { name: 'Позвонить' }).click()
+  await expect(there.getByRole('button', { name: 'Ответить' })).toBeVisible()
+  await here.close()
+  await there.getByRole('button', { name: 'Ответить' }).click()
+  await expect.poll(() => openTracks(there)).toBeGreaterThan(0)
+  // The minute begins once his answer has left, which nobody sees.
+  await expect(async () => {
+    await there.clock.fastForward(61_000)
+    await expect(there.getByText('Связь потеряна (нет ответа)').first()).toBeVisible({ timeout: 2000 })
+  }).toPass({ timeout: 15_000 })
+  expect(await openTracks(there)).toBe(0)
+
+  await there.setViewportSize(PHONE)
+  await there.reload()
+  await there.getByRole('button', { name: anna.name }).first().click()
+  await expect(missed).toBeVisible()
+  await expect(missed).toHaveCount(1)
+})
