@@ -76,7 +76,7 @@ test('a chat opens at its first unread message, and goes on from there', async (
     anna.jid,
     Array.from({ length: 30 }, (_, i) => `ещё ${i + 1}`),
   )
-  await expect(list(page).getByText('ещё 30')).toBeInViewport()
+  await expect(list(page).getByText('ещё 30', { exact: true })).toBeInViewport()
 })
 
 test('a quote leads to its message however far up that is, and a button leads back', async ({ people }) => {
