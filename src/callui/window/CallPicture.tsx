@@ -32,14 +32,13 @@ export function CallPicture({ card }: { card: CallCardState }) {
   const remote = useCallView((view) => view.remote)
   const local = useCallView((view) => view.local)
   const { remotePicture, camOn, sharing, mirror, name, peer } = card
+  // A screen is shown whole, and has no mirror: its text would be read backwards.
+  const ownForm = sharing ? ' call-own-screen' : mirror ? ' call-mirrored' : ''
   return (
     <div className="call-picture">
       <LiveVideo stream={remote?.stream} className="call-remote" />
       {!remotePicture && <PeerPhoto name={name} peer={peer} />}
-      {(camOn || sharing) && (
-        // A screen has no mirror: its text would be read backwards.
-        <LiveVideo stream={local?.stream} className={`call-own${mirror && !sharing ? ' call-mirrored' : ''}`} />
-      )}
+      {(camOn || sharing) && <LiveVideo stream={local?.stream} className={`call-own${ownForm}`} />}
     </div>
   )
 }
