@@ -36,6 +36,14 @@ test('a call that nobody takes stays in both chats; one whose caller is gone end
   const [anna, boris] = await people('anna', 'boris')
   const here = await anna.opens({ viewport: PHONE })
   const { page: there } = await boris.opensDesktop({ viewport: DESK })
+  /** To whom his signals of calls went. */
+  const told: string[] = []
+  there.on('websocket', (socket) =>
+    socket.on('framesent', ({ payload }) => {
+      const frame = String(payload)
+      if (frame.includes('kind="call"')) told.push(/ to="([^"]+)/.exec(frame)![1]!)
+    }),
+  )
   await Promise.all([enter(here, anna), enter(there, boris)])
   await here.getByRole('button', { name: boris.name }).first().click()
   await there.getByRole('button', { name: anna.name }).first().click()
@@ -53,12 +61,10 @@ test('a call that nobody takes stays in both chats; one whose caller is gone end
   await expect(there.getByRole('button', { name: 'Ответить' })).toBeVisible()
   await here.close()
   await there.getByRole('button', { name: 'Ответить' }).click()
-  await expect.poll(() => openTracks(there)).toBeGreaterThan(0)
-  // The minute begins once his answer has left, which nobody sees.
-  await expect(async () => {
-    await there.clock.fastForward(61_000)
-    await expect(there.getByText('Связь потеряна (нет ответа)').first()).toBeVisible({ timeout: 2000 })
-  }).toPass({ timeout: 15_000 })
+  // His other devices hear of it first, then the caller; the minute begins.
+  await expect.poll(() => told.includes(boris.jid) && told.at(-1) !== boris.jid).toBe(true)
+  await there.clock.fastForward(61_000)
+  await expect(there.getByText('Связь потеряна (нет ответа)').first()).toBeVisible()
   expect(await openTracks(there)).toBe(0)
 
   await there.setViewportSize(PHONE)
