@@ -30,9 +30,14 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   test.setTimeout(600_000) // four pages sign in
   const room = newCabin()
   const someone = await people('anna', 'boris', 'vera', 'gleb')
-  const members = await gather(someone, room, async (page, at) => {
-    if (at === 1) await useRelaysOnly(page)
-  })
+  const members = await gather(
+    someone,
+    room,
+    async (page, at) => {
+      if (at === 1) await useRelaysOnly(page)
+    },
+    ({ name }) => `${name} 2`, // as the program calls whoever finds his nick taken
+  )
   const [anna, boris, vera, gleb] = members as [Member, Member, Member, Member]
   const report: string[] = []
   for (const { page } of members) page.on('console', (line) => report.push(line.text()))

@@ -12,7 +12,8 @@ export async function giveEars(page: Page): Promise<void> {
         const element = new Audio() // a remote track flows only while something plays it
         element.srcObject = stream
         element.muted = true
-        await Promise.all([element.play(), context.resume()])
+        void element.play().catch(() => {}) // never begins when the stream ends first
+        await context.resume()
         const analyser = context.createAnalyser()
         context.createMediaStreamSource(stream).connect(analyser)
         const samples = new Float32Array(analyser.fftSize)
@@ -22,6 +23,7 @@ export async function giveEars(page: Page): Promise<void> {
           analyser.getFloatTimeDomainData(samples)
           loudest = Math.max(loudest, ...samples.map(Math.abs))
         }
+        element.srcObject = null // a browser has only so many outputs
         await context.close()
         return loudest
       },

@@ -88,13 +88,14 @@ export async function gather(
   people: readonly Someone[],
   room: string,
   beforeSignIn: (page: Page, at: number) => Promise<void> = () => Promise.resolve(),
+  nickOf = ({ name }: Someone) => name,
 ): Promise<Member[]> {
   const members = await Promise.all(
     people.map(async (person, at): Promise<Member> => {
       const page = await person.opens()
       await beforeSignIn(page, at)
       await signInWithKeys(page, person)
-      return { page, person, nick: person.name }
+      return { page, person, nick: nickOf(person) }
     }),
   )
   const everyone = people.map(({ jid }) => jid)
@@ -131,7 +132,9 @@ export const links = ({ page }: Member): Promise<string> =>
 export const heardBy = ({ page }: Member): Promise<string[]> =>
   page.evaluate(async () => {
     const peers = window.voice.snapshot()?.peers ?? []
-    const levels = await Promise.all(peers.map(({ stream }) => window.loudest(stream)))
+    const levels = await Promise.all(
+      peers.map(async ({ stream }) => (stream.getAudioTracks().length > 0 ? window.loudest(stream) : 0)),
+    )
     return peers.filter((_peer, at) => levels[at]! > 0.05).map(({ nick }) => nick)
   })
 

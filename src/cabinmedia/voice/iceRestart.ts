@@ -40,9 +40,13 @@ function finishRestart(peer: PeerSession, done: boolean): void {
 const noteDescription = (peer: PeerSession, sdp: string) =>
   Object.assign(peer, { own: sdpIceCredentials(sdp), toldSdp: sdp })
 
-/** He wasn't silent but slow, and has left the old addresses: nothing would connect the two again. */
-function onLateAnswer(peer: PeerSession): void {
-  if (isHeld(peer) && peer.awaitingReturn) renegotiatePeer(peer)
+/**
+ * He wasn't silent but slow. If he took the new addresses, we have gone back to the old ones without him: both may look
+ * connected then and hear nothing.
+ */
+function onLateAnswer(peer: PeerSession, reply: Element): void {
+  const tookThem = reply.getChild('jingle', NS.JINGLE) !== undefined
+  if (isHeld(peer) && (tookThem || !isConnected(peer))) renegotiatePeer(peer)
 }
 
 export type RestartResult = 'ok' | 'renegotiate' | 'defer' | 'await'
@@ -95,9 +99,9 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
       await webrtc.rollback().catch((failure: unknown) => log.warn('call', '[room] rollback', failure))
       peer.own = sdpIceCredentials(before.local)
     }
-    if (action === 'await')
+    if (timedOut && action !== 'renegotiate')
       asked?.then(
-        () => onLateAnswer(peer),
+        (reply) => onLateAnswer(peer, reply),
         () => {}, // he stays silent
       )
     return action

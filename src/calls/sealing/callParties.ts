@@ -4,9 +4,9 @@ import { identityOf, ownPlaceIn, roomOf } from '@/crypto/control/controlParties'
 
 const MAX_JID_LENGTH = 1024
 
-/** A full or bare address that a call signal may name. */
+/** A full or bare address that a call signal may name. In rooms a nick may hold blanks: "anna 2" came second. */
 export const isCallJid = (jid: unknown): jid is string =>
-  typeof jid === 'string' && jid.length <= MAX_JID_LENGTH && /^[^\s/@]+@[^\s/@]+(\/\S+)?$/.test(jid)
+  typeof jid === 'string' && jid.length <= MAX_JID_LENGTH && /^[^\s/@]+@[^\s/@]+(\/\S+( +\S+)*)?$/.test(jid)
 
 /** The account behind an address: in a room only somebody whom the user confirmed, elsewhere only of our own server. */
 export function peerIdentity(local: string, address: string): string | undefined {
