@@ -1,6 +1,7 @@
 import { afterStart } from '@/core/afterStart'
 import { detectPlatform } from '@/core/platform/detect'
 import {
+  androidDisplaySources,
   androidScreenCaptureAvailable as androidScreenSlot,
   displayCaptureSupported as captureSupportedSlot,
   minimizeCall as minimizeSlot,
@@ -46,6 +47,7 @@ export function wireCalls(): void {
   )
   captureSupportedSlot.connect(displayCaptureSupported)
   androidScreenSlot.connect(androidScreenCaptureAvailable)
+  androidDisplaySources.connect(async () => (await import('@/calls/capture/androidScreen')).androidDisplaySources())
   stopCaptureSlot.connect(stopStreamTracks)
   startDisplayCapture.connect(async (options) =>
     (await import('@/calls/capture/displayCapture')).startDisplayCapture(options),

@@ -14,6 +14,7 @@ import { CallCard, type CallVoices } from '@/callui/window/CallCard'
 import { callCardOf, type CallCardState } from '@/callui/window/callCard'
 import { CallPicture } from '@/callui/window/CallPicture'
 import { startCallScreenShare } from '@/callui/window/shareScreen'
+import { useCallViewer } from '@/callui/window/useCallViewer'
 import { bareJid } from '@/core/jid'
 import { detectPlatform } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
@@ -59,6 +60,7 @@ function CurrentCall({ bar }: { bar: boolean }) {
 function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices }) {
   const ref = useRef<HTMLDivElement>(null)
   const choosesScreen = useCallView((view) => view.pickerOpen)
+  const viewer = useCallViewer()
   const over = card.state === 'ended'
   useLayoutEffect(() => {
     const focused = document.activeElement
@@ -84,7 +86,8 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
           card={card}
           act={callActions}
           voices={voices}
-          picture={<CallPicture card={card} />}
+          picture={<CallPicture card={card} viewer={viewer} />}
+          pictureActions={viewer}
           output={<AudioOutputSlot />}
         />
       </div>
