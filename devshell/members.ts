@@ -223,7 +223,6 @@ function windowMembers(tell: Tell) {
     setCloseToTray: (closeToTray: boolean) => ({ ok: true, closeToTray }),
     takeInstallerPrefs: () => null,
     notifyShow: () => ok,
-    listDisplaySources: () => [],
     bayJournal: () => [],
     ...Object.fromEntries(
       [

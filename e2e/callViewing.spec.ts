@@ -1,0 +1,83 @@
+import type { Page } from '@playwright/test'
+import { giveEars } from './support/hearing'
+import { type Someone, expect, test } from './support/journey'
+import { signInWithKeys } from './support/signIn'
+
+const size = { viewport: { width: 1280, height: 800 } }
+const card = (page: Page) => page.getByRole('dialog', { name: /звонок/i })
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+async function chatWith(page: Page, person: Someone, other: Someone): Promise<void> {
+  await signInWithKeys(page, person)
+  await giveEars(page)
+  await page.getByRole('button', { name: other.name }).first().click()
+}
+
+const heard = (page: Page): Promise<number> =>
+  page.evaluate(() => {
+    const player = [...document.querySelectorAll('audio')].find(({ srcObject, paused }) => srcObject && !paused)
+    return player ? window.loudest(player.srcObject as MediaStream) : 0
+  })
+
+/** Whether the picture goes on; on a page of its own it is the only one. */
+const moves = (page: Page): Promise<boolean> =>
+  page.evaluate(async () => {
+    const video = document.querySelector<HTMLVideoElement>('.call-remote > video, .media-window-content > video')
+    const before = video?.getVideoPlaybackQuality().totalVideoFrames ?? 0
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return (video?.getVideoPlaybackQuality().totalVideoFrames ?? 0) > before
+  })
+
+test('a screen is shown with its sound, watched in a window of its own, and outlives a choice that fails', async ({
+  people,
+}) => {
+  test.slow() // three pages that decode films
+  const [anna, boris] = await people('anna', 'boris')
+  const { page: there, shell } = await anna.opensDesktop(size)
+  const here = await boris.opens(size)
+  await Promise.all([chatWith(there, anna, boris), chatWith(here, boris, anna)])
+  await press(there, 'Позвонить')
+  await press(here, 'Ответить')
+  await expect(card(there)).toContainText('На линии')
+
+  // The microphone is off: what Boris hears is the computer.
+  await press(there, 'Выключить микрофон')
+  await press(there, 'Показать экран')
+  const picker = there.getByRole('dialog', { name: 'Демонстрация экрана' })
+  await expect(picker).toContainText('1080p · 30 к/с')
+  await picker.getByRole('button', { name: 'Экран 1' }).click()
+  await press(there, 'Начать трансляцию')
+  await expect.poll(() => moves(here)).toBe(true)
+  await expect.poll(() => heard(here)).toBeGreaterThan(0.05)
+
+  shell.answers.set('prepareDisplayCapture', false)
+  await press(there, 'Сменить экран')
+  await picker.getByRole('button', { name: 'Экран 2' }).click()
+  await press(there, 'Начать трансляцию')
+  await expect(there.locator('#toast-root')).toContainText('Источник или выбор звука недоступен')
+  expect(await heard(here)).toBeGreaterThan(0.05)
+
+  await here.locator('.call-picture').hover()
+  const opening = here.waitForEvent('popup')
+  await press(here, 'В отдельное окно')
+  const own = await opening
+  await expect(own).toHaveTitle('Видео звонка')
+  await expect.poll(() => moves(own)).toBe(true)
+  await expect(card(here)).toContainText('Видео в отдельном окне')
+  await own.close()
+  await expect(card(here)).not.toContainText('Видео в отдельном окне')
+  await expect.poll(() => moves(here)).toBe(true)
+
+  await here.locator('.call-picture').hover()
+  await press(here, 'Статус изображения, звука и соединения')
+  const status = here.getByRole('dialog', { name: 'Статус демонстрации' })
+  await expect(status.locator('dt')).toHaveCount(33)
+  await expect(status).toContainText(/Видео принято\d+\.\d кбит\/с/)
+  await expect(status).toContainText('DTLS-SRTP; сигнализация OMEMO')
+  await press(here, 'Закрыть статус')
+
+  // What opens over a picture that fills the screen lies above it.
+  await here.locator('.call-picture').hover()
+  await press(here, 'На весь экран без рамок')
+  await expect.poll(() => here.evaluate(() => document.fullscreenElement?.className)).toContain('call-picture')
+})
