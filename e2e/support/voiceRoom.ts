@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { expect, type Page } from '@playwright/test'
 import type { cabinScreenState } from '../../src/cabinmedia/state/cabinMediaState'
-import type { openCabin } from '../../src/cabinmedia/ports'
+import type { CabinVoiceMixer } from '../../src/cabinmedia/mixer/voiceMixer'
+import type { openCabin, robotStream } from '../../src/cabinmedia/ports'
 import type { RoomScreenManager } from '../../src/cabinmedia/screen/roomScreenManager'
 import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager'
+import type { useSettings } from '../../src/core/settings/settingsStore'
 import type { roomRecipients } from '../../src/xmpp/ports'
 import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
 import { servePageWith } from './callJourney'
@@ -15,11 +17,13 @@ import { signInWithKeys } from './signIn'
 const REACHABLE = `
 import { jingleIq } from '@/cabinmedia/link/jingleIq'
 import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
-import { openCabin } from '@/cabinmedia/ports'
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { openCabin, robotStream } from '@/cabinmedia/ports'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { callController as calls } from '@/calls/lifecycle/callController'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { xml } from '@/xmpp/client/createXmppClient'
+import { useSettings } from '@/core/settings/settingsStore'
 import { roomRecipients } from '@/xmpp/ports'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 /** What a program would send that listens without being in the call. */
@@ -28,6 +32,7 @@ const eavesdrop = (room, nick) =>
     xml('muji', { xmlns: 'urn:xmpp:jingle:muji:0', room }),
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
+Object.assign(window, { cabinVoiceMixer, robotStream, useSettings })
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
 `
@@ -37,6 +42,9 @@ declare global {
     voice: RoomCallManager
     screens: RoomScreenManager
     openCabin: typeof openCabin
+    cabinVoiceMixer: CabinVoiceMixer
+    robotStream: typeof robotStream
+    useSettings: typeof useSettings
     cabinScreenState: typeof cabinScreenState
     roomRecipients: typeof roomRecipients
     eavesdrop(room: string, nick: string): Promise<unknown>

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { cabinMicPreferences } from '@/cabinmedia/microphone/cabinMicPreferences'
 import { VoiceGate, type VoiceGateSettings } from '@/cabinmedia/microphone/gateRule'
 import { microphoneStatus } from '@/cabinmedia/microphone/microphoneStatus'
+import { mayRevive, nextRevival } from '@/cabinmedia/microphone/revivals'
 
 const RATE = 48_000
 const BLOCK = 128
@@ -86,3 +87,10 @@ test.each([
 ])('status %o', (change, processing, message) =>
   expect(microphoneStatus({ ...applied, ...change })).toMatchObject({ processing, message }),
 )
+
+test('a microphone that is lost again and again stays off, until some time has passed', () => {
+  const lostAt = (...times: number[]) => times.reduce(nextRevival, { since: 0, count: 0 })
+  expect(mayRevive(lostAt(20_000, 21_000, 22_000))).toBe(true)
+  expect(mayRevive(lostAt(20_000, 21_000, 22_000, 35_000))).toBe(false)
+  expect(mayRevive(lostAt(20_000, 21_000, 22_000, 35_001))).toBe(true)
+})

@@ -1,16 +1,42 @@
-import { callMediaConstraints, microphoneErrorText } from '@/calls/devices/captureConstraints'
+import { cabinMicPreferences } from '@/cabinmedia/microphone/cabinMicPreferences'
+import { callMediaConstraints, type CaptureConstraints, microphoneErrorText } from '@/calls/devices/captureConstraints'
+import { isAndroidPage } from '@/calls/devices/mediaDevices'
 import { primeCallPermissions } from '@/calls/sound/nativeCallAudio'
+import { isCabinRoom } from '@/core/jid'
+import { useSettings } from '@/core/settings/settingsStore'
+
+/** In cabins the user decides about the processing, elsewhere the call does. */
+export async function microphoneConstraints(room: string, deviceId?: string): Promise<CaptureConstraints> {
+  if (!isCabinRoom(room)) return callMediaConstraints(false)
+  const settings = useSettings.getState()
+  const { autoGainControl, echoCancellation, noiseSuppression } = cabinMicPreferences(settings)
+  const device = isAndroidPage() ? 'default' : (deviceId ?? settings.audioInputId)
+  const chosen = device && device !== 'default' && { deviceId: { exact: device } }
+  return { audio: { autoGainControl, echoCancellation, noiseSuppression, ...chosen }, video: false }
+}
+
+async function openDevice(room: string, deviceId?: string): Promise<MediaStream> {
+  const { audio, video } = await microphoneConstraints(room, deviceId)
+  try {
+    return await navigator.mediaDevices.getUserMedia({ audio, video })
+  } catch (error) {
+    // A headset that isn't plugged in today must not keep its owner out.
+    const isAbsent = error instanceof Error && error.name === 'OverconstrainedError'
+    if (!isAbsent || deviceId !== undefined) throw error
+    return navigator.mediaDevices.getUserMedia({ audio: { ...audio, deviceId: undefined }, video })
+  }
+}
 
 /** A microphone for a room, still switched off. Rejects with a text for the user. */
-export async function captureMicrophone(_room: string): Promise<MediaStream> {
+export async function captureMicrophone(room: string, deviceId?: string): Promise<MediaStream> {
   if (!(await primeCallPermissions(false))) throw new Error('Нет доступа к микрофону')
-  const constraints = await callMediaConstraints(false)
   let stream: MediaStream
   try {
-    stream = await navigator.mediaDevices.getUserMedia(constraints)
+    stream = await openDevice(room, deviceId)
   } catch (error) {
     throw new Error(microphoneErrorText(error), { cause: error })
   }
   for (const track of stream.getAudioTracks()) track.enabled = false
+  if (stream.getAudioTracks().length === 0) throw new Error('Микрофон не передал аудиодорожку')
   return stream
 }

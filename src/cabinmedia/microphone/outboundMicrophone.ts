@@ -1,8 +1,10 @@
 import type { Stay } from '@/cabinmedia/voice/stay'
 
 /** The track that every member gets. */
-export const outboundMicrophone = ({ localStream }: Stay): MediaStreamTrack | null =>
-  localStream?.getAudioTracks()[0] ?? null
+export function outboundMicrophone({ localStream, microphone }: Stay): MediaStreamTrack | null {
+  const track = localStream?.getAudioTracks()[0] ?? null
+  return microphone.cabin?.input === track ? microphone.cabin.output : track
+}
 
 /** What a new connection sends. */
 export function outboundStream(stay: Stay): MediaStream {
@@ -14,6 +16,7 @@ export function outboundStream(stay: Stay): MediaStream {
 export const hasLiveMicrophone = ({ localStream, listenerTrack }: Stay): boolean =>
   localStream?.getAudioTracks().some((track) => track !== listenerTrack && track.readyState === 'live') ?? false
 
-export function setMicrophoneTracksEnabled({ localStream }: Stay, on: boolean): void {
-  for (const track of localStream?.getAudioTracks() ?? []) track.enabled = on
+export function setMicrophoneTracksEnabled({ localStream, microphone }: Stay, on: boolean): void {
+  for (const track of localStream?.getAudioTracks() ?? []) if (track !== microphone.cabin?.input) track.enabled = on
+  microphone.cabin?.setEnabled(on)
 }

@@ -12,6 +12,13 @@ export function beginCallAudio(stay: Stay, microphone: boolean): void {
   )
 }
 
+/** The microphone that it was led for didn't open. */
+export function endMicrophoneAudio(stay: Stay): void {
+  if (stay.callAudio !== 'talking') return
+  stay.callAudio = 'off'
+  beginCallAudio(stay, false)
+}
+
 export function endCallAudio(stay: Stay): void {
   if (stay.callAudio === 'off') return
   stay.callAudio = 'off'

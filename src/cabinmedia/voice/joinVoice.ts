@@ -1,4 +1,7 @@
+import { watchMicrophoneSettings } from '@/cabinmedia/microphone/microphoneSettings'
+import { prepareCabinMicrophone } from '@/cabinmedia/microphone/microphoneRouting'
 import { captureMicrophone } from '@/cabinmedia/microphone/openMicrophone'
+import { armMicEnded } from '@/cabinmedia/microphone/switchMicrophone'
 import { mayUseMicrophone } from '@/cabinmedia/microphone/microphoneGate'
 import { hasLiveMicrophone, setMicrophoneTracksEnabled } from '@/cabinmedia/microphone/outboundMicrophone'
 import { silentAudioTrack } from '@/cabinmedia/microphone/silentTrack'
@@ -128,6 +131,7 @@ async function enter(stay: Stay): Promise<void> {
   check()
   if (holdsPersonalCall()) throw new Error('Не удалось завершить предыдущий звонок')
 
+  watchMicrophoneSettings(stay)
   const servers = accountIceServers()
   await openLocalStream(stay, isStill)
   check()
@@ -174,10 +178,15 @@ async function openLocalStream(stay: Stay, isStill: () => boolean): Promise<void
   const mayOpen = () => !stay.options.listenOnly && mayUseMicrophone(stay.room)
   if (mayOpen()) {
     const stream = await captureMicrophone(stay.room)
-    if (keepStreamIfCurrent(stream, () => isStill() && mayOpen())) {
+    const isWanted = () => isStill() && mayOpen()
+    const cabin = isWanted() ? await prepareCabinMicrophone(stay, stream) : null
+    if (keepStreamIfCurrent(stream, isWanted)) {
       stay.localStream = stream
+      stay.microphone.cabin = cabin
+      armMicEnded(stay)
       return
     }
+    cabin?.close()
   }
   if (!isStill()) throw new EntryCancelled()
   stay.listenerTrack = silentAudioTrack()

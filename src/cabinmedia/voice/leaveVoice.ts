@@ -1,4 +1,5 @@
 import { endCamera } from '@/cabinmedia/camera/roomCamera'
+import { releaseComputerSound } from '@/cabinmedia/microphone/computerSound'
 import { openCabin, robotStream } from '@/cabinmedia/ports'
 import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
 import { forgetVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
@@ -29,8 +30,11 @@ export function cleanUpStay(stay: Stay): void {
   for (const undo of stay.cleanUps.splice(0)) undo()
   forgetVoiceLinks(room)
   setVoicePresenceRoom(room, false)
+  stay.microphone.request++
+  stay.microphone.cabin?.close()
   for (const track of [...(localStream?.getTracks() ?? []), listenerTrack]) track?.stop()
   Object.assign(stay, { localStream: null, listenerTrack: null, micOn: false, offline: false, joining: false })
+  releaseComputerSound(stay)
   robotStream.stopAll()
   endCamera(stay)
   stopTresicSource()

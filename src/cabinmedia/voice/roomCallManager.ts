@@ -2,7 +2,15 @@ import { openCabin } from '@/cabinmedia/ports'
 import { flipCamera, isCameraOn, selectCabinCamera, setCamera } from '@/cabinmedia/camera/roomCamera'
 import { resendPresence } from '@/cabinmedia/voice/resendPresence'
 import { keepMicrophoneGate } from '@/cabinmedia/microphone/microphoneGate'
-import { setMicOn } from '@/cabinmedia/microphone/switchMicrophone'
+import { selectCabinMicrophone, setMicOn } from '@/cabinmedia/microphone/switchMicrophone'
+import {
+  clearComputerSound,
+  computerSoundActive,
+  computerSoundGuard,
+  setComputerSound,
+} from '@/cabinmedia/microphone/computerSound'
+import { cabinMicrophoneStatus } from '@/cabinmedia/microphone/microphoneRouting'
+import type { VoiceGateLevel } from '@/cabinmedia/microphone/gateRule'
 import { leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
 import { currentStay, enteredStay } from '@/cabinmedia/voice/currentStay'
 import { announceInChat, joinVoice } from '@/cabinmedia/voice/joinVoice'
@@ -67,6 +75,21 @@ export const roomCallManager = {
     const room = currentStay()?.room
     if (room && gate?.(room) === false) setMicOn(false)
   },
+
+  /** Settles once the chosen device is in use, or waits for the microphone. Rejects with a text for the user. */
+  selectCabinMicrophone,
+  cabinMicrophoneStatus,
+  /** How loud the user is at the gate, while it works. */
+  cabinVoiceLevel: (): VoiceGateLevel | null => currentStay()?.microphone.cabin?.voiceLevel ?? null,
+  /** For measuring the user's own voice. */
+  localVoiceMeterStream: (): MediaStream | null =>
+    currentStay()?.microphone.cabin?.processedStream ?? currentStay()?.localStream ?? null,
+  localMediaStream: (): MediaStream | null => currentStay()?.localStream ?? null,
+
+  computerSoundGuard,
+  setComputerSound,
+  clearComputerSound,
+  computerSoundActive,
 
   resendPresence,
 

@@ -1,5 +1,7 @@
 import type { VoiceHandle } from '@/calls/voice/voiceOwnership'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+import type { CabinMicrophone } from '@/cabinmedia/microphone/cabinMicrophone'
+import type { Revivals } from '@/cabinmedia/microphone/revivals'
 
 export interface JoinOptions {
   /** The microphone is open, but off. */
@@ -47,6 +49,19 @@ export interface Stay {
   /** How often the microphone was switched off: whatever opens one meanwhile is out of date. */
   microphoneOffs: number
   callAudio: 'off' | 'listening' | 'talking'
+  readonly microphone: {
+    /** What the captured one goes through in a cabin. */
+    cabin: CabinMicrophone | null
+    /** What all members last got of it; null when some didn't. */
+    sent: MediaStreamTrack | null
+    routing: 'idle' | 'applying' | 'failed'
+    /** Raised by each wish: an older one is out of date. */
+    request: number
+    opening: Promise<unknown> | null
+    /** The user chose another device, which isn't open yet. */
+    choiceWaits: boolean
+    revivals: Revivals
+  }
 
   readonly camera: {
     /** The running one. */
