@@ -154,7 +154,7 @@ test('whoever was thrown out of a group reads it there, and one press brings him
 
   await expect(there.getByText('Вас убрали из группы.')).toBeVisible()
   await write(there, name, 'Я больше не буду')
-  await expect(there.getByLabel('Вы не в группе – отправим, когда войдёте')).toBeVisible()
+  await expect(there.getByRole('img', { name: 'Вы не в группе – отправим, когда войдёте' })).toBeVisible()
   await there.getByRole('button', { name: 'Войти снова' }).click()
   await expect(here.getByText('Я больше не буду')).toHaveCount(2) // in the list and in the chat
   await expect(there.getByText('Вас убрали из группы.')).toBeHidden()
