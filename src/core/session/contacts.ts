@@ -92,7 +92,8 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
       for (const jid of gone) {
         forgetSubscription(get().jid, jid)
-        tellChatPrefs((prefs) => prefs.get(jid).wroteTo && prefs.patch(jid, { wroteTo: false }))
+        // Also when nothing is noted: old texts that come from an archive would make him known again.
+        tellChatPrefs((prefs) => prefs.get(jid).wroteTo !== false && prefs.patch(jid, { wroteTo: false }))
       }
     },
 

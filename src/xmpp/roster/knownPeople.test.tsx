@@ -35,9 +35,12 @@ test.each<[string, () => void, boolean]>([
   expect(isKnownPerson(boris, room)).toBe(known)
 })
 
-test('whoever was removed from the contacts is a stranger again, until the next text to him', () => {
+test.each([
+  ['whose chat was here', true],
+  ['whose chat never was', false],
+])('a removed contact %s is a stranger again, until the next text to him', (_who, loaded) => {
   session().setContacts([{ jid: boris, name: 'Борис', subscription: 'both' }])
-  session().addMessage(text('1'))
+  if (loaded) session().addMessage(text('1'))
   session().removeChatLocal(boris)
   session().removeContacts([boris])
   session().addMessage(text('2', { mine: false, from: boris, to: anna, ts: Date.now() + 1000 }))
