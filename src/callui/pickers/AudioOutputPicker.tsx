@@ -111,7 +111,7 @@ function OutputDialog({ variant, choice, onClose }: OutputDialogProps) {
           <p className="call-picker-note">
             <Icon name={callRouteIcon(current)} size={18} /> Сейчас: {LABELS[current]}
           </p>
-          <div role="group" aria-label="Аудиовыход">
+          <div className="call-routes" role="group" aria-label="Аудиовыход">
             {row('refresh', words.automatic, route.user === null, null, words.hint)}
             {routes.map((word) => row(callRouteIcon(word), LABELS[word], word === current, word))}
           </div>
