@@ -61,7 +61,7 @@ test('another microphone takes over: muted as the old one, and back after it was
     return Promise.all(swaps)
   })
   expect(replaced).toEqual([true, true])
-  expect(await borisHears(page)).toBe(false)
+  await expect.poll(() => borisHears(page)).toBe(false)
 
   const lost = await page.evaluate(async () => {
     const { anna } = window
@@ -117,7 +117,7 @@ test('the screen takes the camera’s place with its sound, and gives it back', 
   })
   expect(stopped).toEqual([false, 0, true, false])
   await expect.poll(seen).toBe('camera')
-  expect(await borisHears(page)).toBe(false)
+  await expect.poll(() => borisHears(page)).toBe(false)
 })
 
 test('a call by voice gets a camera, which waits while the screen is shown', async ({ modulePage: page }) => {

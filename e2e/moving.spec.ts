@@ -37,7 +37,7 @@ test('a backup file brings keys and texts to a new browser, and people read what
   const name = download.suggestedFilename()
   expect(name).toMatch(/^tremzorchat-anna-.*\.tcbak$/)
   const file = { name, mimeType: '', buffer: readFileSync(await download.path()) }
-  await here.getByRole('button', { name: 'Закрыть' }).last().click()
+  await here.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
   await send(here, 'После копии')
   await send(here, 'И ещё раз')
   await expect(read.getByText('И ещё раз')).toBeVisible()
@@ -95,7 +95,7 @@ test('a new device of the account gets the history by the code that it shows', a
   await expect(old.getByText(/^Передано сообщений: 1\./)).toBeVisible()
   await expect(fresh.getByText(/^История получена: чатов 1, сообщений 1\./)).toBeVisible()
   await fresh.getByRole('button', { name: 'Готово' }).click()
-  await fresh.getByRole('button', { name: 'Закрыть' }).click()
+  await fresh.getByRole('button', { name: 'Закрыть', exact: true }).click()
   await fresh.getByRole('button', { name: boris.name }).click()
   await expect(fresh.getByRole('region', { name: boris.name }).getByText('Из прошлого')).toBeVisible()
 })

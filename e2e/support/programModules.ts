@@ -33,6 +33,8 @@ export async function openModulePage(context: BrowserContext, moduleServer: stri
   const page = await context.newPage()
   const address = `${moduleServer}empty`
   await page.route(address, (route) => route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }))
+  // What the builds put in place of the name.
+  await page.addInitScript(() => Object.assign(window, { __WEB_SHELL__: true }))
   await page.goto(address)
   return page
 }

@@ -9,6 +9,9 @@ const rowOf = (dialog: Locator, id: string) => dialog.getByRole('listitem').filt
 async function persist(page: Page, work: () => Promise<void>): Promise<void> {
   for (let tries = 1; ; tries++) {
     try {
+      // A notice that stays may lie over the menu.
+      for (const close of await page.getByRole('button', { name: 'Закрыть уведомление' }).all())
+        await close.click(step).catch(() => {})
       return await work()
     } catch (error) {
       if (tries === TRIES) throw error

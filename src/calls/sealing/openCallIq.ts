@@ -72,6 +72,7 @@ export async function openCallIq(iq: Element): Promise<Element> {
   )
   const identity = peerIdentity(local, from)
   demand(identity, 'Unknown encrypted call identity')
+  const sentBy = deviceRoute(local, from)
 
   const message = xml('message', { from: identity, to: local, id, type: 'chat' }, encrypted)
   const text = await decryptMessage(message, { readOnce: true })
@@ -79,7 +80,7 @@ export async function openCallIq(iq: Element): Promise<Element> {
   demand(text && fitsBytes(text, CALL_SIGNAL_MAX_BYTES), 'Call authentication failed')
   const envelope = parseEnvelope(text)
   demand(isEnvelopeFor(envelope, type, identity, account), MISMATCH)
-  const device = checkRoute(envelope, call.attrs.id, { local, from, id })
+  const device = checkRoute(envelope, call.attrs.id, { local, from, id, sentBy })
 
   const replayKey = `${bareJid(envelope.sender)}:${envelope.nonce}`
   const { seen, supported } = memory
@@ -111,7 +112,7 @@ function parseEnvelope(text: string): unknown {
 function checkRoute(
   envelope: CallEnvelope,
   callId: string | undefined,
-  { local, from, id }: { local: string; from: string; id: string },
+  { local, from, id, sentBy }: { local: string; from: string; id: string; sentBy: string | undefined },
 ): string | undefined {
   const roomRoute = localRoomRoute(from)
   const expectedId = (roomRoute && callId) ?? id
@@ -129,7 +130,7 @@ function checkRoute(
       'Encrypted call recipient does not match',
       'SIGNALING_CONTEXT_ROUTE_MISMATCH',
     )
-  const device = deviceRoute(local, from)
+  const device = deviceRoute(local, from) ?? sentBy // whoever says goodbye has often left by now
   if (envelope.cabinKeys === true && roomRoute && isCabinRoom(from))
     demand(device === envelope.sender, 'Call participant changed during authentication')
   return device

@@ -80,7 +80,7 @@ test('a removed chat stays away until something new is said in it', () => {
   expect(session()).toMatchObject({ contacts: [], messages: {}, activeJid: null })
   expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{"olga@a.test":{"at":1000,"ids":["live"]}}')
 
-  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+  session().setContacts([{ jid: olga, name: 'Оля', subscription: 'both' }]) // the roster, at the next start
   expect(session().addMessage(fromOlga({ id: 'live', ts: 2000, fromArchive: true }))).toBe(false)
   expect(session().addMessage(fromOlga({ id: 'copy', from: me, to: olga, mine: true, ts: 9000 }))).toBe(false)
   expect(session().prependMessages(olga, [fromOlga({ id: 'older', ts: 500 })])).toBe(0)
@@ -88,7 +88,7 @@ test('a removed chat stays away until something new is said in it', () => {
   expect(session().contacts).toEqual([])
 
   expect(session().addMessage(fromOlga({ id: 'new', ts: 3000 }))).toBe(true)
-  expect(contact(olga)).toMatchObject({ name: 'Ольга', subscription: 'both' })
+  expect(contact(olga)).toMatchObject({ name: 'Оля', subscription: 'both' })
   expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{}')
   const past = [
     fromOlga({ id: 'older', ts: 500 }),

@@ -79,7 +79,11 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     setContacts(list) {
       const { jid: account, contacts } = get()
       const listed = list
-        .filter((entry) => !(hiddenChatMarker(account, entry.jid) && isHideableChat(account, entry.jid, entry)))
+        .filter((entry) => {
+          if (!hiddenChatMarker(account, entry.jid) || !isHideableChat(account, entry.jid, entry)) return true
+          if (account) rememberRemovedContact(account, entry) // he comes back as the contact that he is
+          return false
+        })
         .map(withLastMessage)
       for (const entry of listed) takeRemovedContact(account, entry.jid)
       const next = mergeContactList(contacts, listed, storedUnread)
