@@ -29,7 +29,7 @@ for (const accepted of ['both contents', 'the voice alone'])
 
       const heard = await window.loudest(anna.remoteStream)
       anna.setMicEnabled(false)
-      while ((await window.loudest(boris.remoteStream)) > 0); // what was said before still arrives
+      while ((await window.loudest(boris.remoteStream)) > 0.01); // what was said before still arrives
       const [first] = anna.pc.getSenders()
       const { priority } = first!.getParameters().encodings[0]!
       const tracks = anna.localStream!.getTracks()
