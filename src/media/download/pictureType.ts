@@ -1,4 +1,5 @@
 import { MAX_PICTURE_PIXELS } from '@/core/incomingBounds'
+import { largestFrame } from '@/media/download/largestFrame'
 
 /** Width and height stand right behind the short head; a picture that is stored downwards has a negative height. */
 function readBitmap(bytes: Uint8Array): { width: number; height: number; type: string } | undefined {
@@ -15,7 +16,7 @@ export async function pictureType(bytes: Uint8Array): Promise<string | undefined
   try {
     const picture = readBitmap(bytes) ?? (await import('image-dimensions')).imageDimensionsFromData(bytes)
     if (!picture || picture.type === 'heic') return undefined
-    const pixels = picture.width * picture.height
+    const pixels = Math.max(picture.width * picture.height, largestFrame(bytes, picture.type))
     return pixels > 0 && pixels <= MAX_PICTURE_PIXELS ? `image/${picture.type}` : undefined
   } catch {
     return undefined // damaged
