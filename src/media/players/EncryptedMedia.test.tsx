@@ -101,16 +101,29 @@ test.each([
   unmount()
 })
 
-test('what a stranger sends is fetched once the user wants to see it', async () => {
+test('what a stranger sends is fetched once the user wants to see it, and asks no second time', async () => {
   const service = fileService()
   const link = await service.holds(png)
-  const unmount = mount(
-    <EncryptedMedia url={link} lazy={false} picture ask otherwise={(as) => as}>
-      {(src) => <img src={src} alt="" />}
-    </EncryptedMedia>,
-  )
-  expect(service.asked).toEqual([])
-  act(() => button('Показать')!.click())
-  await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
+  const unreadable = 'https://pictures.test/5.png'
+  service.answers.set(unreadable, () => new Response('', { status: 403 }))
+  const showStranger = (url: string) =>
+    mount(
+      <EncryptedMedia url={url} lazy={false} picture ask otherwise={(as) => as}>
+        {(src) => <img src={src} alt="" />}
+      </EncryptedMedia>,
+    )
+  for (const [url, result] of [
+    [link, /^blob:/],
+    [unreadable, unreadable],
+  ] as const) {
+    const asked = service.asked.length
+    const unmount = showStranger(url)
+    expect(service.asked).toHaveLength(asked)
+    act(() => button('Показать')!.click())
+    await vi.waitFor(() => expect(shown()).toMatch(result))
+    unmount()
+  }
+  const unmount = showStranger(link) // the row was out of view for a while
+  expect(shown()).toMatch(/^blob:/)
   unmount()
 })

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button } from '@/look/controls/Button'
 import { Progress } from '@/look/controls/Progress'
-import { hasMediaObjectUrl } from '@/media/download/decryptedMedia'
+import { cachedMediaObjectUrl, hasMediaObjectUrl } from '@/media/download/decryptedMedia'
 import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
 import { type DecryptedMedia, useDecryptedMediaUrl } from '@/media/players/useDecryptedMediaUrl'
 import { ProcessTraceDialog } from '@/media/trace/ProcessTraceDialog'
@@ -39,10 +39,9 @@ export function EncryptedMedia({
   const [seen, setSeen] = useState(() => !lazy || hasMediaObjectUrl(url) || !('IntersectionObserver' in window))
   const [traceOpen, setTraceOpen] = useState(false)
   const [wanted, setWanted] = useState(false)
-  const allowed = !ask || wanted
+  const allowed = !ask || wanted || cachedMediaObjectUrl(url) !== undefined // what is here needs no fetching
   const media = useDecryptedMediaUrl(allowed ? url : undefined, mime, { lazy, visible: seen, priority: seen, picture })
-  const [direct, setDirect] = useState(false)
-  const src = media.src ?? (media.instead === 'button' && direct ? url : undefined)
+  const src = media.src ?? (media.instead === 'button' && wanted ? url : undefined)
 
   useEffect(() => {
     if (seen || !gate.current) return
@@ -57,10 +56,6 @@ export function EncryptedMedia({
   }, [seen])
 
   if (media.instead === 'file' || media.instead === 'link') return otherwise(media.instead)
-  const show = () => {
-    setWanted(true)
-    setDirect(media.instead === 'button')
-  }
   return (
     <>
       {src ? (
@@ -68,7 +63,7 @@ export function EncryptedMedia({
       ) : (
         <div ref={gate} className="media-gate" title={media.error}>
           {(!allowed || media.instead) && (
-            <Button icon="image" onClick={show}>
+            <Button icon="image" onClick={() => setWanted(true)}>
               Показать
             </Button>
           )}
