@@ -22,7 +22,7 @@ import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import { asItself } from '@/core/session/reusedIds'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
-import { tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { noteWritten, tellChatPrefs } from '@/core/session/tellChatPrefs'
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({
@@ -55,13 +55,6 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     const shown = contact && patchContact(contact, { lastPreview: messagePreviewText(last), lastTs: last.ts })
     if (shown && shown !== contact) set({ contacts: placeContact(contacts, shown) })
   }
-
-  /** From then on he is no stranger. Old texts from the archive don't undo that the user removed him. */
-  const noteWritten = (peer: string, live: boolean) =>
-    tellChatPrefs((prefs) => {
-      const { wroteTo } = prefs.get(peer)
-      if (live ? !wroteTo : wroteTo === undefined) prefs.patch(peer, { wroteTo: true })
-    })
 
   /** Whether messages may show in a chat that was removed; the first new one brings it back. */
   const passesHiddenChat = (peer: string, message: ChatMessage): boolean => {

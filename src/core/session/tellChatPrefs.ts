@@ -8,3 +8,10 @@ export function tellChatPrefs(change: (prefs: ChatPrefsState) => void): void {
     // The change stays in memory, and the next one is written with it.
   }
 }
+
+/** From then on he is no stranger. Old texts, as those of an archive, don't undo that the user removed him. */
+export const noteWritten = (peer: string, live: boolean): void =>
+  tellChatPrefs((prefs) => {
+    const { wroteTo } = prefs.get(peer)
+    if (live ? !wroteTo : wroteTo === undefined) prefs.patch(peer, { wroteTo: true })
+  })

@@ -8,6 +8,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { noteWritten } from '@/core/session/tellChatPrefs'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
 import { ensureContact } from '@/xmpp/roster/roster'
@@ -162,6 +163,7 @@ function takeStoredChats(owner: string, stored: Chats) {
   let changed = false
   for (const [chatKey, list] of Object.entries(stored)) {
     if (!list.length) continue
+    if (list.some(({ mine }) => mine)) noteWritten(peerOf(owner, chatKey), false)
     const current = messages[chatKey] ?? []
     if (mayHeal && current.length) rememberStoredCopies(owner, chatKey, list)
     const next = mergeChatLists(
@@ -334,6 +336,7 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
     const list = storable(readMessages(conversation))
     if (!list.length || (account && !isChatOf(account, chatKey))) continue
     imported.push(chatKey)
+    if (list.some(({ mine }) => mine)) noteWritten(peerOf(account, chatKey), false)
     const current = messages[chatKey] ?? []
     const next = mergeChatLists(current, list)
     if (next === current) continue

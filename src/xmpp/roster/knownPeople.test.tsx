@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { importHistory } from '@/xmpp/history/localHistory'
 import { roomRecipients } from '@/xmpp/ports'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 import { plug } from '@/xmpp/testing/plug'
@@ -29,6 +30,7 @@ test.each<[string, () => void, boolean]>([
   ['is a contact', () => session().setContacts([{ jid: boris, name: 'Б', subscription: 'none' }]), true],
   ['got a text', () => session().addMessage(text('1')), true],
   ['got a text long ago', () => session().prependMessages(boris, [text('1')]), true],
+  ['got a text that a backup brought', () => importHistory({ [`${anna}|${boris}`]: [text('1')] }), true],
   ['was allowed in the group', () => plug(roomRecipients.load, (_, of) => (of === room ? [boris] : [])), true],
 ])('whoever %s: known %s', (_case, meet, known) => {
   meet()
