@@ -6,3 +6,6 @@ export const MAX_ID_LENGTH = 512
 export const MAX_PEER_DEVICES = 256
 /** Width times height of a picture: drawn, each pixel takes four bytes. */
 export const MAX_PICTURE_PIXELS = 100_000_000
+
+/** No script puts more marks on one letter, and to draw them takes a time that grows with the square of their number. */
+export const withoutMarkPiles = (text: string): string => text.replace(/(\p{M}{20})\p{M}+/gu, '$1')

@@ -174,3 +174,9 @@ test('a stranger doesn’t learn that his text arrived or that an answer is bein
   await vi.waitFor(() => expect(sent).toHaveLength(1))
   expect(sent[0]).toContain('id="m2"')
 })
+
+test('a pile of marks, which would take the window for a minute, stays as low as any script needs', async () => {
+  const pile = `е\u0308${'\u0301'.repeat(100_000)} é`
+  await handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id: 'm1' }, xml('body', {}, pile)))
+  expect(messagesWith(boris)).toMatchObject([{ body: `е\u0308${'\u0301'.repeat(19)} é` }])
+})

@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { elText } from '@/core/elements'
+import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -167,7 +168,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     id: opened?.replacement?.messageId ?? envelope.id,
     ...(origin && { originId: origin }),
     ...addresses(envelope),
-    body: content.text,
+    body: withoutMarkPiles(content.text),
     ts: options.archiveTs ?? options.arrivedAt ?? serverNow(),
     mine,
     ...messageMedia(message, {
