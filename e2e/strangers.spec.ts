@@ -42,6 +42,36 @@ test('people who only have a friend in common read each other in his group', asy
   }
 })
 
+test('a member with a new phone is read again once the others confirm it, contacts or not', async ({
+  people,
+  space,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [vera] = await people('vera')
+  await space.addPeople([anna, vera])
+  const name = `Дача ${anna.name}`
+  const [here, there, far] = await Promise.all([opens(anna), opens(boris), opens(vera)])
+  for (const page of [here, there, far]) await enterGroup(page, name)
+  await write(there, 'Старый телефон')
+  await expect(far.getByRole('region', { name }).getByText('Старый телефон')).toBeVisible()
+  await there.context().close()
+
+  const phone = await opens(boris)
+  await phone.getByRole('button', { name }).first().click()
+  await phone.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(phone, 'Новый телефон')
+  await far.getByRole('button', { name: 'Настроить защищённую переписку' }).click()
+  const devices = far.getByRole('dialog', { name: 'Устройства OMEMO' })
+  await devices.getByRole('listitem').filter({ hasText: 'Не доверено' }).getByText('Подтвердить отпечаток').click()
+  await far.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(devices.getByText('🛡 Проверено')).toBeVisible()
+  await far.keyboard.press('Escape')
+  await write(phone, 'Слышно?')
+  await expect(far.getByRole('region', { name }).getByText('Слышно?')).toBeVisible()
+  await write(far, 'Слышно!')
+  await expect(phone.getByRole('region', { name }).getByText('Слышно!')).toBeVisible()
+})
+
 test('the first text to somebody who has not accepted us yet is encrypted, or says when it will leave', async ({
   people,
 }) => {

@@ -82,6 +82,8 @@ export function RowNotices({ chat, message, repair, waitsForTrust, maySendPlain 
   const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
   if (message.retracted) return null
   const { mine, omemoError } = message
+  // Whose devices wait for a word: in a group perhaps somebody with whom there is no chat.
+  const author = isRoom ? message.expectedSender : peer
   if (selecting) return <ContactCardButton message={message} />
   return (
     <>
@@ -94,8 +96,8 @@ export function RowNotices({ chat, message, repair, waitsForTrust, maySendPlain 
           Варианты отправки
         </Block>
       )}
-      {!mine && !isRoom && message.omemoTrustHelp && onOmemoHelp && (
-        <Block icon="lock" onPress={() => onOmemoHelp(peer)}>
+      {!mine && author && message.omemoTrustHelp && onOmemoHelp && (
+        <Block icon="lock" onPress={() => onOmemoHelp(author)}>
           Настроить защищённую переписку
         </Block>
       )}

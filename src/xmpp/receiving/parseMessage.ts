@@ -180,7 +180,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     encrypted,
     ...(failed && { omemoError: true }),
     ...(opened?.cabinInvite && { cabinInvite: opened.cabinInvite }),
-    ...(!mine && !group && (asksForTrust || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
+    ...(!mine && ((asksForTrust && !group) || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
     ...(author && encrypted && { authenticatedSender: bareJid(author) }),
     ...(encrypted && !mine && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
     ...(author && failed && group && { expectedSender: bareJid(author) }),
