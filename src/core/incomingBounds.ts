@@ -8,4 +8,5 @@ export const MAX_PEER_DEVICES = 256
 export const MAX_PICTURE_PIXELS = 100_000_000
 
 /** No script puts more marks on one letter, and to draw them takes a time that grows with the square of their number. */
-export const withoutMarkPiles = (text: string): string => text.replace(/(\p{M}{20})\p{M}+/gu, '$1')
+export const withoutMarkPiles = (text: string): string =>
+  text.replace(/([\p{M}\u{200c}\u{200d}]{20})[\p{M}\u{200c}\u{200d}]+/gu, '$1')

@@ -2,6 +2,7 @@ import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
+import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
@@ -174,7 +175,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   }
   const subject = message.getChild('subject')
   if (!signal && type === 'groupchat' && subject && !message.getChild('body')) {
-    session().setRoomSubject(sender, elText(subject))
+    session().setRoomSubject(sender, withoutMarkPiles(elText(subject)))
     return true
   }
   if (takeRemovalNews(message) || handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true

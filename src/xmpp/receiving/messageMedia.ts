@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import { withoutMarkPiles } from '@/core/incomingBounds'
 import { NS } from '@/core/namespaces'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
@@ -52,7 +53,7 @@ export function messageMedia(message: Element, { text, descriptor, encrypted, fa
   return {
     mediaKind,
     ...(link && { mediaUrl: link }),
-    ...(link && name && { fileName: name.replace(DIRECTION_MARKS, '') }),
+    ...(link && name && { fileName: withoutMarkPiles(name.replace(DIRECTION_MARKS, '')) }),
     ...(mime && { mime }),
   }
 }

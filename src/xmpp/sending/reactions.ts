@@ -1,4 +1,5 @@
 import { makeId } from '@/core/ids'
+import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -30,7 +31,7 @@ export function parseReactions(message: Element): ParsedReactions | null {
   if (!reactions?.attrs.id || !from) return null
   const emojis = reactions
     .getChildren('reaction')
-    .map((reaction) => reaction.text().trim())
+    .map((reaction) => withoutMarkPiles(reaction.text().trim()))
     .filter(Boolean)
   return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)] }
 }
