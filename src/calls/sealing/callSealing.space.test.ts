@@ -27,6 +27,14 @@ test('a Jingle signal travels unreadable, is answered sealed, and counts once', 
   await expect(there.openCallIq(wire[0]!)).rejects.toThrow('Call authentication failed') // its key is spent
 })
 
+test('a device that was refused neither rings nor changes a call', async () => {
+  const { anna, here, there } = await twoCallDevices()
+  const [device] = await there.listContactDevices(anna)
+  there.setContactDeviceTrust(anna, device!.deviceId, 'untrusted')
+  const sealed = arriving(await here.sealCallIq(jingleIq(there.jid)), here.jid)
+  await expect(there.openCallIq(sealed)).rejects.toThrow('Call signal of a refused device')
+})
+
 const stranger = 'eve@elsewhere.test/a'
 test.each<[string, (sealed: Element, here: CallDevice) => Element, string]>([
   ['another id', (sealed, { jid }) => arriving(sealed, jid, { id: 'j2' }), 'Encrypted call context does not match'],

@@ -14,6 +14,7 @@ import { isAboutNow } from '@/core/serverTime'
 import { callSession } from '@/calls/sealing/callMemory'
 import { deviceRoute, isCallJid, localRoomRoute, peerIdentity } from '@/calls/sealing/callParties'
 import { decryptMessage } from '@/crypto/manager/decryptMessage'
+import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -78,6 +79,8 @@ export async function openCallIq(iq: Element): Promise<Element> {
   const text = await decryptMessage(message, { readOnce: true })
   demand(getLocalJid() === local, 'Account changed during call authentication')
   demand(text && fitsBytes(text, CALL_SIGNAL_MAX_BYTES), 'Call authentication failed')
+  const deviceId = Number(encrypted.getChild('header')?.attrs.sid)
+  demand(refusedAt(identity, deviceId) === undefined, 'Call signal of a refused device')
   const envelope = parseEnvelope(text)
   demand(isEnvelopeFor(envelope, type, identity, account), MISMATCH)
   const device = checkRoute(envelope, call.attrs.id, { local, from, id, sentBy })
