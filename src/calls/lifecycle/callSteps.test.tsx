@@ -65,6 +65,10 @@ test.each<Case>([
   { call: 'incoming active', step: 'finish', gives: 'ended' },
   // Two of his devices answered, and the one that we don't talk to gives up.
   { call: 'outgoing active', step: 'finish', from: `${BORIS}/b`, gives: 'active' },
+  // He answered on one device, and silences the other one, which rang on.
+  { call: 'outgoing active', step: 'reject', from: `${BORIS}/b`, gives: 'active' },
+  { call: 'outgoing connecting', step: 'reject', from: `${BORIS}/b`, gives: 'connecting' },
+  { call: 'outgoing connecting', step: 'reject', gives: 'ended' },
 ])('$call, $step from ${from}: $gives', ({ call: start, step, from = `${BORIS}/a`, id = 'c1', gives, missed }) => {
   begin(start)
   let last = currentCall()!.session

@@ -63,6 +63,8 @@ function onPeer(call: Call, step: string, from: string): void {
   const { id, peerJid, direction, state } = session
   const calling = direction === 'outgoing' && isUnanswered(session)
   if (step === 'proceed') onProceed(call, from).catch(warnOf('authenticated call proceed failed'))
+  else if (step === 'reject' && !isUnanswered(session) && from !== call.peerFullJid)
+    callReport('info', 'отбой с другого устройства собеседника – разговор продолжается', from)
   else if (step === 'reject' || step === 'retract') {
     log.info('call', '[call] peer reject/retract')
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
