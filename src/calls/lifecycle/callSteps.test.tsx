@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
-import { callStep, type CallStep } from '@/calls/lifecycle/callMessages'
+import { callStep, type CallStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { NS } from '@/core/namespaces'
@@ -13,6 +13,10 @@ import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 vi.mock('@/calls/sealing/openCallIq', async (original) => ({
   ...(await original<object>()),
   isAuthenticatedCallIq: () => true,
+}))
+vi.mock('@/calls/lifecycle/callMessages', async (original) => ({
+  ...(await original<object>()),
+  sendCallNotice: vi.fn(() => Promise.resolve()),
 }))
 
 const ANNA = 'anna@kavinta.test'
@@ -81,13 +85,34 @@ test.each<Case>([
 })
 
 test.each([
-  ['incoming ringing', 'c2'], // his program died, or its goodbye got lost
-  ['incoming active', 'c1'],
-] as const)('%s, and the same person calls again: %s', (start, id) => {
+  // His program died, or its goodbye got lost.
+  ['incoming ringing', 'c2', 'c2'],
+  ['incoming connecting', 'c3', 'c3'],
+  ['outgoing connecting', 'c4', 'c4'],
+  ['incoming active', 'c5', 'c1'],
+] as const)('%s, and the same person calls again as %s: %s', (start, again, id) => {
   begin(start)
-  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c2')))
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', again)))
   expect(currentCall()!.session.id).toBe(id)
   endLocally(currentCall()!, 'ended')
+})
+
+test('when two calls cross, the one that is taken opens no camera that the user didn’t ask for', () => {
+  begin('outgoing ringing')
+  const description = (media: string) => xml('description', { xmlns: NS.JINGLE_RTP, media })
+  const propose = callStep('propose', 'c0', description('audio'), description('video'))
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, propose))
+  expect(currentCall()!.session).toMatchObject({ id: 'c0', media: ['audio'] })
+  endLocally(currentCall()!, 'ended')
+})
+
+test('whoever calls back, as his program has just started, hears of the call that he missed', () => {
+  const call = begin('outgoing ringing')
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c6')))
+  expect(currentCall()).toBe(call)
+  const [to, step] = vi.mocked(sendCallNotice).mock.lastCall!
+  expect([to, step.name, step.attrs.id]).toEqual([`${BORIS}/a`, 'propose', 'c1'])
+  endLocally(call, 'ended')
 })
 
 test('of two devices that answer at once the call stays with the first', () => {

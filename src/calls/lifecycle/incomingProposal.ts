@@ -6,7 +6,7 @@ import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { takeAutoAccept } from '@/calls/lifecycle/autoAccept'
 import { newCall, untilOver } from '@/calls/lifecycle/call'
-import { callStep, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import type { CallMedia, CallSession } from '@/calls/lifecycle/callSession'
 import { currentCall, endLocally, isGoing, liveCall, setCurrentCall, silenceTones } from '@/calls/lifecycle/currentCall'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
@@ -54,22 +54,25 @@ export async function onProposal(
     if (takeAutoAccept(id, peerJid)) await acceptIncoming()
     return
   }
-  const samePerson = live?.session.peerJid === peerJid && isUnanswered(live.session)
-  const crossing = samePerson && live.session.direction === 'outgoing'
-  // Both call each other at once: the call with the lower id comes about.
-  if (crossing && live.session.id < id) return
-  if (live && !samePerson) return sendCallMessage(from, callStep('busy', id))
+  // Who calls again has given up the first call, though we may not have heard of it: his program may have died.
+  const callsAgain = live?.session.peerJid === peerJid && live.session.state !== 'active'
+  const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)
+  // Both call each other at once: the call with the lower id comes about. A program that has just started missed ours.
+  if (crossing && live.session.id < id) return sendCallNotice(from, proposal(live.session.id, live.session.media))
+  if (live && !callsAgain) return sendCallMessage(from, callStep('busy', id))
   if (crossing) {
     callReport('info', 'встречный звонок – соединяем с ним')
     void sendCallNotice(peerJid, callStep('retract', live.session.id))
   }
-  if (samePerson) {
-    silenceTones() // who calls again has given up the first call, though we may not have heard of it
+  if (callsAgain) {
+    silenceTones()
     endLocally(live, 'ended')
   }
 
   const kinds = new Set(asked.filter((kind): kind is CallMedia => kind === 'audio' || kind === 'video'))
-  const media = kinds.size > 0 ? [...kinds] : (['audio'] as const)
+  const offered = kinds.size > 0 ? [...kinds] : (['audio'] as const)
+  // A call that crosses ours is taken without a question: it opens no camera that the user didn't ask for.
+  const media = crossing ? live.session.media : offered
   startCallReport(`Входящий звонок от ${from}`)
   callReport('info', 'медиа в приглашении:', media)
   const session: CallSession = { id, peerJid, direction: 'incoming', media, state: 'ringing', startedAt: Date.now() }
