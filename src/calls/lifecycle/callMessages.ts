@@ -1,7 +1,9 @@
 import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
+import { useSession } from '@/core/session/sessionStore'
 import { taskQueue } from '@/core/taskQueue'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
 import { sealControl } from '@/crypto/control/sealControl'
@@ -36,10 +38,30 @@ export function sendCallMessage(to: string, step: Element, ...hints: Element[]):
   })
 }
 
-/** The same for steps whose failure changes nothing. */
+const LINE_WAIT_MS = 30_000
+const LOOK_EVERY_MS = 500
+
+/** False when the line is there already, stays away, or the account has changed. */
+async function untilLineIsBack(): Promise<boolean> {
+  const account = () => bareJid(useSession.getState().jid)
+  const before = account()
+  const isOnline = () => useSession.getState().conn === 'online'
+  if (isOnline()) return false
+  for (const end = Date.now() + LINE_WAIT_MS; Date.now() < end && !isOnline();)
+    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
+  return isOnline() && account() === before
+}
+
+/**
+ * The same for steps whose failure changes nothing here. People hang up when the line is bad: without the goodbye the
+ * other phone would ring on, or wait with an open microphone.
+ */
 export async function sendCallNotice(to: string, step: Element): Promise<void> {
   try {
-    await sendCallMessage(to, step)
+    await sendCallMessage(to, step).catch(async (error: unknown) => {
+      if (!(await untilLineIsBack())) throw error
+      await sendCallMessage(to, step)
+    })
   } catch (error) {
     log.warn('call', 'encrypted call lifecycle was not sent', error)
   }

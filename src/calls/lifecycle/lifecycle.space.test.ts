@@ -40,6 +40,18 @@ test('who hangs up before the answer leaves a missed call', async () => {
   expect([anna.notes(), boris.notes()]).toEqual([[], ['missed']])
 })
 
+test('who hangs up on a line that is just gone is heard once it is back', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  await calls(anna, boris)
+  await boris.rings()
+  vi.spyOn(anna.client, 'send').mockRejectedValueOnce(new Error('no line'))
+  anna.useSession.getState().setConnecting()
+  await anna.calls.hangup()
+  expect(boris.calls.current?.state).toBe('ringing')
+  anna.useSession.getState().setOnline(anna.jid)
+  await boris.isFree()
+})
+
 test('two people who call each other at once are connected', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   await Promise.all([calls(anna, boris), calls(boris, anna)])
