@@ -5,7 +5,8 @@ export default defineConfig({
   testDir: 'e2e',
   globalSetup: './e2e/support/buildPages.ts',
   fullyParallel: true,
-  workers: Number(process.env.WORKERS ?? 4), // WORKERS=8 npm test
+  // WORKERS=8 npm test. In CI nobody waits, and calls between four pages need their processor time.
+  workers: Number(process.env.WORKERS ?? (process.env.CI ? 2 : 4)),
   timeout: 90_000, // a busy machine is no failure
   expect: { timeout: 15_000 },
   forbidOnly: Boolean(process.env.CI),

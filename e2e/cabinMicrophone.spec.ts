@@ -48,7 +48,7 @@ test('a member is heard as he wants to be, from whichever microphone', async ({ 
   await boris.page.evaluate((where) => window.voice.join(where, { silent: true, listenOnly: true }), room)
   await expect.poll(() => links(anna), { timeout: 40_000 }).toBe(`${boris.nick} active`)
   const before = await sessions(anna)
-  expect(await loudness(anna)).toBeLessThan(0.01)
+  await expect.poll(() => loudness(anna)).toBeLessThan(0.01)
   await boris.page.evaluate(() => window.voice.setMicOn(true))
   await expectAllHear(members)
 

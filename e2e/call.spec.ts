@@ -27,7 +27,7 @@ test('two people hear each other, turn their cameras on at once, and show a scre
   const pages = [here, there]
   await Promise.all([withPhone(anna, here), withPhone(boris, there)])
   await talk(here, there, boris)
-  for (const page of pages) expect(await loudness(page)).toBeGreaterThan(0.05)
+  for (const page of pages) await expect.poll(() => loudness(page)).toBeGreaterThan(0.05)
 
   await Promise.all(pages.map((page) => page.evaluate(() => window.calls.setCamOn(true))))
   for (const page of pages) {
@@ -43,12 +43,12 @@ test('two people hear each other, turn their cameras on at once, and show a scre
   await here.evaluate(() => window.calls.hangup())
   for (const page of pages) await expect.poll(() => callState(page)).toBe('none')
   await talk(there, here, anna)
-  expect(await loudness(here)).toBeGreaterThan(0.05)
+  await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
   expect(await there.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
   await expect.poll(() => pictureWidth(here)).toBeGreaterThan(0)
   await there.evaluate(() => window.calls.stopScreenShare())
   await expect.poll(() => here.evaluate(() => window.calls.current?.remoteVideo)).toBe(false)
-  expect(await loudness(here)).toBeGreaterThan(0.05)
+  await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
   const readable = sent.filter((frame) => !frame.includes('disco#info')).join('\n')
   expect(readable).toContain('urn:tremzor:call:encrypted:1')
   expect(readable).not.toMatch(/propose|jingle|candidate|fingerprint/)
@@ -73,7 +73,7 @@ test('a call whose way is gone finds another one, and outlives the line to the s
   await expect.poll(() => lines.join('\n')).toContain('[отчёт] путь звука: реле')
 
   await space.control('cut', anna.jid)
-  expect(await loudness(here)).toBeGreaterThan(0.05)
+  await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
 
   await space.relay!.stop()
   await expect.poll(() => callState(here), { timeout: 40_000 }).toBe('connecting')

@@ -17,7 +17,7 @@ test('a program that has just started rings; who signs out in the middle of a ca
   await listenToCalls(there)
   await there.evaluate(() => window.calls.acceptIncoming())
   await expect.poll(() => callState(here)).toBe('active')
-  expect(await loudness(here)).toBeGreaterThan(0.05)
+  await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
 
   await there.evaluate(() => window.calls.setMinimized(true)) // its window covers the program
   await there.getByRole('button', { name: /паспорт/i }).click()

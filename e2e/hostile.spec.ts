@@ -71,6 +71,10 @@ test('a server that garbles its answers breaks nothing for longer than it does s
   await here.reload()
   await liveALittle(here, anna, there, boris)
   const crashes = watchCrashes(here)
+  // Garbled answers can make a known device look new: a person closes the question about it.
+  await here.addLocatorHandler(here.getByRole('dialog').first(), () => here.keyboard.press('Escape'), {
+    noWaitAfter: true,
+  })
 
   garbling = true
   for (let round = 0; round < 2 * fuzz.times; round++) {
