@@ -1,32 +1,9 @@
 import type { Page } from '@playwright/test'
-import { giveEars } from './support/hearing'
-import { type Someone, expect, test } from './support/journey'
-import { signInWithKeys } from './support/signIn'
+import { card, chatWith, heard, moves } from './support/callPage'
+import { expect, test } from './support/journey'
 
 const size = { viewport: { width: 1280, height: 800 } }
-const card = (page: Page) => page.getByRole('dialog', { name: /звонок/i })
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-
-async function chatWith(page: Page, person: Someone, other: Someone): Promise<void> {
-  await signInWithKeys(page, person)
-  await giveEars(page)
-  await page.getByRole('button', { name: other.name }).first().click()
-}
-
-const heard = (page: Page): Promise<number> =>
-  page.evaluate(() => {
-    const player = [...document.querySelectorAll('audio')].find(({ srcObject, paused }) => srcObject && !paused)
-    return player ? window.loudest(player.srcObject as MediaStream) : 0
-  })
-
-/** Whether the picture goes on; on a page of its own it is the only one. */
-const moves = (page: Page): Promise<boolean> =>
-  page.evaluate(async () => {
-    const video = document.querySelector<HTMLVideoElement>('.call-remote > video, .media-window-content > video')
-    const before = video?.getVideoPlaybackQuality().totalVideoFrames ?? 0
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    return (video?.getVideoPlaybackQuality().totalVideoFrames ?? 0) > before
-  })
 
 test('a screen is shown with its sound, watched in a window of its own, and outlives a choice that fails', async ({
   people,

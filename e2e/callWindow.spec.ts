@@ -1,34 +1,13 @@
 import type { Page } from '@playwright/test'
-import { giveEars } from './support/hearing'
-import { type Someone, expect, test } from './support/journey'
-import { signInWithKeys } from './support/signIn'
+import { card, chatWith, heard, moves } from './support/callPage'
+import { expect, type Someone, test } from './support/journey'
 
-/** Signs in and opens the chat with the other person. */
-async function chatWith(person: Someone, other: Someone): Promise<Page> {
+async function opensChat(person: Someone, other: Someone): Promise<Page> {
   const page = await person.opens({ viewport: { width: 1280, height: 800 } })
-  await signInWithKeys(page, person)
-  await giveEars(page)
-  await page.getByRole('button', { name: other.name }).first().click()
+  await chatWith(page, person, other)
   return page
 }
 
-/** How loud the peer's sound is that the page plays, from 0 to 1. */
-const heard = (page: Page): Promise<number> =>
-  page.evaluate(() => {
-    const player = [...document.querySelectorAll('audio')].find(({ srcObject, paused }) => srcObject && !paused)
-    return player ? window.loudest(player.srcObject as MediaStream) : 0
-  })
-
-/** Whether the peer's picture goes on. */
-const moves = (page: Page): Promise<boolean> =>
-  page.evaluate(async () => {
-    const video = document.querySelector<HTMLVideoElement>('.call-remote > video')
-    const before = video?.getVideoPlaybackQuality().totalVideoFrames ?? 0
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    return (video?.getVideoPlaybackQuality().totalVideoFrames ?? 0) > before
-  })
-
-const card = (page: Page) => page.getByRole('dialog', { name: /звонок/i })
 const press = (page: Page, name: string) => card(page).getByRole('button', { name, exact: true }).click()
 const composer = (page: Page) => page.getByRole('textbox').last()
 
@@ -36,7 +15,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [there, here] = await Promise.all([chatWith(anna, boris), chatWith(boris, anna)])
+  const [there, here] = await Promise.all([opensChat(anna, boris), opensChat(boris, anna)])
   await composer(here).fill('Вечером')
   await there.getByRole('button', { name: 'Позвонить' }).click()
   await expect(card(there)).toContainText('Звонок · Звонок…')
@@ -77,7 +56,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
 
 test('a camera and a screen join the talk, and no button moves', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [there, here] = await Promise.all([chatWith(anna, boris), chatWith(boris, anna)])
+  const [there, here] = await Promise.all([opensChat(anna, boris), opensChat(boris, anna)])
   await there.getByRole('button', { name: 'Позвонить' }).click()
   await press(here, 'Ответить')
   for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')

@@ -1,16 +1,8 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
+import { enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import { signIn } from './support/signIn'
-
-/** Whoever types the name of a group that exists is in it. */
-async function enterGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
-  await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
-  await page.getByPlaceholder('Название группы').fill(name)
-  await page.getByRole('button', { name: 'Создать', exact: true }).click()
-  await expect(page.getByRole('region', { name })).toBeVisible()
-}
 
 async function inGroup(person: Someone, name: string): Promise<Page> {
   const page = await person.opens()

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
+import { enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
@@ -11,12 +12,8 @@ async function opens(person: Someone): Promise<Page> {
   return page
 }
 
-async function enterGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
-  await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
-  await page.getByPlaceholder('Название группы').fill(name)
-  await page.getByRole('button', { name: 'Создать', exact: true }).click()
-  await expect(page.getByRole('region', { name })).toBeVisible()
+async function enterOpenGroup(page: Page, name: string): Promise<void> {
+  await enterGroup(page, name)
   // Comes whenever somebody new is there.
   const allow = page.getByRole('button', { name: 'Разрешить всем' })
   await page.addLocatorHandler(allow, (button) => button.click(), { noWaitAfter: true })
@@ -34,7 +31,7 @@ test('people who only have a friend in common read each other in his group', asy
   const name = `Подъезд ${anna.name}`
   const members = [anna, boris, vera]
   const pages = await Promise.all(members.map(opens))
-  for (const page of pages) await enterGroup(page, name)
+  for (const page of pages) await enterOpenGroup(page, name)
   for (const [i, page] of pages.entries()) {
     await write(page, `Пишет ${members[i]!.name}`)
     for (const reader of pages)
@@ -51,7 +48,7 @@ test('a member with a new phone is read again once the others confirm it, contac
   await space.addPeople([anna, vera])
   const name = `Дача ${anna.name}`
   const [here, there, far] = await Promise.all([opens(anna), opens(boris), opens(vera)])
-  for (const page of [here, there, far]) await enterGroup(page, name)
+  for (const page of [here, there, far]) await enterOpenGroup(page, name)
   await write(there, 'Старый телефон')
   await expect(far.getByRole('region', { name }).getByText('Старый телефон')).toBeVisible()
   await there.context().close()

@@ -15,7 +15,7 @@ import { signInWithKeys } from './signIn'
 
 /** Puts the voice of rooms where a test can reach it. */
 const REACHABLE = `
-import { jingleIq } from '@/cabinmedia/link/jingleIq'
+import { jingleIq } from '@/calls/jingle/jingleIq'
 import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { openCabin, robotStream } from '@/cabinmedia/ports'

@@ -1,5 +1,5 @@
 import { candidateContents, candidatesNotInSdp } from '@/cabinmedia/link/candidates'
-import { jingleIq } from '@/cabinmedia/link/jingleIq'
+import { jingleIq } from '@/calls/jingle/jingleIq'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import type { IceCredentials } from '@/calls/sdp/candidates'
 import type { Element } from '@/xmpp/client/createXmppClient'

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import type { CabinMicPreferences } from '@/cabinmedia/microphone/cabinMicPreferences'
 import type { VoiceGateLevel, VoiceGateSettings } from '@/cabinmedia/microphone/gateRule'
 import { MicrophoneGraph } from '@/cabinmedia/microphone/microphoneGraph'
@@ -12,8 +13,7 @@ import { log } from '@/core/log/logger'
 const START_BUDGET_MS = 1500
 const RESUME_BUDGET_MS = 1000
 
-const atMost = (ms: number, work: Promise<unknown>): Promise<unknown> =>
-  Promise.race([work, new Promise((resolve) => setTimeout(resolve, ms))])
+const atMost = (ms: number, work: Promise<unknown>): Promise<unknown> => Promise.race([work, wait(ms)])
 
 /** Whether and how loud the user is heard in a cabin. Where something is missing, the microphone goes out as it is. */
 export class CabinMicrophone {

@@ -1,7 +1,8 @@
 import { openCabin } from '@/cabinmedia/ports'
 import { type CandidateEnd, takeLocalIce } from '@/cabinmedia/link/candidateQueue'
 import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
-import { endSession, jingleIq, sendJingle, type TerminateReason } from '@/cabinmedia/link/jingleIq'
+import { jingleIq } from '@/calls/jingle/jingleIq'
+import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/sendJingle'
 import { sendCabinPresence } from '@/cabinmedia/presence/sendCabinPresence'
 import {
   setConnectingNick,

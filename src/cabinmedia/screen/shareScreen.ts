@@ -1,5 +1,5 @@
 import { flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
-import { endSession } from '@/cabinmedia/link/jingleIq'
+import { endSession } from '@/cabinmedia/link/sendJingle'
 import { openCabin } from '@/cabinmedia/ports'
 import { fitQuality, shared } from '@/cabinmedia/screen/fitQuality'
 import { armDeadline, openScreenLink } from '@/cabinmedia/screen/openScreenLink'

@@ -1,4 +1,4 @@
-import { jingleIq } from '@/cabinmedia/link/jingleIq'
+import { jingleIq } from '@/calls/jingle/jingleIq'
 import { addRemoteIce } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { flushLocalIce, isConnected, isHeld, startPeerTimer, stopPeerTimer } from '@/cabinmedia/voice/peers'

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { watchMicrophoneSettings } from '@/cabinmedia/microphone/microphoneSettings'
 import { prepareCabinMicrophone } from '@/cabinmedia/microphone/microphoneRouting'
 import { captureMicrophone } from '@/cabinmedia/microphone/openMicrophone'
@@ -200,7 +201,7 @@ async function waitForPreparing(stay: Stay): Promise<void> {
       log.info('call', '[room] peers still preparing after wait - joining anyway')
       return
     }
-    await new Promise((resolve) => setTimeout(resolve, SETTLE_LOOK_MS))
+    await wait(SETTLE_LOOK_MS)
   }
 }
 

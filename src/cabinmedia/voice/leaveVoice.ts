@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { endCamera } from '@/cabinmedia/camera/roomCamera'
 import { releaseComputerSound } from '@/cabinmedia/microphone/computerSound'
 import { openCabin, robotStream } from '@/cabinmedia/ports'
@@ -41,8 +42,6 @@ export function cleanUpStay(stay: Stay): void {
   if (cabinScreenState().room === room) setCabinScreenRoom(null)
   endCallAudio(stay)
 }
-
-const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 /** Leaves the voice, or ends an entry. Settles when the others were told, after a second at the latest. */
 export async function leaveVoice(): Promise<void> {

@@ -1,6 +1,7 @@
 import { bindOfferedVideo } from '@/cabinmedia/camera/outboundVideo'
 import { addPeer } from '@/cabinmedia/voice/addPeer'
-import { endSession, jingleIq } from '@/cabinmedia/link/jingleIq'
+import { jingleIq } from '@/calls/jingle/jingleIq'
+import { endSession } from '@/cabinmedia/link/sendJingle'
 import { addRemoteIce, flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'

@@ -1,6 +1,6 @@
 import { takeLocalIce } from '@/cabinmedia/link/candidateQueue'
 import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
-import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/jingleIq'
+import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/sendJingle'
 import { isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'

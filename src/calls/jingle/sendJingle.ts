@@ -1,27 +1,16 @@
-import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
-import { NS } from '@/core/namespaces'
 import { type Call, peerAddress } from '@/calls/lifecycle/call'
 import { callReport } from '@/calls/report/callReport'
-import { sealCallIq } from '@/calls/sealing/sealCallIq'
+import { jingleIq, sendUnanswered } from '@/calls/jingle/jingleIq'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
-const jingleIq = (to: string, attributes: Record<string, string>, children: Element[]) =>
-  xml('iq', { type: 'set', to, id: makeId('j') }, xml('jingle', { xmlns: NS.JINGLE, ...attributes }, ...children))
-
 /** Sends without waiting for an answer. Never rejects. */
 export async function notifyJingle(to: string, sid: string, action: string, children: Element[]): Promise<void> {
-  const client = getXmpp()
-  if (!client) return
+  if (!getXmpp()) return
   if (action !== 'transport-info') callReport('info', `→ ${action}`, { sid, to })
-  try {
-    const sealed = await sealCallIq(jingleIq(to, { action, sid }, children))
-    if (getXmpp() === client) await client.send(sealed)
-  } catch (error) {
-    log.warn('jingle', 'send', error)
-  }
+  await sendUnanswered(jingleIq(to, { action, sid }, children), (error) => log.warn('jingle', 'send', error))
 }
 
 export type TerminateReason = 'success' | 'busy' | 'connectivity-error'

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -47,8 +48,7 @@ async function untilLineIsBack(): Promise<boolean> {
   const before = account()
   const isOnline = () => useSession.getState().conn === 'online'
   if (isOnline()) return false
-  for (const end = Date.now() + LINE_WAIT_MS; Date.now() < end && !isOnline();)
-    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
+  for (const end = Date.now() + LINE_WAIT_MS; Date.now() < end && !isOnline();) await wait(LOOK_EVERY_MS)
   return isOnline() && account() === before
 }
 

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { bareJid } from '@/core/jid'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { terminateSession } from '@/calls/jingle/sendJingle'
@@ -9,8 +10,6 @@ import { isUnanswered } from '@/calls/lifecycle/noAnswer'
 
 /** The keys may be gone soon, but a dead line must not hold anybody up. */
 const GOODBYE_MS = 1000
-
-const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 /** Tells everybody concerned that the user has hung up. */
 function sayGoodbye(call: Call, silent: boolean): Promise<unknown>[] {

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { onAnnounced } from '@/core/appBus'
 import { normalizeInviteAnswer } from '@/core/ids'
 import { bareJid } from '@/core/jid'
@@ -50,8 +51,7 @@ async function askForInvitation(sid: string, from: string): Promise<boolean> {
 export async function acceptPushedCall(sid: string, from: string): Promise<void> {
   if (!sid || sid.length > 256 || !from) return
   const giveUpAt = Date.now() + ASK_FOR_MS
-  while (!(await askForInvitation(sid, from)) && Date.now() < giveUpAt)
-    await new Promise((resolve) => setTimeout(resolve, ASK_EVERY_MS))
+  while (!(await askForInvitation(sid, from)) && Date.now() < giveUpAt) await wait(ASK_EVERY_MS)
 }
 
 async function takeNativeAnswer(): Promise<void> {

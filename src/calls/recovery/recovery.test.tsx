@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type JingleAnswer, requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, newCall } from '@/calls/lifecycle/call'
@@ -5,7 +6,6 @@ import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/li
 import { endRecovery, onConnectionTrouble } from '@/calls/recovery/callRecovery'
 import { watchNetwork } from '@/calls/recovery/networkWatch'
 import { takeTransportAction } from '@/calls/recovery/peerRestart'
-import { pause } from '@/calls/video/videoDirection'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type XmppClient, xml } from '@/xmpp/client/createXmppClient'
@@ -65,7 +65,7 @@ function talk(role: 'initiator' | 'responder', gatherMs = 0): void {
   }
   const describe = async (state: string) => {
     await set(state, offer)
-    if (gatherMs) await pause(gatherMs)
+    if (gatherMs) await wait(gatherMs)
     return offer
   }
   const media = {

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
 import { midOfContent } from '@/calls/jingle/contentMids'
 import { requestJingle } from '@/calls/jingle/sendJingle'
@@ -18,7 +19,7 @@ import { contentAddGlare, RENEGOTIATING_REASON, restartSetup, sdpSetup } from '@
 import { bundleGroup, contentsForMids } from '@/calls/sdp/sdpToJingle'
 import { noteVideo, yieldAdd } from '@/calls/video/addVideoContent'
 import { dropOwnVideo, ownVideoTrack } from '@/calls/video/ownTracks'
-import { pause, renegotiateDirection, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
+import { renegotiateDirection, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 const YIELD_WAIT_MS = 4000
@@ -73,7 +74,7 @@ export async function takeContentAdd(call: Call, jingle: Element): Promise<void>
     if (video.contentAdd) await yieldAdd(call, true)
     else {
       video.yieldAsked = true
-      for (const end = Date.now() + YIELD_WAIT_MS; video.starting && Date.now() < end;) await pause(YIELD_LOOK_MS)
+      for (const end = Date.now() + YIELD_WAIT_MS; video.starting && Date.now() < end;) await wait(YIELD_LOOK_MS)
     }
     if (!isGoing(call) || call.media !== media) return
   }

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { ownVideoTrack } from '@/calls/video/ownTracks'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { requestJingle } from '@/calls/jingle/sendJingle'
@@ -13,11 +14,9 @@ const LOOK_EVERY_MS = 100
 const STABLE_WAIT_MS = 2000
 export const VIDEO_GATHER_MS = 300
 
-export const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms))
-
 /** Waits until nobody else changes the descriptions. */
 export async function untilStable(media: PeerMediaSession, ms: number): Promise<boolean> {
-  for (const end = Date.now() + ms; Date.now() < end; await pause(LOOK_EVERY_MS)) {
+  for (const end = Date.now() + ms; Date.now() < end; await wait(LOOK_EVERY_MS)) {
     if (media.isClosed) return false
     if (media.pc.signalingState === 'stable') return true
   }

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
 import { gzipBytes } from '@/core/gzip'
 import { makeId } from '@/core/ids'
@@ -47,7 +48,7 @@ export async function findOwnDeviceByFingerprint(fingerprint: string): Promise<n
     const { others } = await listOwnDevices()
     const found = others.find((device) => plainFingerprint(device.fingerprint) === plainFingerprint(fingerprint))
     if (found) return found.deviceId
-    if (!isLast) await new Promise((resolve) => setTimeout(resolve, SECOND_LOOK_MS))
+    if (!isLast) await wait(SECOND_LOOK_MS)
   }
   return undefined
 }

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { type Bytes, toBase64 } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
@@ -62,7 +63,7 @@ async function handOver(bytes: Bytes, { fileName, mime, step, check }: HandOver)
     return { ok: true, browserHandoff: true }
   }
   step('info', 'Передаю файл для сохранения на устройство')
-  await new Promise((resolve) => setTimeout(resolve, 16)) // one frame, to show the phase
+  await wait(16) // one frame, to show the phase
   check()
   const saved = bridge.saveBlob
     ? await bridge.saveBlob(blob(), fileName)

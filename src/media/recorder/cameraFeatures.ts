@@ -1,3 +1,5 @@
+import { wait } from '@/core/wait'
+
 /* What some cameras can do and the page's type library doesn't know. */
 declare global {
   interface MediaTrackConstraintSet {
@@ -51,7 +53,7 @@ export function zoomApplier(onFailure: (track: MediaStreamTrack, error: unknown)
       wanted = undefined
       try {
         await next.track.applyConstraints({ advanced: [{ zoom: next.zoom }] })
-        await new Promise((resolve) => setTimeout(resolve, BETWEEN_ZOOMS_MS))
+        await wait(BETWEEN_ZOOMS_MS)
       } catch (error) {
         wanted = undefined
         onFailure(next.track, error)

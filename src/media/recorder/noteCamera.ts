@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
 import { keepStreamIfCurrent, requestGeneration } from '@/core/requestGeneration'
@@ -31,8 +32,6 @@ const FLIP_REFUSED = 'Во время записи камеру поменять
 const REFUSAL_SHOWN_MS = 6000
 
 const stopAll = (tracks: readonly MediaStreamTrack[]) => tracks.forEach((track) => track.stop())
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-
 async function openOtherCamera(facing: Facing): Promise<MediaStream> {
   try {
     return await navigator.mediaDevices.getUserMedia({ video: { ...SIZE, ...RATE, facingMode: { exact: facing } } })
@@ -137,7 +136,7 @@ export function createNoteCamera() {
     stopAll(picture?.getTracks() ?? [])
     set({ picture: undefined })
     try {
-      await pause(BETWEEN_CAMERAS_MS)
+      await wait(BETWEEN_CAMERAS_MS)
       if (!current()) return
       const other = await openOtherCamera(target)
       if (keepStreamIfCurrent(other, current)) show(other, target)

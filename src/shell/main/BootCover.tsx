@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { useEffect, useState } from 'react'
 import { runAfterStart } from '@/core/afterStart'
 import { BootSplash } from '@/look/splash/BootSplash'
@@ -10,7 +11,7 @@ const REST_MS = 1000
 export function BootCover({ until }: { until: () => Promise<unknown> }) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
   useEffect(() => {
-    const shortest = new Promise((resolve) => setTimeout(resolve, SHORTEST_MS))
+    const shortest = wait(SHORTEST_MS)
     void Promise.allSettled([shortest, until()]).then(() => setPhase('leaving'))
   }, [until])
   useEffect(() => {

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -136,7 +137,7 @@ async function readUntilLoaded(owner: string, load: number): Promise<Chats | und
       return await readStoredChats(owner)
     } catch (error) {
       if (isCurrent(owner, load)) log.warn('history', 'bulk load failed', { error: errorText(error) })
-      await new Promise((resolve) => setTimeout(resolve, delay))
+      await wait(delay)
     }
   }
   return undefined

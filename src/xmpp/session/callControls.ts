@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { taskQueue } from '@/core/taskQueue'
 import { encryption } from '@/xmpp/ports'
 import { isCurrentSession, type LiveSession } from '@/xmpp/session/liveSession'
@@ -14,7 +15,7 @@ let waiting = 0
 async function untilCallsOpen(session: LiveSession, arrivedAt: number): Promise<boolean> {
   while (isCurrentSession(session) && Date.now() - arrivedAt < KEPT_MS) {
     if (encryption.isReady() && (await session.ensureRoster?.())) return true
-    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
+    await wait(LOOK_EVERY_MS)
   }
   return false
 }

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -161,7 +162,7 @@ async function openKeys(session: LiveSession, account: string): Promise<'open' |
 /** A busy machine or a slow server fails the start, and the connection may then last for days. */
 async function openKeysLater(session: LiveSession, fullJid: string, rosterLoaded: Promise<unknown>): Promise<void> {
   for (let pause = KEYS_FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    await wait(pause)
     if (!isCurrentSession(session)) return
     const keys = await openKeys(session, bareJid(fullJid))
     if (keys === 'closed') return
