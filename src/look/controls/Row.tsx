@@ -5,6 +5,10 @@ type RowProps = Omit<ComponentProps<'div'>, 'title' | 'onClick'> & {
   leading?: ReactNode
   title: ReactNode
   detail?: ReactNode
+  /** Said at the end, as a part of the button. */
+  aside?: ReactNode
+  /** Read aloud in place of the button's texts. */
+  label?: string
   selected?: boolean
   disabled?: boolean
   /** Makes the row a button. What stands at the end (`children`) stays pressable by itself. */
@@ -16,6 +20,8 @@ export function Row({
   leading,
   title,
   detail,
+  aside,
+  label,
   selected,
   disabled,
   onClick,
@@ -30,6 +36,7 @@ export function Row({
         <span>{title}</span>
         {detail && <span className="ui-row-detail">{detail}</span>}
       </span>
+      {aside}
     </>
   )
   return (
@@ -38,6 +45,7 @@ export function Row({
         <button
           type="button"
           className="ui-row-main"
+          aria-label={label}
           disabled={disabled}
           aria-current={selected || undefined}
           onClick={onClick}
@@ -51,3 +59,30 @@ export function Row({
     </div>
   )
 }
+
+interface CheckRowProps extends Pick<RowProps, 'leading' | 'title' | 'detail' | 'disabled'> {
+  /** Of the check box. */
+  label: string
+  checked: boolean
+  onChange: (checked: boolean) => void
+}
+
+/** One line of a list from which people choose several. */
+export const CheckRow = ({ leading, title, detail, label, checked, disabled, onChange }: CheckRowProps) => (
+  <label className={`ui-row ui-check ui-check-row${checked ? ' ui-row-selected' : ''}`}>
+    <span className="ui-row-main">
+      {leading}
+      <span className="ui-row-text">
+        <span>{title}</span>
+        {detail && <span className="ui-row-detail">{detail}</span>}
+      </span>
+    </span>
+    <input
+      type="checkbox"
+      aria-label={label}
+      checked={checked}
+      disabled={disabled}
+      onChange={(event) => onChange(event.target.checked)}
+    />
+  </label>
+)

@@ -1,0 +1,19 @@
+import { useMemo } from 'react'
+import { isSubscribedPerson } from '@/cabins/invites/inviteTrust'
+import { bareJid, localPart } from '@/core/jid'
+import type { NamedContact } from '@/core/session/filterContacts'
+import { useSession } from '@/core/session/sessionStore'
+
+/** Whom a cabin can be opened to. The same list while presence and typing marks move the contacts. */
+export function useCabinPeople(): readonly NamedContact[] {
+  const told = useSession(({ contacts, jid }) => {
+    const own = bareJid(jid)
+    const names = new Map<string, string>()
+    for (const contact of contacts) {
+      const person = bareJid(contact.jid)
+      if (isSubscribedPerson(contact) && person !== own) names.set(person, contact.name || localPart(person) || person)
+    }
+    return JSON.stringify([...names])
+  })
+  return useMemo(() => (JSON.parse(told) as [string, string][]).map(([jid, name]) => ({ jid, name })), [told])
+}
