@@ -5,6 +5,9 @@ import type { CabinVoiceMixer } from '../../src/cabinmedia/mixer/voiceMixer'
 import type { openCabin, robotStream } from '../../src/cabinmedia/ports'
 import type { RoomScreenManager } from '../../src/cabinmedia/screen/roomScreenManager'
 import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager'
+import type { grantRoomAccess } from '../../src/cabins/invites/roomAccess'
+import type { cabinSession } from '../../src/cabins/ports'
+import type { createMusicRoom } from '../../src/cabins/rooms/createCabinRoom'
 import type { useSettings } from '../../src/core/settings/settingsStore'
 import type { roomRecipients } from '../../src/xmpp/ports'
 import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
@@ -20,6 +23,9 @@ import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { openCabin, robotStream } from '@/cabinmedia/ports'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
+import { cabinSession } from '@/cabins/ports'
+import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { grantRoomAccess } from '@/cabins/invites/roomAccess'
 import { callController as calls } from '@/calls/lifecycle/callController'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -32,7 +38,7 @@ const eavesdrop = (room, nick) =>
     xml('muji', { xmlns: 'urn:xmpp:jingle:muji:0', room }),
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
-Object.assign(window, { cabinVoiceMixer, robotStream, useSettings })
+Object.assign(window, { cabinVoiceMixer, robotStream, useSettings, cabinSession, createMusicRoom, grantRoomAccess })
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
 `
@@ -44,6 +50,9 @@ declare global {
     openCabin: typeof openCabin
     cabinVoiceMixer: CabinVoiceMixer
     robotStream: typeof robotStream
+    cabinSession: typeof cabinSession
+    createMusicRoom: typeof createMusicRoom
+    grantRoomAccess: typeof grantRoomAccess
     useSettings: typeof useSettings
     cabinScreenState: typeof cabinScreenState
     roomRecipients: typeof roomRecipients

@@ -1,2 +1,39 @@
+import { musicAudioContext, openCabin } from '@/cabinmedia/ports'
+import { cabinSession } from '@/cabins/ports'
+import { unlockMusicContext as unlockForCalls } from '@/calls/ports'
+import { accountReset } from '@/core/account/accountReset'
+import { currentCabin as currentCabinSlot } from '@/media/ports'
+import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine } from '@/music/door'
+import { musicContextOrNull, unlockMusicContext } from '@/music/player/musicContext'
+import { currentStay, onCabinChange } from '@/music/session/cabinSession'
+
 /** Plugs the open cabin and its music into the rest. */
-export function wireMusic(): void {}
+export function wireMusic(): void {
+  const unlock = () => void unlockMusicContext()
+  const close = async () => musicEngine()?.close()
+
+  cabinSession.snapshot.connect(cabinSnapshot)
+  cabinSession.on.connect(onCabinChange)
+  cabinSession.open.connect(async (...cabin) => (await loadMusicEngine()).open(...cabin))
+  cabinSession.close.connect(close)
+  cabinSession.leaveCabin.connect(async (ask) => (await musicEngine()?.leaveCabin(ask)) ?? true)
+  cabinSession.leaveQuestion.connect(() => musicEngine()?.leaveQuestion() ?? null)
+  cabinSession.leaveWarning.connect(() => musicEngine()?.leaveWarning() ?? null)
+  cabinSession.joinVoice.connect(async (options) => musicEngine()?.joinVoice(options))
+  cabinSession.joinVoiceQuestion.connect(() => musicEngine()?.joinVoiceQuestion() ?? null)
+  cabinSession.leaveVoice.connect(async () => musicEngine()?.leaveVoice())
+  cabinSession.setMicOn.connect((on) => musicEngine()?.setMicOn(on))
+  cabinSession.setDeafened.connect((deafened) => musicEngine()?.setDeafened(deafened))
+  cabinSession.setPtt.connect((on) => musicEngine()?.setPtt(on))
+  cabinSession.pttDown.connect(() => musicEngine()?.pttDown())
+  cabinSession.pttUp.connect(() => musicEngine()?.pttUp())
+  cabinSession.unlockMusicContext.connect(unlock)
+
+  openCabin.room.connect(() => currentStay()?.room ?? null)
+  openCabin.close.connect(close)
+  openCabin.onChange.connect(onCabinChange)
+  musicAudioContext.connect(musicContextOrNull)
+  unlockForCalls.connect(unlock)
+  currentCabinSlot.connect(currentCabin)
+  accountReset.join(() => musicEngine()?.forget())
+}

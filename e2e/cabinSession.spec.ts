@@ -1,0 +1,45 @@
+import { cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
+import { expect, expectAllHear, heardBy, type Member, test } from './support/voiceRoom'
+
+test('a cabin opens with its voice, comes back with the line, and leaves nothing behind', async ({ people }) => {
+  test.setTimeout(240_000)
+  const { room, members } = await gatherInCabin(await people('anna', 'boris'))
+  const [anna, boris] = members as [Member, Member]
+  await openCabin(anna, room)
+  await expectCabin(anna, {
+    room,
+    roomName: 'Гостиная',
+    voice: 'on',
+    micOn: true,
+    members: [{ nick: anna.nick }] as never,
+  })
+  await openCabin(boris, room)
+  await expectAllHear(members)
+
+  await boris.page.evaluate(() => window.cabinSession.setDeafened(true))
+  await expectCabin(boris, { deafened: true, micOn: false })
+  await boris.page.evaluate(() => window.cabinSession.setMicOn(true))
+  await expectCabin(boris, { deafened: false, micOn: true })
+  await expect.poll(() => heardBy(anna)).toEqual([boris.nick])
+
+  // Out and in again in one breath.
+  await boris.page.evaluate(() => {
+    void window.cabinSession.leaveVoice()
+    return window.cabinSession.joinVoice()
+  })
+  await expectCabin(boris, { voice: 'on' })
+  await expectAllHear(members)
+
+  await boris.page.context().setOffline(true)
+  await expect.poll(() => boris.page.evaluate(() => navigator.onLine)).toBe(false)
+  await boris.page.context().setOffline(false)
+  await expectAllHear(members)
+
+  await anna.page.evaluate(() => window.cabinSession.close())
+  expect(await cabinOf(anna)).toMatchObject({ room: null, voice: 'off', members: [] })
+  expect(await anna.page.evaluate(() => window.voice.localMediaStream())).toBeNull()
+  await expectCabin(boris, {
+    voice: 'on',
+    members: [{ nick: boris.nick }, { nick: anna.nick, inVoice: false }] as never,
+  })
+})

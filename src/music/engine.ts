@@ -1,0 +1,29 @@
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { closeCabin, forgetSession, leaveCabin, leaveQuestion, leaveWarning } from '@/music/session/closeCabin'
+import { openCabin } from '@/music/session/openCabin'
+import { sessionSnapshot } from '@/music/session/sessionSnapshot'
+import { joinVoice, joinVoiceQuestion, leaveVoice } from '@/music/voice/joinVoice'
+import { pttDown, pttUp, setDeafened, setMicOn, setPtt } from '@/music/voice/microphoneRules'
+
+/** The open cabin with its voice and music: everything behind the door. */
+export const engine = {
+  snapshot: sessionSnapshot,
+  open: openCabin,
+  close: closeCabin,
+  forget: forgetSession,
+  leaveCabin,
+  leaveQuestion,
+  leaveWarning,
+  joinVoice,
+  joinVoiceQuestion,
+  leaveVoice,
+  setMicOn,
+  setDeafened,
+  setPtt,
+  pttDown,
+  pttUp,
+  setUserMuted: (nick: string, muted: boolean): void => cabinVoiceMixer.setUserPrefs(nick, { muted }),
+  setUserVolume: (nick: string, volume: number): void => cabinVoiceMixer.setUserPrefs(nick, { volume }),
+}
+
+export type MusicEngine = typeof engine

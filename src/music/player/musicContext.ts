@@ -1,0 +1,31 @@
+import { log } from '@/core/log/logger'
+
+let context: AudioContext | undefined
+
+/** The one audio output of the shared music. Throws where the browser has none. */
+export function getMusicContext(): AudioContext {
+  try {
+    return (context ??= new AudioContext({ latencyHint: 'playback' }))
+  } catch (cause) {
+    throw new Error('В этом браузере нет Web Audio', { cause })
+  }
+}
+
+export function musicContextOrNull(): AudioContext | null {
+  try {
+    return getMusicContext()
+  } catch {
+    return null
+  }
+}
+
+/** In a press: browsers give no sound before one. Never fails. */
+export async function unlockMusicContext(): Promise<void> {
+  const output = musicContextOrNull()
+  if (!output || output.state === 'running') return
+  try {
+    await output.resume()
+  } catch (error) {
+    log.warn('music', 'audio resume failed', error)
+  }
+}

@@ -1,0 +1,25 @@
+import { type CabinMusic, type CabinStay, currentStay, isCurrentStay } from '@/music/session/cabinSession'
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+
+export interface CabinContext {
+  stay: CabinStay
+  music: CabinMusic
+  isCurrent: () => boolean
+  /** Throws when the account, the line, the cabin or its music is another one by now. */
+  check: () => void
+}
+
+/** For steps over this connection that wait. Throws when no cabin of this account is open. */
+export function cabinContext(): CabinContext {
+  const stay = currentStay()
+  if (!stay || stay.account !== bareJid(useSession.getState().jid)) throw new Error('Сначала войдите в свою каюту')
+  const { music } = stay
+  const session = captureSession()
+  const isCurrent = () => isCurrentStay(stay) && stay.music === music && session.isCurrent()
+  const check = () => {
+    if (!isCurrent()) throw new Error('Каюта или аккаунт сменились – действие отменено')
+  }
+  return { stay, music, isCurrent, check }
+}

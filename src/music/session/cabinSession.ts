@@ -1,0 +1,117 @@
+import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicRoomSnapshot'
+import { log } from '@/core/log/logger'
+
+/** What the snapshot tells of the shared music. */
+export type MusicView = Pick<
+  MusicRoomSnapshot,
+  | 'state'
+  | 'isDj'
+  | 'djPresent'
+  | 'clock'
+  | 'head'
+  | 'musicRoom'
+  | 'musicRoomName'
+  | 'handoverTargets'
+  | 'handoverRequests'
+  | 'handoverFeedback'
+  | 'handoverPending'
+>
+
+/**
+ * The shared music of one room, as a stay follows it. Another room's music is another record: whoever waits compares
+ * `stay.music`.
+ */
+export interface CabinMusic {
+  /** Where it plays, bare. The open cabin, unless the user hosts in another one. */
+  readonly room: string
+  view(): MusicView
+  /** The room's people, their keys or the own nick may have changed: what waited for them can go on. */
+  followPeople(): void
+  /** Once a second: brings the player in line with the queue. */
+  applySchedule(): void
+  lineLost(): void
+  /** The user is in the room again. */
+  lineBack(): Promise<void>
+  /** Why others would mind when the user leaves; null when they wouldn't. */
+  leaveWarning(): string | null
+  /** The host goes: whoever comes next takes over. Settles once the room was told, and at once for everybody else. */
+  handOn(): Promise<void>
+  /** Nothing of it may go on. */
+  end(): void
+}
+
+/** One attempt to get into the voice. */
+export interface VoiceEntry {
+  done: Promise<void>
+}
+
+/**
+ * One stay in a cabin, from the moment it is open until it closes. Whatever waits keeps the record and goes on while
+ * `isCurrentStay`, so nothing of an old stay reaches the next one. After a change comes `changed`.
+ */
+export interface CabinStay {
+  /** Bare. */
+  readonly room: string
+  readonly name: string
+  /** The own bare JID. */
+  readonly account: string
+  readonly sameAccount: () => boolean
+  readonly pin?: string
+  music: CabinMusic
+  voice: CabinVoice
+  /** The user wants to be in voice, also while it can't be. */
+  wantsVoice: boolean
+  /** Without a microphone. */
+  listenOnly: boolean
+  /** The running attempt. */
+  entry?: VoiceEntry
+  failedEntries: number
+  /** Until it runs out nobody but the user tries again. */
+  retryTimer?: ReturnType<typeof setTimeout>
+  deafened: boolean
+  /** Who is in the room is known for sure, so coming and going may be heard. */
+  rosterReady: boolean
+  error: string | null
+  notice: string | null
+  uploads: readonly UploadEntry[]
+  closing?: Promise<void>
+  /** What undoes the listeners and timers of the open cabin. */
+  readonly cleanUps: (() => void)[]
+}
+
+let current: CabinStay | null = null
+const listeners = new Set<() => void>()
+
+/** The open cabin. */
+export const currentStay = (): CabinStay | null => current
+export const setCurrentStay = (stay: CabinStay | null): void => void (current = stay)
+
+/** Ask after each wait: a stay ends with its account too. */
+export const isCurrentStay = (stay: CabinStay): boolean => stay === current && stay.sameAccount()
+
+/** Told after each change; the answer unsubscribes. */
+export function onCabinChange(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+let changes = 0
+/** Moves with every change: what was derived before is old. */
+export const changeCount = (): number => changes
+
+/** Something that the snapshot shows may be different now. */
+export function changed(): void {
+  changes++
+  for (const listener of listeners)
+    try {
+      listener()
+    } catch (error) {
+      log.warn('music', 'cabin listener failed', error)
+    }
+}
+
+/** Takes over fields of the stay and tells everybody. */
+export function updateStay(stay: CabinStay, change: Partial<CabinStay>): void {
+  Object.assign(stay, change)
+  changed()
+}

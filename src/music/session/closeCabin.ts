@@ -1,0 +1,92 @@
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { cabinScreenState, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
+import { loadRoomScreens } from '@/cabinmedia/meshDoor'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import type { Asker } from '@/cabins/ports'
+import { resetCabinModeration } from '@/cabins/moderation/watchModeration'
+import { log } from '@/core/log/logger'
+import { requestGeneration } from '@/core/requestGeneration'
+import { wait } from '@/core/wait'
+import { type CabinStay, changed, currentStay, setCurrentStay } from '@/music/session/cabinSession'
+import { endVoice, leaveVoice } from '@/music/voice/joinVoice'
+import { distrustRoster } from '@/music/voice/presenceCues'
+
+/** The others would press dead buttons until the host counts as gone; but nobody wants to wait for them for long. */
+const HAND_ON_MS = 1000
+
+/** The cabin that is being opened; closing ends that too. */
+export const openings = requestGeneration()
+
+/** Closes the open cabin; the user stays in its room. */
+export function closeCabin(): Promise<void> {
+  openings.retire()
+  const stay = currentStay()
+  if (!stay) {
+    resetCabinModeration()
+    return Promise.resolve()
+  }
+  stay.closing ??= close(stay)
+  return stay.closing
+}
+
+async function close(stay: CabinStay): Promise<void> {
+  const { room } = stay
+  distrustRoster()
+  log.info('music', 'room close', { room })
+  if (roomCallManager.currentRoom === room) roomCallManager.setMicOn(false)
+  await Promise.race([stay.music.handOn().catch(() => {}), wait(HAND_ON_MS)])
+  if (currentStay() !== stay) return
+  await stopScreens()
+  if (currentStay() !== stay) return
+  await leaveVoice()
+  if (currentStay() === stay) endStay(stay)
+}
+
+async function stopScreens(): Promise<void> {
+  if (cabinScreenState().sharing) setScreenSharing(false)
+  try {
+    await (await loadRoomScreens()).stopAll()
+  } catch (error) {
+    log.warn('music', 'screen stop before leave failed', error)
+  }
+}
+
+/** Nothing of the stay sounds, listens or ticks any more. */
+function endStay(stay: CabinStay): void {
+  for (const undo of stay.cleanUps.splice(0)) undo()
+  stay.music.end()
+  setCurrentStay(null)
+  cabinVoiceMixer.reset()
+  resetCabinModeration()
+  roomCallManager.setMicrophoneGate(null)
+  changed()
+}
+
+/** The account is gone: nobody is told anything. */
+export function forgetSession(): void {
+  openings.retire()
+  const stay = currentStay()
+  if (!stay) return
+  const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
+  if (isThere) roomCallManager.leave().catch(() => {})
+  endVoice(stay)
+  endStay(stay)
+}
+
+export const leaveWarning = (): string | null => currentStay()?.music.leaveWarning() ?? null
+
+export function leaveQuestion(): string | null {
+  const warning = leaveWarning()
+  return warning && `${warning} Выйти?`
+}
+
+/** Closes the cabin when the user agrees; false when he declined, or another one is open by then. */
+export async function leaveCabin(ask?: Asker): Promise<boolean> {
+  const stay = currentStay()
+  if (!stay) return true
+  const question = leaveQuestion()
+  if (question && ask && !(await ask(question))) return false
+  if (currentStay() !== stay) return false
+  await closeCabin()
+  return true
+}

@@ -1,0 +1,147 @@
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
+import type { RoomCallEvent } from '@/cabinmedia/voice/roomCallSnapshot'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { cabinModerationState, mayUseMicrophone, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { onTresicStatus } from '@/cabins/tresicStatus'
+import { onAnnounced } from '@/core/appBus'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { findContact } from '@/core/session/contactList'
+import type { SessionState } from '@/core/session/sessionState'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { isListedIn, nickOf } from '@/music/session/cabinPeople'
+import { type CabinStay, changed, isCurrentStay } from '@/music/session/cabinSession'
+import { rejoinRoom } from '@/music/session/rejoinCabin'
+import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
+import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
+import { keepMicClosed, keepModeratorMute, syncCabinPresence } from '@/music/voice/microphoneRules'
+import { distrustRoster, feedCues, setPageAsleep, stopCues } from '@/music/voice/presenceCues'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+
+const SCHEDULE_MS = 1000
+
+/** Everything that an open cabin listens to. */
+export function followCabin(stay: CabinStay, forget: () => void): void {
+  const timer = setInterval(() => stay.music.applySchedule(), SCHEDULE_MS)
+  stay.cleanUps.push(
+    () => clearInterval(timer),
+    followPageCache(stay),
+    onAnnounced('tremzor-room-recipients', ({ room }) => {
+      if (room === stay.room || room === stay.music.room) followPeople(stay)
+    }),
+    onCabinModerationChange(() => followModeration(stay)),
+    onMujiPresence((room, _nick, { self, unavailable }) => {
+      if (room !== stay.room || !self) return
+      if (unavailable) distrustRoster()
+      else stay.rosterReady = true
+      feedCues()
+    }),
+    roomCallManager.on((event) => followVoice(stay, event)),
+    cabinVoiceMixer.on(changed),
+    onTresicStatus(() => {
+      feedMixer(stay)
+      changed()
+    }),
+    useSession.subscribe((now, before) => followSession(stay, now, before, forget)),
+    useSettings.subscribe((now, before) => {
+      if (now.callVolume !== before.callVolume) cabinVoiceMixer.setMasterVolume(now.callVolume / 100)
+      if (now.musicVolume !== before.musicVolume || now.cabinPtt !== before.cabinPtt) changed()
+    }),
+  )
+  cabinVoiceMixer.bindSpeakingLevels(roomCallManager.speakingLevels)
+  applyVoiceGate(stay)
+}
+
+/** The browser may keep the page asleep and bring it back later, when the room has long changed. */
+function followPageCache(stay: CabinStay): () => void {
+  const place = () => [getLocalJid(), nickOf(stay.room)].join(' ')
+  let trusted: string | undefined
+  const onHide = ({ persisted }: PageTransitionEvent) => {
+    trusted = persisted && stay.rosterReady ? place() : undefined
+    setPageAsleep(true)
+    distrustRoster()
+  }
+  const onShow = ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) return
+    setPageAsleep(false)
+    const isOnline = useSession.getState().conn === 'online'
+    stay.rosterReady = trusted === place() && isListedIn(stay.room) && isOnline
+    trusted = undefined
+    stopCues()
+    feedCues()
+  }
+  addEventListener('pagehide', onHide)
+  addEventListener('pageshow', onShow)
+  return () => {
+    removeEventListener('pagehide', onHide)
+    removeEventListener('pageshow', onShow)
+    setPageAsleep(false)
+  }
+}
+
+function followPeople(stay: CabinStay): void {
+  feedCues()
+  stay.music.followPeople()
+  resumeVoice(stay)
+  changed()
+}
+
+function followModeration(stay: CabinStay): void {
+  const { room } = stay
+  if (cabinModerationState().room !== room) return
+  keepModeratorMute(stay)
+  const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(room)
+  if (isThere && !mayUseMicrophone(room, nickOf(room))) roomCallManager.setMicOn(false)
+  applyVoiceGate(stay)
+  changed()
+}
+
+function followVoice(stay: CabinStay, event: RoomCallEvent): void {
+  if (event?.type === 'retired') {
+    if (event.room === stay.room) endVoice(stay)
+    return
+  }
+  if (roomCallManager.snapshot()?.room === stay.room) {
+    feedMixer(stay)
+    observeMic(roomCallManager.localVoiceMeterStream())
+    // An attempt of our own tells itself when it is done.
+    if (stay.voice === 'off' && !stay.entry && !stay.closing) {
+      Object.assign(stay, { voice: 'on', wantsVoice: true })
+      keepMicClosed(stay)
+    }
+  } else if (stay.voice === 'on') {
+    if (roomCallManager.leftOnDrop) stay.wantsVoice = false
+    stay.voice = 'off'
+    silenceVoices()
+    stopCues()
+  }
+  feedCues()
+  syncCabinPresence(stay)
+  changed()
+}
+
+function followSession(stay: CabinStay, now: SessionState, before: SessionState, forget: () => void): void {
+  if (bareJid(now.jid) !== stay.account) return forget()
+  if (now.conn !== 'online' && before.conn === 'online') {
+    distrustRoster()
+    stay.music.lineLost()
+    changed()
+  }
+  const isChanged = (room: string) => findContact(now.contacts, room) !== findContact(before.contacts, room)
+  if (isChanged(stay.room) || (stay.music.room !== stay.room && isChanged(stay.music.room))) followPeople(stay)
+  if (now.conn === 'online' && before.conn !== 'online') void returnToCabin(stay)
+}
+
+/** The line is back: the room may have forgotten the user, and the music went on without him. */
+async function returnToCabin(stay: CabinStay): Promise<void> {
+  try {
+    await rejoinRoom(stay.room)
+    if (!isCurrentStay(stay)) return
+    await stay.music.lineBack()
+    retryVoice(stay)
+  } catch (error) {
+    log.warn('music', 'rejoin after reconnect failed', error)
+  }
+}

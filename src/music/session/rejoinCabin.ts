@@ -1,0 +1,38 @@
+import { roomPin } from '@/cabinmedia/ports'
+import { nickOf } from '@/music/session/cabinPeople'
+import { type CabinStay, currentStay, isCurrentStay } from '@/music/session/cabinSession'
+import { distrustRoster } from '@/music/voice/presenceCues'
+import { captureSession } from '@/xmpp/client/captureSession'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { joinMuc } from '@/xmpp/rooms/joinRoom'
+
+/** The return over the current connection, which the voice and the session share. */
+let running: { stay: CabinStay; client: XmppClient | null; rejoin: Promise<void> } | undefined
+
+/** Brings the user back into the open cabin's room, once per connection. */
+export function rejoinRoom(room: string): Promise<void> {
+  const stay = currentStay()
+  if (stay?.room !== room) return Promise.resolve()
+  const { client } = captureSession()
+  if (running?.stay === stay && running.client === client) return running.rejoin
+  const rejoin = enterAgain(stay)
+  running = { stay, client, rejoin }
+  rejoin.catch(() => {
+    if (running?.rejoin === rejoin) running = undefined
+  })
+  return rejoin
+}
+
+async function enterAgain(stay: CabinStay): Promise<void> {
+  const { room, pin } = stay
+  const { isCurrent } = captureSession()
+  const check = () => {
+    if (!isCurrentStay(stay) || !isCurrent()) throw new Error('Каюта или аккаунт сменились – действие отменено')
+  }
+  distrustRoster()
+  const nick = nickOf(room)
+  const password = pin ?? (await roomPin(room).catch(() => undefined))
+  check()
+  await joinMuc(room, { ...(nick && { nick }), ...(password && { password }) })
+  check()
+}

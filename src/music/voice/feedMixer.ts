@@ -1,0 +1,31 @@
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { mayUseMicrophone } from '@/cabins/moderation/moderationState'
+import { TRESIC_SINK_NICK } from '@/cabins/tresicStatus'
+import type { CabinStay } from '@/music/session/cabinSession'
+
+let observed: MediaStream | null = null
+
+/** Measures the user's own voice. */
+export function observeMic(stream: MediaStream | null): void {
+  if (stream === observed) return
+  observed = stream
+  cabinVoiceMixer.watchMine(stream)
+}
+
+/** Whom the moderation silenced is heard by nobody, whatever his own program does. */
+export const applyVoiceGate = ({ room }: CabinStay): void =>
+  cabinVoiceMixer.setModerationGate((nick) => nick === TRESIC_SINK_NICK || mayUseMicrophone(room, nick))
+
+/** Plays the voices of the cabin. */
+export function feedMixer({ room }: CabinStay): void {
+  const call = roomCallManager.snapshot()
+  if (call?.room !== room) return
+  const voices = call.peers.filter(({ state }) => state !== 'failed')
+  cabinVoiceMixer.update(voices.map(({ nick, stream }) => ({ nick, stream })))
+}
+
+export function silenceVoices(): void {
+  cabinVoiceMixer.update([])
+  observeMic(null)
+}

@@ -1,0 +1,166 @@
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { cabinModerationState } from '@/cabins/moderation/moderationState'
+import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
+import { errorText } from '@/core/errorText'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { unlockMusicContext } from '@/music/player/musicContext'
+import { type CabinStay, currentStay, isCurrentStay, updateStay, type VoiceEntry } from '@/music/session/cabinSession'
+import { rejoinRoom } from '@/music/session/rejoinCabin'
+import { observeMic, silenceVoices } from '@/music/voice/feedMixer'
+import {
+  announceEntry,
+  keepMicClosed,
+  keepModeratorMute,
+  startsMuted,
+  syncMicAfterEntry,
+} from '@/music/voice/microphoneRules'
+import { feedCues, stopCues } from '@/music/voice/presenceCues'
+import { recipientWaitNotice, WAITING_NOTICES } from '@/music/voice/recipientWait'
+import { captureSession } from '@/xmpp/client/captureSession'
+
+const UNCHECKED_TEXT = 'Не удалось проверить модерацию каюты. Повторите подключение.'
+export const NO_MIC_NOTICE = 'Без микрофона: вы слушаете. Разрешить – в настройках'
+const NO_USABLE_MIC_NOTICE = 'Вы слушаете. Выберите доступный микрофон в настройках каюты'
+
+const MIC_DENIED_ERROR_NAMES = ['NotAllowedError', 'NotFoundError', 'NotReadableError', 'SecurityError']
+const CONSTRAINT_ERROR_NAMES = ['OverconstrainedError', 'ConstraintNotSatisfiedError']
+
+const FIRST_RETRY_MS = 10_000
+const LONGEST_RETRY_MS = 60_000
+
+const isNamed = (error: unknown, names: readonly string[]) => error instanceof Error && names.includes(error.name)
+
+export const isMicDenied = (error: unknown): boolean =>
+  errorText(error) === 'Нет доступа к микрофону' || isNamed(error, MIC_DENIED_ERROR_NAMES)
+
+/** What the voice of the cabin would end. */
+export function joinVoiceQuestion(): string | null {
+  const room = currentStay()?.room
+  const elsewhere = roomCallManager.currentRoom ?? roomCallManager.joiningRoom
+  return room && elsewhere && elsewhere !== room ? 'Групповой звонок в другом чате завершится. Войти?' : null
+}
+
+interface VoiceOptions {
+  listenOnly?: boolean
+}
+
+/** Enters the voice of the open cabin. Never rejects: the snapshot tells what is in the way. One attempt at a time. */
+export function joinVoice({ listenOnly = false }: VoiceOptions = {}): Promise<void> {
+  const stay = currentStay()
+  if (!stay || stay.closing || stay.voice === 'on') return Promise.resolve()
+  if (stay.entry) return stay.entry.done
+  clearTimeout(stay.retryTimer)
+  stay.retryTimer = undefined
+  const entry: VoiceEntry = { done: Promise.resolve() }
+  stay.entry = entry
+  entry.done = enterVoice(stay, entry, listenOnly).finally(() => {
+    if (stay.entry === entry) stay.entry = undefined
+  })
+  return entry.done
+}
+
+async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolean): Promise<void> {
+  const { room } = stay
+  const { isCurrent } = captureSession()
+  /** Whoever ended it owns the state from then on. */
+  const isWanted = () => isCurrentStay(stay) && stay.entry === entry && isCurrent()
+  stopCues()
+  await refreshCabinModeration()
+  if (!isWanted()) return
+  const moderation = cabinModerationState()
+  if (moderation.room !== room || (moderation.status !== 'ready' && moderation.status !== 'legacy'))
+    return endAttempt(stay, UNCHECKED_TEXT)
+  keepModeratorMute(stay)
+  Object.assign(stay, { wantsVoice: true, listenOnly })
+  const notice = recipientWaitNotice(stay)
+  if (notice) return updateStay(stay, { notice, error: null })
+  updateStay(stay, { voice: 'joining', notice: null, error: null })
+  announceEntry(stay)
+  void unlockMusicContext()
+  try {
+    await enterMesh(stay, isWanted)
+  } catch (error) {
+    if (isWanted()) {
+      log.warn('music', 'voice join failed', error)
+      return endAttempt(stay, errorText(error))
+    }
+  }
+  if (!isWanted()) {
+    log.info('music', 'voice join dropped', { room })
+    // Only the line broke: nobody else has taken over.
+    if (isCurrentStay(stay) && stay.entry === entry) endAttempt(stay, null)
+    return
+  }
+  if (!isInVoice(room)) return updateStay(stay, { voice: 'off' })
+  Object.assign(stay, { voice: 'on', failedEntries: 0 })
+  feedCues()
+  observeMic(roomCallManager.localVoiceMeterStream())
+  syncMicAfterEntry(stay)
+  keepMicClosed(stay)
+  updateStay(stay, {})
+}
+
+const isInVoice = (room: string) => roomCallManager.snapshot()?.room === room
+
+/** With a microphone, or without one where there is none to use. */
+async function enterMesh(stay: CabinStay, isWanted: () => boolean): Promise<void> {
+  const { room, listenOnly } = stay
+  const options = { silent: true, rejoinMuc: rejoinRoom }
+  try {
+    await roomCallManager.join(room, { ...options, listenOnly, ...(!listenOnly && { startMuted: startsMuted(stay) }) })
+  } catch (error) {
+    const isUnusable = isNamed(error, CONSTRAINT_ERROR_NAMES)
+    if (!isWanted() || listenOnly || (!isUnusable && !isMicDenied(error))) throw error
+    log.warn('music', 'no microphone, joining voice as listener', error)
+    stay.listenOnly = true
+    await roomCallManager.join(room, { ...options, listenOnly: true })
+    if (!isWanted()) return
+    stay.notice = isUnusable ? NO_USABLE_MIC_NOTICE : NO_MIC_NOTICE
+    showToast(stay.notice)
+  }
+}
+
+/** While the user still wants to be in voice it is tried again, ever more seldom. */
+function endAttempt(stay: CabinStay, error: string | null): void {
+  if (stay.wantsVoice) {
+    const delay = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** stay.failedEntries++)
+    stay.retryTimer = setTimeout(() => retryVoice(stay), delay)
+  }
+  updateStay(stay, { voice: 'off', error })
+}
+
+/** Something is better than at the last attempt. */
+export function retryVoice(stay: CabinStay): void {
+  clearTimeout(stay.retryTimer)
+  stay.retryTimer = undefined
+  resumeVoice(stay)
+}
+
+/** Enters the voice that the user wants, once nothing is in the way any more. */
+export function resumeVoice(stay: CabinStay): void {
+  if (!isCurrentStay(stay) || !stay.wantsVoice || stay.voice !== 'off' || stay.entry || stay.retryTimer) return
+  const notice = recipientWaitNotice(stay)
+  if (notice) {
+    if (notice !== stay.notice) updateStay(stay, { notice })
+  } else if (roomCallManager.busyElsewhere(stay.room)) {
+    if (WAITING_NOTICES.includes(stay.notice) && stay.notice) updateStay(stay, { notice: null })
+  } else void joinVoice(stay)
+}
+
+/** The voice is over, whoever ended it. */
+export function endVoice(stay: CabinStay): void {
+  clearTimeout(stay.retryTimer)
+  stopCues()
+  silenceVoices()
+  const over = { entry: undefined, retryTimer: undefined, wantsVoice: false, listenOnly: false, failedEntries: 0 }
+  updateStay(stay, { ...over, voice: 'off' })
+}
+
+export async function leaveVoice(): Promise<void> {
+  const stay = currentStay()
+  if (!stay) return
+  const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
+  endVoice(stay) // at once: whoever comes back in the next moment starts anew
+  if (isThere) await roomCallManager.leave()
+}

@@ -1,0 +1,115 @@
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { cabinScreenState, setCabinSelfSignals } from '@/cabinmedia/state/cabinMediaState'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/moderationState'
+import { playRadioBlip } from '@/core/notify/sounds'
+import { useSettings } from '@/core/settings/settingsStore'
+import { nickOf } from '@/music/session/cabinPeople'
+import { type CabinStay, changed, currentStay, updateStay } from '@/music/session/cabinSession'
+import { refreshCueVolume } from '@/music/voice/presenceCues'
+
+/* When the microphone of the open cabin is on. The voice itself does the switching. */
+
+const MODERATION_NOTICE = 'Микрофон пока недоступен: проверьте модерацию каюты'
+
+const settings = () => useSettings.getState()
+const maySpeak = ({ room }: CabinStay) => mayUseMicrophone(room, nickOf(room))
+
+/** A moderator's mute stays when he lifts it: the user decides himself when he speaks again. */
+export function keepModeratorMute({ room, account }: CabinStay): void {
+  if (isVoiceMutedByModerator(room, account) && !settings().cabinMicMuted) settings().patch({ cabinMicMuted: true })
+}
+
+export function startsMuted(stay: CabinStay): boolean {
+  const { cabinMicMuted, cabinPtt } = settings()
+  return !maySpeak(stay) || cabinMicMuted || cabinPtt || stay.deafened
+}
+
+/** "Off" also ends an opening that still runs. */
+function switchMic(on: boolean): void {
+  if (!on || !roomCallManager.isMicOn) roomCallManager.setMicOn(on)
+}
+
+/** The key to speak is down. A pointer that merely passes over its button lets go of nothing. */
+let talking = false
+
+/** The user is in voice: his microphone becomes what he wants by now. */
+export const syncMicAfterEntry = (stay: CabinStay): void => switchMic(!stay.listenOnly && !startsMuted(stay))
+
+/** Whoever holds a key to speak, or hears nobody, isn't heard either. */
+export function keepMicClosed({ deafened }: CabinStay): void {
+  if (deafened || settings().cabinPtt) switchMic(false)
+}
+
+function restoreMic(stay: CabinStay, wanted: boolean): void {
+  if (stay.voice !== 'on') return
+  if (wanted && (!maySpeak(stay) || stay.listenOnly || settings().cabinMicMuted)) return
+  switchMic(wanted)
+}
+
+/** Tells the others what the user's tile shows. */
+export function syncCabinPresence(stay: CabinStay): void {
+  const { voice, deafened, room } = stay
+  const mic = voice === 'on' ? roomCallManager.isMicOn : null
+  const isNew = setCabinSelfSignals({ mic, deaf: deafened, cam: roomCallManager.isCameraOn() })
+  if (!isNew || voice !== 'on' || roomCallManager.joiningRoom || roomCallManager.currentRoom !== room) return
+  roomCallManager.resendPresence().catch(() => {}) // the next change tells it
+}
+
+/** What the first presence in voice says. */
+export function announceEntry(stay: CabinStay): void {
+  const { cam } = cabinScreenState().self
+  setCabinSelfSignals({ mic: !stay.listenOnly && !startsMuted(stay), deaf: stay.deafened, cam })
+}
+
+export function setMicOn(on: boolean): void {
+  const stay = currentStay()
+  if (on && stay && !maySpeak(stay)) return updateStay(stay, { notice: MODERATION_NOTICE })
+  if (on && stay) {
+    Object.assign(stay, { listenOnly: false, notice: null })
+    if (stay.deafened) setDeafened(false)
+  }
+  settings().patch({ cabinMicMuted: !on })
+  if (!stay) return
+  // One that is to open during an entry opens at its end.
+  if (stay.voice === 'on' || (!on && roomCallManager.joiningRoom === stay.room)) switchMic(on)
+  changed()
+}
+
+export function setDeafened(deafened: boolean): void {
+  const stay = currentStay()
+  if (!stay) return
+  stay.deafened = deafened
+  refreshCueVolume()
+  cabinVoiceMixer.setDeafened(deafened)
+  restoreMic(stay, !deafened && !settings().cabinPtt)
+  syncCabinPresence(stay)
+  changed()
+}
+
+/** Whether the user speaks only while he holds a key. */
+export function setPtt(on: boolean): void {
+  settings().patch({ cabinPtt: on })
+  const stay = currentStay()
+  if (!stay) return
+  restoreMic(stay, !on && !stay.deafened)
+  changed()
+}
+
+export function pttDown(): void {
+  const stay = currentStay()
+  const { cabinPtt, cabinMicMuted } = settings()
+  if (stay?.voice !== 'on' || !cabinPtt || cabinMicMuted || stay.deafened || !maySpeak(stay)) return
+  talking = true
+  switchMic(true)
+  changed()
+}
+
+export function pttUp(): void {
+  const wasTalking = talking
+  talking = false
+  if (!wasTalking || currentStay()?.voice !== 'on' || !settings().cabinPtt) return
+  switchMic(false)
+  playRadioBlip()
+  changed()
+}

@@ -1,0 +1,27 @@
+import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { useSession } from '@/core/session/sessionStore'
+import { cabinContact } from '@/music/session/cabinPeople'
+import type { CabinStay } from '@/music/session/cabinSession'
+
+export const CABIN_RECONNECT_NOTICE = 'Восстанавливаем связь с каютой – затем подключим голос'
+const MEMBER_KEYS_NOTICE = 'Ждём защищённые данные участников – затем подключим голос'
+const RECIPIENT_REVIEW_NOTICE = 'Проверьте участников каюты – затем подключим защищённый разговор'
+
+export const WAITING_NOTICES: readonly (string | null)[] = [
+  CABIN_RECONNECT_NOTICE,
+  MEMBER_KEYS_NOTICE,
+  RECIPIENT_REVIEW_NOTICE,
+]
+
+/** What must be known before anything sealed can go to the cabin's people; null when nothing is missing. */
+export function recipientWaitNotice({ room, account }: Pick<CabinStay, 'room' | 'account'>): string | null {
+  const { jid, getMucMemberBareJids, resolveMucOccupantJid } = useSession.getState()
+  const { mucJoined, mucNick, mucOccupants = [] } = cabinContact(room) ?? {}
+  if (!jid || !mucJoined || !mucNick) return CABIN_RECONNECT_NOTICE
+  if (mucOccupants.some((nick) => nick !== mucNick && !resolveMucOccupantJid(room, nick))) return MEMBER_KEYS_NOTICE
+  const isKnown = unconfirmedRoomRecipients(account, room, getMucMemberBareJids(room)).length === 0
+  return isKnown ? null : RECIPIENT_REVIEW_NOTICE
+}
+
+export const recipientsReady = (room: Pick<CabinStay, 'room' | 'account'>): boolean =>
+  recipientWaitNotice(room) === null
