@@ -153,6 +153,35 @@ test('in a room needs everybody known and confirmed; its echo is nothing new', a
   expect((await there.openControl(message))!.getChild('reactions', NS.REACTIONS)).toBeDefined()
 })
 
+test('music in a room goes to whoever is there and confirmed, and needs nobody', async () => {
+  const { here, there, anna, boris, arriving } = await twoPeople()
+  const [stranger] = await makePeople('vera')
+  const cabin = 'music-2@groups.kavinta.test'
+  for (const { useSession, jid } of [here, there]) {
+    useSession.getState().setOnline(jid)
+    const mucNick = jid === here.jid ? 'Аня' : 'Боря'
+    useSession.getState().setContacts([{ jid: cabin, name: 'Каюта', kind: 'group', mucJoined: true, mucNick }])
+    useSession.getState().setMucOccupant(cabin, 'Аня', true, here.jid)
+  }
+  const session = here.useSession.getState()
+  const seal = () => here.sealControl('music', cabin, 'groupchat', music())
+  session.setMucMembers(cabin, [{ jid: stranger!.jid, affiliation: 'member' }])
+  expect(await seal()).toEqual([])
+  session.setMucOccupant(cabin, 'Вера', true, `${stranger!.jid}/phone`)
+  here.saveRoomRecipients(anna, cabin, [stranger!.jid, boris])
+  expect(await seal()).toEqual([]) // she has no keys
+
+  session.setMucOccupant(cabin, 'Боря', true, there.jid)
+  there.saveRoomRecipients(boris, cabin, [anna])
+  const message = arriving(await seal(), { type: 'groupchat', from: `${cabin}/Аня` })
+  expect((await there.openControl(message))!.getChild('music', NS.MUSIC)).toBeDefined()
+  here.saveRoomRecipients(anna, cabin, [stranger!.jid])
+  expect(await seal()).toEqual([])
+
+  session.setMucOccupant(cabin, 'Аня', false)
+  await expect(seal()).rejects.toThrow('Проверяем участников каюты – повторите')
+})
+
 test('music can be handed over directly to the device of somebody in the same cabin', async () => {
   const { here, there, anna, boris, arriving } = await twoPeople()
   const cabin = 'music-1@groups.kavinta.test'

@@ -10,7 +10,6 @@ import {
 import { callElementToTree } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'
 import type { Contact } from '@/core/session/contact'
-import { useSession } from '@/core/session/sessionStore'
 import {
   controlClock,
   identityOf,
@@ -21,16 +20,19 @@ import {
   roomOf,
 } from '@/crypto/control/controlParties'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
+import { getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
+import type { EncryptOptions } from '@/crypto/manager/recipients'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { roomReaders } from '@/xmpp/sending/transmitText'
 
 export const MAX_ENVELOPE_BYTES = 262_144
 
 /**
  * The two elements that carry a feature's element unreadable for anybody else. Throws with a text for the user;
- * nothing is ever sent in the clear instead. `cabinPeer`: the recipient's place in the cabin, when music is handed
- * over directly to its device.
+ * nothing is ever sent in the clear instead. No elements: music for a room where nobody can hear it. `cabinPeer`: the
+ * recipient's place in the cabin, when music is handed over directly to its device.
  */
 export async function sealControl(
   kind: ControlKind,
@@ -53,7 +55,10 @@ export async function sealControl(
   if (!senderRoute) throw new Error('Проверяем участников каюты')
   const recipient = type === 'groupchat' ? bareJid(to) : identityOf(account, to, room)
   if (!isJidShaped(recipient)) throw new Error('Не удалось проверить получателя')
-  const members = room && type === 'groupchat' ? membersOf(room) : undefined
+  const readersOf = kind === 'music' ? listenersIn : membersOf
+  const people = room && type === 'groupchat' ? readersOf(account, room) : undefined
+  const isConcert = kind === 'music' && people !== undefined
+  if (isConcert && people.awayMembers.length === 0) return []
 
   const envelope: ControlEnvelope = {
     v: 1,
@@ -72,8 +77,9 @@ export async function sealControl(
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call rings only where the user confirmed the device, but whoever calls from another one must hear the answer.
   const readers = kind === 'call' && jidResource(to) ? 'all' : undefined
-  const elements = await encryptMessage(recipient, text, { members, readOnce: true, readers })
+  const elements = await encryptMessage(recipient, text, { ...people, readOnce: true, readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
+  if (!elements && isConcert && UNREACHED.includes(getLastEncryptReason())) return []
   const encrypted = (elements ?? []).filter((element) => element.is('encrypted', NS.OMEMO))
   if (encrypted.length !== 1) throw new Error('Не удалось защитить действие – открытые данные не отправлены')
   return [encrypted[0]!, xml('control', { xmlns: CONTROL_NS, kind })]
@@ -105,12 +111,33 @@ function placeForHandover(account: string, { kind, to, type, child, room, cabinP
   return place
 }
 
-/** Everybody in the room; somebody unknown would silently miss the action. */
-function membersOf(room: Contact): string[] {
-  const { mucOccupants = [], mucOccupantJids = {}, mucNick } = room
-  if (mucOccupants.some((nick) => nick !== mucNick && !Object.hasOwn(mucOccupantJids, nick)))
-    throw new Error('Проверяем участников каюты – повторите действие через несколько секунд')
-  const members = useSession.getState().getMucMemberBareJids(room.jid)
-  if (members.length === 0) throw new Error('В каюте ещё нет проверенных получателей')
-  return members
+/** None of the room's people has a device that can be written to. */
+const UNREACHED: readonly (string | null)[] = ['no_devices', 'no_session']
+
+const unknownPeople = () => new Error('Проверяем участников каюты – повторите действие через несколько секунд')
+
+type Readers = Required<Pick<EncryptOptions, 'members' | 'awayMembers'>>
+
+/** Somebody unknown would silently miss the action. */
+function demandKnownPeople({ mucOccupants = [], mucOccupantJids = {}, mucNick }: Contact): void {
+  if (mucOccupants.some((nick) => nick !== mucNick && !Object.hasOwn(mucOccupantJids, nick))) throw unknownPeople()
+}
+
+function membersOf(account: string, room: Contact): Readers {
+  demandKnownPeople(room)
+  const readers = roomReaders(account, room.jid)
+  if (readers.members.length + readers.awayMembers.length === 0)
+    throw new Error('В каюте ещё нет проверенных получателей')
+  return readers
+}
+
+/** Music is for whoever is there. One person who can't be reached, or isn't confirmed yet, must not silence the rest. */
+function listenersIn(account: string, room: Contact): Readers {
+  demandKnownPeople(room)
+  const { mucOccupants = [], mucOccupantJids = {}, mucNick = '' } = room
+  // The own entry ends the list of people: until it is there, nobody knows who is.
+  if (!mucOccupants.includes(mucNick)) throw unknownPeople()
+  const present = new Set(mucOccupants.map((nick) => bareJid(mucOccupantJids[nick])))
+  const awayMembers = [...present].filter((jid) => jid !== account && isConfirmedRoomRecipient(account, room.jid, jid))
+  return { members: [], awayMembers }
 }

@@ -3,11 +3,13 @@ import type { MusicTrack } from '@/cabins/musicRoomSnapshot'
 
 const MAX_ADDRESS_LENGTH = 2048
 
+const urlOf = (text: string): URL | undefined => (URL.canParse(text) ? new URL(text) : undefined)
+
 /** The address as it was given, or nothing when no player may open it. */
 export function sanitizeTrackUrl(text: string): string {
   const address = text.trim()
   if (!address || address.length > MAX_ADDRESS_LENGTH) return ''
-  const url = URL.parse(address)
+  const url = urlOf(address)
   if (!url?.host) return ''
   if (url.protocol === 'https:' || url.protocol === 'http:') return address
   // The key of an uploaded file stands behind the "#".
@@ -33,7 +35,7 @@ export function parseYandexMusicLink(text: unknown): ServiceLink | undefined {
   if (typeof text !== 'string') return undefined
   const link = text.trim()
   if (!link || link.length > MAX_ADDRESS_LENGTH || /[\s\p{Cc}]/u.test(link)) return undefined
-  const url = URL.parse(link)
+  const url = urlOf(link)
   if (url?.protocol !== 'https:' || url.username || url.password || url.port) return undefined
   if (!MUSIC_LINK_HOSTS.includes(url.hostname)) return undefined
   const path = url.pathname.split('/').filter(Boolean).join('/')

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
+import { wait } from '@/core/wait'
+import { arrivedAt } from '@/xmpp/session/arrivalTimes'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -116,10 +118,18 @@ test('opens sealed controls for the features; only reactions go on to the chat',
     noise: xml('message', { id: 'noise' }, xml('strange')),
   }
   const songs: string[] = []
-  plug(sealedControl.open, ({ attrs }) => Promise.resolve(opened[attrs.id!]!))
-  onTestFinished(
-    messageTakers.join((message) => Boolean(message.getChild('music')) && songs.push(message.attrs.id!) > 0),
-  )
+  const openedAt: Record<string, number> = {}
+  plug(sealedControl.open, async ({ attrs }) => {
+    await wait(5)
+    openedAt[attrs.id!] = performance.now()
+    return opened[attrs.id!]!
+  })
+  const takeSong = (message: Element) => {
+    if (!message.getChild('music')) return false
+    expect(openedAt.song! - arrivedAt(message)).toBeGreaterThan(3)
+    return songs.push(message.attrs.id!) > 0
+  }
+  onTestFinished(messageTakers.join(takeSong))
   for (const id of Object.keys(opened)) await write(id, xml('control', { xmlns: CONTROL_NS, kind: 'music' }))
   await write('text', xml('body', {}, 'Привет'))
   await arrived('text')

@@ -24,6 +24,7 @@ import {
 } from '@/xmpp/ports'
 import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
 import { hasReactions } from '@/xmpp/sending/reactions'
+import { arrivedAt, noteArrival } from '@/xmpp/session/arrivalTimes'
 import { inCallOrder } from '@/xmpp/session/callControls'
 import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
@@ -93,6 +94,7 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   if (taken) return
   const controlKind = message.getChild('control', CONTROL_NS)?.attrs
   if (controlKind) {
+    noteArrival(message)
     const open = () => handleControlMessage(session, message)
     if (!sentByUs) void (controlKind.kind === 'call' ? inCallOrder(session, open) : open())
     return
@@ -134,6 +136,7 @@ export async function handleControlMessage(session: LiveSession, message: Elemen
   if (!isCurrentSession(session)) return
   try {
     const opened = await control.open(message)
+    if (opened) noteArrival(opened, arrivedAt(message))
     if (!opened || isStaleEvent(session, 'encrypted-control') || takenBy(messageTakers, opened)) return
     if (hasReactions(opened)) await handleChatMessageSafely(opened)
   } catch (error) {
