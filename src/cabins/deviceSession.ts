@@ -1,5 +1,6 @@
+import { captureSession } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 export interface DeviceSession {
   /** The full address of this device. */
@@ -12,11 +13,9 @@ export interface DeviceSession {
 
 /** For steps that may only go on over the connection on which they began. */
 export function deviceSession(changed = 'Сеанс сменился'): DeviceSession {
-  const local = getLocalJid()
-  const socket = getXmpp()
-  const isCurrent = () => getLocalJid() === local && getXmpp() === socket
+  const { client: socket, isCurrent } = captureSession()
   const check = () => {
     if (!isCurrent()) throw new Error(changed)
   }
-  return { local, socket, isCurrent, check }
+  return { local: getLocalJid(), socket, isCurrent, check }
 }

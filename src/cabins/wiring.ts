@@ -18,4 +18,5 @@ export function wireCabins(): void {
   spaceHead.forgetMasterPassword.connect(forgetMasterPassword)
   roomPin.connect(async (room) => (await import('@/cabins/catalog/roomCatalog')).roomPin(room))
   afterStart.join(async () => (await import('@/cabins/rooms/unfinishedRooms')).watchForUnfinishedRooms())
+  afterStart.join(async () => (await import('@/cabins/list/watchCabins')).watchCabins())
 }

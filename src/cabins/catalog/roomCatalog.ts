@@ -159,12 +159,13 @@ export async function dropRoomMember(room: string, member: string): Promise<void
   })
 }
 
+const pinOfRun = (room: string) => sessionRoomPins.get(roomPinKey(catalogAccount(), room))
+
 /** The PIN of this run first: it is the newer one where the catalog couldn't be written. */
+export const pinIn = ({ rooms }: RoomCatalog, room: string): string | undefined =>
+  pinOfRun(room) ?? rooms.find(({ jid }) => bareJid(jid) === bareJid(room))?.pin
+
 export async function roomPin(room: string): Promise<string | undefined> {
   if (isCircleCabin(room)) return undefined
-  const session = catalogSession()
-  const pin = sessionRoomPins.get(roomPinKey(session.account, room))
-  if (pin) return pin
-  const { rooms } = await load(session, false)
-  return rooms.find(({ jid }) => bareJid(jid) === bareJid(room))?.pin
+  return pinOfRun(room) ?? pinIn(await loadRoomCatalog(), room)
 }

@@ -1,6 +1,8 @@
 import { catalogSession, keepPinForRun, rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { authenticatedRoomInvite, isOwnCabin, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
 import { isTrustedInvite } from '@/cabins/invites/inviteTrust'
+import { openDoor } from '@/cabins/list/closedDoors'
+import { nameCabins } from '@/cabins/list/knownCabins'
 import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { localPart } from '@/core/jid'
@@ -31,6 +33,8 @@ function noteAccepted(key: string, issuedAt: number): void {
 export function showInvitedCabin(room: string, name: string, pin?: string): void {
   if (!isOwnCabin(room)) return
   keepPinForRun(room, pin)
+  openDoor(room)
+  nameCabins([{ jid: room, name }], () => true)
   ensureContact(room, { name: name.trim() || localPart(room), kind: 'group' })
 }
 

@@ -10,6 +10,7 @@ export interface CabinRow {
   occupants: number
   /** It is the open cabin. */
   here: boolean
+  /** The user is going in, from his press on. */
   joining: boolean
   /** The user owns it. */
   mine?: true
@@ -27,6 +28,8 @@ export interface CabinListSnapshot {
   ptt: boolean
   notice: string | null
   error: string | null
+  /** A new cabin is being made: nobody can begin another one. */
+  creating: boolean
   /** The list was read once for this account. */
   loaded: boolean
   /** Moves with the names of the circles' cabins. */

@@ -83,15 +83,18 @@ export async function discoverMusicRooms(): Promise<NamedRoom[]> {
   }
 }
 
+export function refusalText(name: string, reason: DenialReason): string {
+  const cabin = `В каюту «${name}»`
+  return reason === 'pin' ? `${cabin} не пустили – нужен пинкод` : `${cabin} вас не звали`
+}
+
 /** The room let us not in, or we left it before it could. */
 export class CabinEntryError extends Error {
   /** None when nobody refused. */
   readonly reason?: DenialReason
 
-  constructor(room: string, reason?: DenialReason) {
-    const cabin = `В каюту «${roomInfo(room).name}»`
-    const refusal = reason === 'pin' ? `${cabin} не пустили – нужен пинкод` : `${cabin} вас не звали`
-    super(reason ? refusal : 'Вход в каюту отменён')
+  constructor(name: string, reason?: DenialReason) {
+    super(reason ? refusalText(name, reason) : 'Вход в каюту отменён')
     this.reason = reason
   }
 }
@@ -101,6 +104,7 @@ export async function joinMusicRoomMuc(jid: string, pin?: string): Promise<void>
   const room = bareJid(jid)
   // A join that still runs marks the room as joined before the room has answered.
   if (contactOf(room)?.mucJoined && isMucSendReady(room)) return
+  const { name } = roomInfo(room) // whoever hears of a refusal forgets it
   let reason: DenialReason | undefined
   const stopListening = mucDenied.subscribe((denied, why) => {
     if (denied === room) reason = why
@@ -110,7 +114,7 @@ export async function joinMusicRoomMuc(jid: string, pin?: string): Promise<void>
   } finally {
     stopListening()
   }
-  if (!contactOf(room)?.mucJoined) throw new CabinEntryError(room, reason)
+  if (!contactOf(room)?.mucJoined) throw new CabinEntryError(name, reason)
 }
 
 export const leaveMusicRoomMuc = (jid: string): Promise<void> => leaveMuc(bareJid(jid))

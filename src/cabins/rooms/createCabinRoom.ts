@@ -2,6 +2,7 @@ import { rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
 import { joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { abandonRoom, destroyMusicRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
+import { perAccount } from '@/core/account/perAccount'
 import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
@@ -17,9 +18,9 @@ export { destroyMusicRoom }
 
 const CREATING_MS = 60_000
 
-const creatingMusicRooms = new Set<string>()
+const creatingMusicRooms = perAccount(() => new Set<string>())
 /** Its creation began within the last minute. */
-export const isCreatingMusicRoom = (jid: string): boolean => creatingMusicRooms.has(bareJid(jid))
+export const isCreatingMusicRoom = (jid: string): boolean => creatingMusicRooms().has(bareJid(jid))
 
 export const setRoomContactName = (jid: string, name: string): void =>
   useSession.getState().setContactName(bareJid(jid), name)
@@ -59,8 +60,9 @@ export async function createMusicRoom(
   if (pin && !isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
   const room = musicRoomJidFor()
   const { account, isCurrent, sameAccount } = captureSession()
-  creatingMusicRooms.add(room)
-  setTimeout(() => creatingMusicRooms.delete(room), CREATING_MS)
+  const creating = creatingMusicRooms()
+  creating.add(room)
+  setTimeout(() => creating.delete(room), CREATING_MS)
 
   // Until its form arrives a new room is open to everybody: whatever happens before, it must not stay.
   noteUnfinished(account, room)

@@ -27,6 +27,7 @@ const FEATURES = [
   `${NS.OMEMO}.devicelist+notify`,
   NS.MDS_DISPLAYED,
   `${NS.MDS_DISPLAYED}+notify`,
+  `${NS.BOOKMARKS2}+notify`,
   'urn:xmpp:avatar:metadata+notify',
 ]
 

@@ -1,0 +1,155 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
+import { cabinList } from '@/cabins/list/cabinList'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
+import { watchCabins } from '@/cabins/list/watchCabins'
+import { joinMusicRoomMuc, musicRoomJidFor } from '@/cabins/rooms/cabinRooms'
+import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { fetchPrivateCabins } from '@/cabins/service/serviceCabins'
+import { testCabinSession } from '@/cabins/testing/testCabinSession'
+import { testSecrets } from '@/cabins/testing/testSecrets'
+import { usePromptDialog } from '@/core/ask/prompt'
+import { NS } from '@/core/namespaces'
+import { toastRoot } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { encryption, rooms } from '@/xmpp/ports'
+import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { mucRoomExists } from '@/xmpp/rooms/createRoom'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { connectPeer, control, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
+import { plug } from '@/xmpp/testing/plug'
+
+let unplug: () => void
+beforeEach(() => {
+  testSecrets()
+  toastRoot().replaceChildren()
+  unplug = rooms.handlePresence.connect(handleMucPresence)
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  unplug()
+})
+
+async function signIn({ name, password }: Person): Promise<void> {
+  await disconnectXmpp()
+  await connectXmpp({ user: name, password })
+  await vi.waitFor(() => expect(useSession.getState().contacts.some(({ subscription }) => subscription)).toBe(true))
+}
+const yes = () => Promise.resolve(true)
+const rows = () => useCabinSnapshot.getState().rows
+const soon = (look: () => unknown) => vi.waitFor(look, 20_000)
+const toasts = () => Array.from(toastRoot().querySelectorAll('.toast-text'), (toast) => toast.textContent)
+const membership = (person: Person, affiliation: string) =>
+  xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { jid: person.jid, affiliation }))
+
+test('a cabin is made once, found by who was invited, and gone when his access ends', async () => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  const invitations: string[] = []
+  plug(encryption.encryptMessage, async (_to, text) => {
+    invitations.push(text)
+    return [xml('encrypted', { xmlns: 'test' })]
+  })
+  testCabinSession()
+  watchCabins()
+  await signIn(anna)
+  const press = () => cabinList.create('Sonata-7', { pin: '4729', see: [boris.jid, anna.jid], confirm: yes })
+  const [room, again] = await Promise.all([press(), press()])
+  expect(again).toBe(room)
+  expect(invitations).toHaveLength(1)
+  await soon(() => expect(rows()).toMatchObject([{ jid: room, name: 'Sonata-7', here: true, mine: true }]))
+  await expect(cabinList.refresh()).resolves.toBeUndefined()
+
+  await signIn(boris)
+  await soon(() => expect(rows()).toMatchObject([{ jid: room, name: 'Каюта', here: false }]))
+  await handleEncryptedRoomInvite(invitations[0]!, anna.jid, boris.jid)
+  await soon(() => expect(rows()).toMatchObject([{ name: 'Sonata-7', occupants: 1 }]))
+  const taps = [cabinList.join(room!, yes), cabinList.join(room!, yes)]
+  await Promise.resolve()
+  expect(rows()[0]!.joining).toBe(true)
+  expect(await Promise.all(taps)).toEqual([true, true])
+  expect(useCabinSnapshot.getState().current).toBe(room)
+
+  const annas = await connectPeer(anna)
+  await annas.client.iqCaller.set(membership(boris, 'none'), room!)
+  await soon(() => expect(toasts()).toContain('Вас убрали из каюты «Sonata-7»'))
+  await soon(() => expect(useCabinSnapshot.getState()).toMatchObject({ rows: [], current: null }))
+  expect(await cabinList.join(room!, yes)).toBe(false)
+  expect(toasts().at(-1)).toMatch(/вас не звали$/)
+  expect(useCabinSnapshot.getState().current).toBeNull()
+})
+
+test('a cabin with a PIN asks for it, and no refresh fails over it', async () => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  await signIn(anna)
+  const room = await createMusicRoom('Соната')
+  await getXmpp()!.iqCaller.set(membership(boris, 'member'), room)
+  const field = (name: string, value: string) => xml('field', { var: name }, xml('value', {}, value))
+  const kind = field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig')
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, kind, field('muc#roomconfig_roomsecret', '1234'))
+  await getXmpp()!.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, form), room)
+
+  testCabinSession()
+  watchCabins()
+  await signIn(boris)
+  await upsertBookmark(room, 'Каюта', true)
+  await cabinList.refresh()
+  await soon(() => expect(rows()).toMatchObject([{ jid: room, name: 'Каюта' }]))
+  expect(await cabinList.join(room, yes)).toBe(false)
+  const prompt = () => usePromptDialog.getState()!
+  expect(prompt().title).toBe('Пинкод каюты «Каюта»')
+  prompt().onSubmit('12')
+  expect(toasts().at(-1)).toBe('Пинкод – 4 цифры')
+  prompt().onSubmit('1234')
+  await soon(() => expect(rows()).toMatchObject([{ here: true }]))
+  await signIn(boris)
+  await soon(() => expect(rows()).toMatchObject([{ jid: room, occupants: 1 }]))
+})
+
+test('a removed cabin is gone for good, and going in by mistake does not bring it back', async () => {
+  const [anna] = (await makePeople('anna', 'boris')) as [Person]
+  testCabinSession()
+  watchCabins()
+  await signIn(anna)
+  const room = (await cabinList.create('Соната', { pin: '4729' }))!
+  expect(await cabinList.remove(room, yes)).toBe(true)
+  expect(toasts()).toEqual(['Каюта удалена'])
+  expect(await mucRoomExists(room)).toBe(false)
+  await cabinList.refresh()
+  expect(rows()).toEqual([])
+
+  const second = (await cabinList.create('Вторая', { pin: '4729' }))!
+  const annas = await connectPeer(anna)
+  await annas.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), second)
+  await soon(() => expect(toasts()).toContain('Каюту «Вторая» удалили'))
+  await upsertBookmark(second, 'Каюта', true)
+  await cabinList.refresh()
+  expect(rows()).toEqual([])
+  await expect(cabinList.remove(second, yes)).rejects.toThrow('Удалить каюту может её создатель')
+
+  const removed = musicRoomJidFor()
+  await joinMusicRoomMuc(removed).catch(() => {}) // it may be gone again already
+  await soon(() => expect(mucRoomExists(removed)).resolves.toBe(false))
+  await soon(() => expect(rows()).toEqual([]))
+})
+
+test('the cabins of circles come and go with their members', async () => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  testCabinSession()
+  watchCabins()
+  await signIn(anna)
+  const circle = `Экипаж-${anna.name}`
+  await control('circle', `${circle} ${anna.name} ${boris.name}`)
+  await soon(() => expect(rows()).toMatchObject([{ name: circle }]))
+  const { jid } = rows()[0]!
+  expect(await cabinList.join(jid, yes)).toBe(true)
+  await expect(cabinList.remove(jid, yes)).rejects.toThrow('Доступ к каюте круга меняется в админке')
+  await control('circle', `${circle} ${boris.name}`)
+  await soon(() => expect(useCabinSnapshot.getState()).toMatchObject({ rows: [], current: null }))
+  expect(await fetchPrivateCabins()).toEqual(new Set())
+})

@@ -1,0 +1,147 @@
+import { rememberRoom, roomPin } from '@/cabins/catalog/roomCatalog'
+import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
+import type { DeviceSession } from '@/cabins/deviceSession'
+import { noteDeclined, openDoor } from '@/cabins/list/closedDoors'
+import { cabinName, knownCabins } from '@/cabins/list/knownCabins'
+import { listAction } from '@/cabins/list/listAction'
+import { refreshCircles } from '@/cabins/list/refreshCabins'
+import { type Asker, cabinSession } from '@/cabins/ports'
+import { CabinEntryError, refusalText } from '@/cabins/rooms/cabinRooms'
+import { fetchCircleCabinAccess, fetchPrivateCabins } from '@/cabins/service/serviceCabins'
+import { confirmAction } from '@/core/ask/confirm'
+import { openPromptDialog } from '@/core/ask/prompt'
+import { perAccount } from '@/core/account/perAccount'
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { useSettings } from '@/core/settings/settingsStore'
+import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { isCircleCabin } from '@/xmpp/rooms/roomJid'
+
+/** Whether the user may go elsewhere: from some cabins he doesn't leave without a question. */
+export async function confirmLeave(ask: Asker = confirmAction): Promise<boolean> {
+  const question = cabinSession.leaveQuestion()
+  return question === null || ask(question)
+}
+
+async function demandCircle(room: string, action: DeviceSession): Promise<void> {
+  if (knownCabins.getState().circles.has(room)) return
+  const isKnown = await refreshCircles(action)
+  action.check()
+  if (!isKnown) throw new Error('Не удалось проверить доступ к каюте круга')
+  if (!knownCabins.getState().circles.has(room)) throw new Error('Каюта круга больше не доступна')
+}
+
+/** The cabin is open already: its voice is what the user wants. */
+async function enterVoice(room: string, ask: Asker, { check }: DeviceSession): Promise<boolean> {
+  if (cabinSession.snapshot().voice !== 'off') return true
+  const question = cabinSession.joinVoiceQuestion()
+  if (question !== null && !(await ask(question))) return false
+  check()
+  if (isCircleCabin(room)) await fetchCircleCabinAccess(room)
+  check()
+  if (cabinSession.snapshot().room !== room) throw new Error('Каюта сменилась – нажмите «Войти» снова')
+  await cabinSession.joinVoice({ listenOnly: useSettings.getState().cabinListenOnly })
+  check()
+  return true
+}
+
+async function demandAccess(room: string): Promise<void> {
+  if (isCircleCabin(room)) await fetchCircleCabinAccess(room)
+  else if (knownCabins.getState().privateRooms.has(room)) {
+    const listed = await fetchPrivateCabins()
+    if (!listed?.has(room)) throw new Error('Каюта больше не доступна')
+  }
+}
+
+/** Asks for the cabin's PIN, and goes in with it. */
+export function askForPin(room: string, initial?: string): void {
+  const { isCurrent } = listAction()
+  const name = cabinName(room)
+  const enterWith = async (pin: string) => {
+    try {
+      await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
+        log.warn('room', 'Ключ каталога не сохранился – повторите после освобождения места', { error }),
+      )
+      if (isCurrent()) await join(room)
+    } catch (error) {
+      if (isCurrent()) showToast(errorText(error))
+    }
+  }
+  openPromptDialog({
+    title: `Пинкод каюты «${name}»`,
+    initial,
+    placeholder: '4 цифры',
+    submitLabel: 'Войти',
+    onSubmit(typed) {
+      if (!isCurrent()) return
+      if (isFourDigitPin(typed)) return void enterWith(typed)
+      showToast('Пинкод – 4 цифры')
+      askForPin(room, typed)
+    },
+  })
+}
+
+/** The cabin that the user pressed last. */
+let wanted = ''
+
+async function enter(room: string, ask: Asker): Promise<boolean> {
+  const action = listAction()
+  const { check } = action
+  wanted = room
+  cabinSession.unlockMusicContext()
+  if (isCircleCabin(room)) await demandCircle(room, action)
+  if (cabinSession.snapshot().room === room) return enterVoice(room, ask, action)
+
+  const pin = await roomPin(room)
+  check()
+  if (!(await confirmLeave(ask))) return false
+  check()
+  await demandAccess(room)
+  check()
+  openDoor(room)
+  const name = cabinName(room)
+  try {
+    await cabinSession.open(room, name, pin)
+  } catch (error) {
+    check()
+    if (!(error instanceof CabinEntryError)) throw error
+    if (error.reason === 'pin') askForPin(room)
+    else if (error.reason) showToast(refusalText(name, error.reason))
+    else if (wanted === room) showToast(error.message)
+    return false
+  }
+  check()
+  return true
+}
+
+const entries = perAccount(() => new Map<string, Promise<boolean>>())
+
+/** Goes into the cabin, or into its voice when it is open already. False when the user or the cabin declined. */
+export function join(jid: string, ask: Asker = confirmAction): Promise<boolean> {
+  const room = bareJid(jid)
+  const running = entries()
+  const same = running.get(room)
+  if (same) return same
+  const showEntering = () => knownCabins.setState({ entering: new Set(running.keys()) })
+  const entry = enter(room, ask).finally(() => {
+    running.delete(room)
+    if (running === entries()) showEntering()
+  })
+  running.set(room, entry)
+  showEntering()
+  return entry
+}
+
+/** The user saw who is inside, and turns around at the door. */
+export async function declineEntry(jid: string): Promise<boolean> {
+  const { check } = listAction()
+  const room = bareJid(jid)
+  if (cabinSession.snapshot().room !== room) return false
+  noteDeclined(room)
+  await leaveMuc(room)
+  check()
+  if (cabinSession.snapshot().room !== room) return true
+  return cabinSession.leaveCabin(() => Promise.resolve(true))
+}

@@ -1,0 +1,104 @@
+import { emitVoiceNotice, type VoiceExitCode } from '@/cabinmedia/voice/voiceNotices'
+import { askForPin } from '@/cabins/list/enterCabin'
+import { forgetCabin } from '@/cabins/list/forgetCabin'
+import { cabinName, dropCircle } from '@/cabins/list/knownCabins'
+import { listAction } from '@/cabins/list/listAction'
+import { refresh } from '@/cabins/list/refreshCabins'
+import { isRemoving, whileRemoving } from '@/cabins/list/removeCabin'
+import { cabinSession } from '@/cabins/ports'
+import { refusalText } from '@/cabins/rooms/cabinRooms'
+import { destroyMusicRoom, isCreatingMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { isCircleCabin } from '@/xmpp/rooms/roomJid'
+import { type DenialReason, mucCreated, mucDenied, mucDestroyed, mucSelfGone } from '@/xmpp/rooms/roomState'
+
+/* What the room service says about cabins that the user didn't ask for. */
+
+const isOpen = (room: string) => cabinSession.snapshot().room === room
+const ignored = () => {}
+
+async function onDenied(room: string, reason: DenialReason): Promise<void> {
+  const { isCurrent } = listAction()
+  if (isCircleCabin(room)) {
+    if (isOpen(room)) await cabinSession.close()
+    if (isCurrent()) refresh().catch(ignored)
+    return
+  }
+  const name = cabinName(room)
+  const { musicRoom } = cabinSession.snapshot()
+  if (!isOpen(room)) {
+    if (musicRoom === room) {
+      cabinSession.dropHostedMusic(room)
+      showToast(refusalText(name, reason))
+    } else if (reason === 'members') await forgetCabin(room)
+    return
+  }
+  await cabinSession.close()
+  if (!isCurrent()) return
+  if (reason === 'pin') return askForPin(room)
+  await forgetCabin(room)
+  showToast(refusalText(name, reason))
+}
+
+async function closeBecause(room: string, code: VoiceExitCode): Promise<void> {
+  emitVoiceNotice(room, code)
+  await cabinSession.close().catch(ignored)
+}
+
+async function onSelfGone(room: string, kicked: boolean): Promise<void> {
+  const { isCurrent } = listAction()
+  const name = cabinName(room)
+  const wasOpen = isOpen(room)
+  if (kicked) dropCircle(room)
+  if (wasOpen) await closeBecause(room, kicked ? 'VOICE_CABIN_ACCESS_REMOVED' : 'VOICE_CABIN_DEPARTED')
+  if (!isCurrent() || !kicked) return
+  if (wasOpen) showToast(`Вас убрали из каюты «${name}»`)
+  if (!isCircleCabin(room)) await forgetCabin(room)
+}
+
+async function onDestroyed(room: string): Promise<void> {
+  const { isCurrent } = listAction()
+  const name = cabinName(room)
+  cabinSession.dropHostedMusic(room)
+  if (isOpen(room)) await closeBecause(room, 'VOICE_CABIN_DESTROYED')
+  if (!isCurrent()) return
+  if (isCircleCabin(room)) return dropCircle(room)
+  if (!isRemoving(room)) showToast(`Каюту «${name}» удалили`)
+  await forgetCabin(room)
+}
+
+/** Going into a cabin that somebody removed a moment ago makes it anew, empty and open to everybody. */
+async function onCreated(room: string): Promise<void> {
+  if (isCreatingMusicRoom(room)) return
+  const { isCurrent } = listAction()
+  log.warn('room', 'вход пересоздал удалённую каюту – сносим', { room })
+  await whileRemoving(room, async () => {
+    if (isOpen(room)) await cabinSession.close().catch(ignored)
+    if (isCurrent())
+      await destroyMusicRoom(room).catch((error: unknown) =>
+        log.warn('room', 'accidental room destroy failed', { error }),
+      )
+    if (isCurrent()) await forgetCabin(room)
+  })
+}
+
+const ofCabins =
+  <A extends unknown[]>(react: (room: string, ...args: A) => Promise<void>, stale: string) =>
+  (room: string, ...args: A): void => {
+    if (isCabinRoom(room) && useSession.getState().jid)
+      react(room, ...args).catch((error: unknown) => log.info('room', stale, { error }))
+  }
+
+/** The answer stops. */
+export function followRoomEvents(): () => void {
+  const stops = [
+    mucDenied.subscribe(ofCabins(onDenied, 'stale cabin denial ignored')),
+    mucDestroyed.subscribe(ofCabins(onDestroyed, 'stale cabin removal ignored')),
+    mucSelfGone.subscribe(ofCabins(onSelfGone, 'stale cabin departure ignored')),
+    mucCreated.subscribe(ofCabins(onCreated, 'stale cabin creation ignored')),
+  ]
+  return () => stops.forEach((stop) => stop())
+}

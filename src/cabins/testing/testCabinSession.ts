@@ -1,0 +1,32 @@
+import { onTestFinished } from 'vitest'
+import { type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
+import { cabinSession } from '@/cabins/ports'
+import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
+import { accountReset } from '@/core/account/accountReset'
+import { plug } from '@/xmpp/testing/plug'
+
+/** Stands in for the open cabin until the test ends: it enters a room and holds it. Its voice is what the test says. */
+export function testCabinSession() {
+  let snapshot = NO_CABIN
+  const listeners = new Set<() => void>()
+  const say = (change: Partial<MusicRoomSnapshot>) => {
+    snapshot = { ...snapshot, ...change }
+    for (const listener of listeners) listener()
+  }
+  plug(cabinSession.snapshot, () => snapshot)
+  plug(cabinSession.on, (listener) => {
+    listeners.add(listener)
+    return () => listeners.delete(listener)
+  })
+  plug(cabinSession.open, async (room, roomName = '', pin) => {
+    await joinMusicRoomMuc(room, pin)
+    say({ room, roomName })
+  })
+  plug(cabinSession.close, async () => say(NO_CABIN))
+  plug(cabinSession.leaveCabin, async () => {
+    say(NO_CABIN)
+    return true
+  })
+  onTestFinished(accountReset.join(() => say(NO_CABIN)))
+  return { say }
+}
