@@ -29,20 +29,22 @@ function openDatabase(): Promise<IDBDatabase> {
   return database
 }
 
-async function inRecords<T>(mode: IDBTransactionMode, ask: (records: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-  const transaction = (await openDatabase()).transaction('records', mode)
-  return new Promise<T>((resolve, reject) => {
-    const request = ask(transaction.objectStore('records'))
+/**
+ * Replaces a record by what `change` makes of it, and no other tab comes in between. Where `change` answers nothing, the
+ * record stays.
+ */
+export async function changeRecord(key: string, change: (stored: unknown) => unknown): Promise<void> {
+  const transaction = (await openDatabase()).transaction('records', 'readwrite')
+  await new Promise<void>((resolve, reject) => {
+    const records = transaction.objectStore('records')
+    const request = records.get(key) as IDBRequest<unknown>
+    request.onsuccess = () => {
+      const changed = change(request.result)
+      if (changed !== undefined) records.put(changed, key)
+    }
     const fail = () => reject(transaction.error ?? new Error('record not stored'))
-    transaction.oncomplete = () => resolve(request.result)
+    transaction.oncomplete = () => resolve()
     transaction.onerror = fail
     transaction.onabort = fail
   })
-}
-
-export const readRecord = (key: string): Promise<unknown> =>
-  inRecords('readonly', (records) => records.get(key) as IDBRequest<unknown>)
-
-export const writeRecord = async (key: string, value: unknown): Promise<void> => {
-  await inRecords('readwrite', (records) => records.put(value, key))
 }

@@ -6,6 +6,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { outboxKey } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -78,6 +79,10 @@ function create(): TextOutbox {
     defer: (item) => areKeysOpening() || (isRoomJid(item.to) && !isMucSendReady(item.to)),
   })
   onTrustNews((peer) => outbox.resumeTrust(peer))
+  if (typeof window !== 'undefined')
+    window.addEventListener('storage', ({ key }) => {
+      if (key?.startsWith(outboxKey(''))) outbox.lookElsewhere()
+    })
   return outbox
 }
 

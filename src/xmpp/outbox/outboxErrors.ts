@@ -25,3 +25,6 @@ export class ConnectionChanged extends Error {
     super('Подключение изменилось. Повторим отправку.')
   }
 }
+
+/** Another tab has the account's keys. The message is a finished sentence for the user. */
+export class KeysElsewhere extends Error {}

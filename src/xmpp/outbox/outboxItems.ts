@@ -74,7 +74,7 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
 export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
   const chats = new Set<string>()
   return items
-    .filter((item) => !item.failed && !item.awaitingTrust)
+    .filter((item) => !item.awaitingTrust && item.nextAt < Infinity)
     .toSorted((a, b) => a.ts - b.ts)
     .filter(({ to }) => !chats.has(to) && chats.add(to))
 }
@@ -125,22 +125,57 @@ export function readNumber(storage: Storage | null, account: string): number {
   }
 }
 
+const byId = (items: readonly OutboxItem[]) => new Map(items.map((item) => [item.id, item]))
+
+/** Whether both are stored as the same. */
+function isAlike(item: OutboxItem, other: OutboxItem | undefined): boolean {
+  if (item === other || !other) return item === other
+  const fields = Object.keys({ ...item, ...other }) as (keyof OutboxItem)[]
+  return fields.every((field) => field === 'nextAt' || item[field] === other[field])
+}
+
+export const isSameQueue = (items: readonly OutboxItem[], others: readonly OutboxItem[]): boolean =>
+  items.length === others.length && items.every((item, place) => isAlike(item, others[place]))
+
+/**
+ * Does to `stored` what this tab did between `before` and `after`, entry by entry: what another tab did meanwhile stays
+ * done, and an entry that it took out doesn't come back.
+ */
+export function mergeChanges(
+  stored: readonly OutboxItem[],
+  before: readonly OutboxItem[],
+  after: readonly OutboxItem[],
+): OutboxItem[] {
+  const [there, had, has] = [byId(stored), byId(before), byId(after)]
+  const merge = (item: OutboxItem): OutboxItem[] => {
+    const own = has.get(item.id)
+    if (!own) return had.has(item.id) ? [] : [item]
+    if (isAlike(own, had.get(item.id))) return [item]
+    return [item.wireAttempted && own.wireAttempted === false ? { ...own, wireAttempted: true } : own]
+  }
+  return [...stored.flatMap(merge), ...after.filter(({ id }) => !had.has(id) && !there.has(id))]
+}
+
 /** The stored form of a queue; due times mean nothing to the next run. */
 export const storedItems = (items: readonly OutboxItem[]): OutboxItem[] => items.map((item) => ({ ...item, nextAt: 0 }))
 
-/** A storage that refuses keeps what it had, with the old number. An emptied queue keeps its number too. */
+/**
+ * Answers whether it is stored. A storage that refuses keeps what it had, with the old number. An emptied queue keeps
+ * its number too.
+ */
 export function saveOutbox(
   storage: Storage | null,
   account: string,
   items: readonly OutboxItem[],
   number: number,
-): void {
+): boolean {
   try {
     if (items.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(storedItems(items)))
     else storage?.removeItem(outboxKey(account))
     storage?.setItem(numberKey(account), String(number))
+    return true
   } catch {
-    // full or blocked storage
+    return false // full or blocked storage
   }
 }
 

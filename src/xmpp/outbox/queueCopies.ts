@@ -1,9 +1,11 @@
 import { log } from '@/core/log/logger'
-import { readRecord, writeRecord } from '@/core/recordDatabase'
+import { changeRecord } from '@/core/recordDatabase'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 import {
+  isSameQueue,
   loadItems,
   loadOutbox,
+  mergeChanges,
   OUTBOX_ITEM_LIMIT,
   type OutboxItem,
   outboxKey,
@@ -14,12 +16,12 @@ import {
 
 /** Where the second copy lies. */
 export interface RecordDatabase {
-  read(key: string): Promise<unknown>
-  write(key: string, value: unknown): Promise<void>
+  /** Replaces a record by what `change` makes of it, at once for all tabs. Answering nothing leaves it as it is. */
+  change(key: string, change: (stored: unknown) => unknown): Promise<void>
 }
 
 export const browserDatabase = (): RecordDatabase | null =>
-  typeof indexedDB === 'undefined' || !indexedDB ? null : { read: readRecord, write: writeRecord }
+  typeof indexedDB === 'undefined' || !indexedDB ? null : { change: changeRecord }
 
 /** What the database holds. */
 interface QueueCopy {
@@ -36,10 +38,9 @@ interface QueueCopy {
  */
 const PATIENCE_MS = 30_000
 
-function parseCopy(stored: unknown): QueueCopy | undefined {
-  if (!stored || typeof stored !== 'object') return undefined
-  const { number, items, left } = stored as QueueCopy
-  if (!Number.isFinite(number) || !Array.isArray(items)) return undefined
+function parseCopy(stored: unknown): QueueCopy {
+  const { number, items, left } = (stored ?? {}) as QueueCopy
+  if (!Number.isFinite(number) || !Array.isArray(items)) return { number: 0, items: [], left: [] }
   return {
     number,
     items: loadItems(items),
@@ -51,13 +52,18 @@ export type QueueCopies = ReturnType<typeof openQueueCopies>
 
 /**
  * The stored queue of an account, twice: local storage answers at once, but forgets its last minute when the browser
- * is killed; the database takes a moment and keeps everything.
+ * is killed; the database takes a moment and keeps everything. All tabs of the account share it, and each changes only
+ * its own entries.
  */
 export function openQueueCopies(account: string, storage: Storage | null, database: RecordDatabase | null) {
   const first = loadOutbox(storage, account)
   let number = readNumber(storage, account)
   let items: readonly OutboxItem[] = first
+  /** What each copy got from this tab, or had when it looked: the difference to `items` is what it still has to do. */
+  let inStorage: readonly OutboxItem[] = first
+  let inDatabase: readonly OutboxItem[] = []
   let left: string[] = []
+  let emptied = false
   let usable = database
 
   /** A database that failed once isn't waited for again: local storage alone serves. */
@@ -67,43 +73,94 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     return undefined
   }
 
-  async function readNewer(from: RecordDatabase): Promise<OutboxItem[] | undefined> {
-    const numberAtStart = number
-    const copy = parseCopy(await withTimeout(from.read(outboxKey(account)), PATIENCE_MS, 'no answer'))
-    if (!copy) return undefined
-    left = [...copy.left, ...left]
-    number = Math.max(number, copy.number)
-    return copy.number > numberAtStart ? copy.items : undefined
-  }
-  const newer = database ? readNewer(database).catch(giveUp) : undefined
+  const changeDatabase = (change: (copy: QueueCopy) => QueueCopy | undefined) =>
+    usable
+      ? withTimeout(
+          usable.change(outboxKey(account), (stored) => change(parseCopy(stored))),
+          PATIENCE_MS,
+          'no answer',
+        )
+      : Promise.resolve()
 
-  let running: Promise<unknown> = Promise.resolve(newer)
+  /** The copy with the higher number counts, and the other one follows. */
+  async function readNewest(): Promise<readonly OutboxItem[]> {
+    const numberAtStart = number
+    await changeDatabase((copy) => {
+      left = [...copy.left, ...left]
+      inDatabase = copy.items
+      number = Math.max(number, copy.number)
+      if (copy.number > numberAtStart) return undefined
+      // A tab that saves at the very moment at which another one does can bring back what has left.
+      inDatabase = loadOutbox(storage, account).filter((item) => !item.wireAttempted || !copy.left.includes(item.id))
+      return { number, items: storedItems(inDatabase), left: copy.left }
+    })
+    return inDatabase
+  }
+  const newest = database ? readNewest().catch(giveUp) : undefined
+
+  let running: Promise<unknown> = Promise.resolve(newest)
   let next: Promise<unknown> | undefined
 
   /** One at a time; whatever changes meanwhile goes together into the next. */
   async function write(): Promise<void> {
     await running
     next = undefined
-    if (!usable) return
-    const copy: QueueCopy = { number, items: storedItems(items), left }
-    running = withTimeout(usable.write(outboxKey(account), copy), PATIENCE_MS, 'no answer').catch(giveUp)
+    const [saved, savedNumber, isAnew] = [items, number, emptied]
+    emptied = false
+    running = changeDatabase((copy) => {
+      const merged = mergeChanges(isAnew ? [] : copy.items, inDatabase, saved)
+      const queued = new Set(merged.map(({ id }) => id))
+      const gone = [...new Set([...copy.left, ...left])].filter((id) => !queued.has(id))
+      return {
+        number: Math.max(savedNumber, copy.number),
+        items: storedItems(merged),
+        left: gone.slice(-OUTBOX_ITEM_LIMIT),
+      }
+    }).then(() => (inDatabase = saved), giveUp)
     await running
+  }
+
+  function store(stored: readonly OutboxItem[]): void {
+    number = Math.max(number, readNumber(storage, account)) + 1
+    if (saveOutbox(storage, account, stored, number)) inStorage = items
+    if (usable) next ??= write()
   }
 
   return {
     /** What local storage held. */
     first,
-    /** What the database held, if that is newer. Never rejects. */
-    newer,
+    /** What waits after a look at both copies. Never rejects; nothing when there is no database. */
+    newest,
     hasLeft: (id: string): boolean => left.includes(id),
     noteLeft(id: string): void {
       left = [...left, id].slice(-OUTBOX_ITEM_LIMIT)
     },
     save(changed: readonly OutboxItem[]): void {
+      const isSame = isSameQueue(items, changed)
       items = changed
-      number = Math.max(number, readNumber(storage, account)) + 1
-      saveOutbox(storage, account, items, number)
-      if (usable) next ??= write()
+      if (!isSame) store(mergeChanges(loadOutbox(storage, account), inStorage, items))
+    },
+    /** Takes out everything, also what other tabs put in. */
+    empty(): void {
+      items = inStorage = inDatabase = []
+      emptied = true
+      store([])
+    },
+    /** The tab's entries after what other tabs did to them: took them out, or wrote them to their connection. */
+    follow(current: readonly OutboxItem[]): OutboxItem[] {
+      const stored = new Map(loadOutbox(storage, account).map((item) => [item.id, item]))
+      const had = new Set(inStorage.map(({ id }) => id))
+      const after = (list: readonly OutboxItem[]) =>
+        list
+          .filter(({ id }) => stored.has(id) || !had.has(id))
+          .map((item) =>
+            item.wireAttempted === false && stored.get(item.id)?.wireAttempted
+              ? { ...item, wireAttempted: true }
+              : item,
+          )
+      const followed = after(current)
+      ;[items, inStorage, inDatabase] = [followed, after(inStorage), after(inDatabase)]
+      return followed
     },
     /** Resolves once everything saved so far is in the database, or can't get there. */
     kept: (): Promise<unknown> => next ?? running,

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
+  KeysElsewhere,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
@@ -240,15 +241,54 @@ test('the text pushed out by the 501st tells its bubble', () => {
   expect(failed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'm1' }))
 })
 
+test('a text that one tab sent stays gone, whatever a second tab had found and does later', async () => {
+  let confirm = () => {}
+  const first = start({
+    transmit: async (item, mark) => {
+      await mark()
+      await new Promise<void>((resolve) => (confirm = resolve))
+      sent.push(item.id)
+    },
+  })
+  first.enqueue(text('m1'))
+  void first.flush()
+  await vi.advanceTimersByTimeAsync(0)
+
+  const told: unknown[] = []
+  const second = start({
+    transmit: () => Promise.reject(new KeysElsewhere('Закройте другую вкладку')),
+    onGone: (item, left) => told.push([item.id, left]),
+  })
+  await second.flush()
+  confirm()
+  await vi.advanceTimersByTimeAsync(0)
+  second.enqueue(text('m2', { to: 'carol@a.test' }))
+  await second.flush()
+  expect(JSON.parse(storage.getItem(outboxKey('ann@a.test'))!)).toMatchObject([{ id: 'm2', failed: true }])
+  second.lookElsewhere()
+  expect(told).toEqual([['m1', true]])
+  first.stop()
+  second.stop()
+
+  start()
+  await outbox.flush()
+  expect(sent).toEqual(['m1'])
+})
+
 /** What an earlier run left, and a database that answers when told to. */
 function killedRun([localNumber, storedNumber]: readonly [number, number]) {
   storage.setItem(outboxKey('ann@a.test'), JSON.stringify([text('m1'), text('m2')]))
   storage.setItem('tremzor.textOutboxNumber.ann@a.test', String(localNumber))
   let answer = () => {}
   const answered = new Promise<void>((resolve) => (answer = resolve))
-  const stored = { number: storedNumber, items: [text('m2'), text('m3')], left: ['m1'] }
-  const write = vi.fn((_key: string, _value: unknown) => Promise.resolve())
-  return { answer, write, database: { read: () => answered.then(() => stored), write } }
+  let stored: unknown = { number: storedNumber, items: [text('m2'), text('m3')], left: ['m1'] }
+  const database = {
+    change: async (_key: string, change: (stored: unknown) => unknown) => {
+      await answered
+      stored = change(stored) ?? stored
+    },
+  }
+  return { answer, database, stored: () => stored }
 }
 
 test.each([
@@ -269,19 +309,19 @@ test.each([
 })
 
 test('whoever signed out before the database answered finds nothing queued later', async () => {
-  const { answer, write, database } = killedRun([4, 5])
+  const { answer, stored, database } = killedRun([4, 5])
   start({ database })
   outbox.clear()
   answer()
   await vi.runAllTimersAsync()
   expect(outbox.items()).toEqual([])
-  expect(write).toHaveBeenLastCalledWith(outboxKey('ann@a.test'), expect.objectContaining({ items: [] }))
+  expect(stored()).toMatchObject({ items: [] })
 })
 
 test('a text leaves once the database has it, and also when the database fails', async () => {
   let fail = () => {}
-  const write = vi.fn(() => new Promise<void>((_, reject) => (fail = () => reject(new Error('full')))))
-  start({ database: { read: () => Promise.resolve(undefined), write } })
+  const change = vi.fn(() => new Promise<void>((_, reject) => (fail = () => reject(new Error('full')))))
+  start({ database: { change: change.mockResolvedValueOnce() } })
   outbox.enqueue(text('m1'))
   void outbox.flush()
   await vi.advanceTimersByTimeAsync(1000)

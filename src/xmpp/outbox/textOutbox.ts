@@ -3,11 +3,13 @@ import {
   ConnectionChanged,
   DeliveryRefused,
   DeliveryUnconfirmed,
+  KeysElsewhere,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
 import {
   isPlaintextCandidate,
+  mergeChanges,
   nextItems,
   noteFailure,
   OUTBOX_BODY_LIMIT,
@@ -15,7 +17,6 @@ import {
   outboxPhase,
   outboxStorage,
   resetItem,
-  storedItems,
   upsertItem,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
@@ -69,7 +70,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
   let account = ''
   let items: OutboxItem[] = []
   let inflight = new Set<string>()
-  let saved = ''
+  /** What was found in the stored queue: another tab may be sending it. */
+  let found = new Set<string>()
   let copies: QueueCopies | undefined
   /** While the database is being read, nothing leaves: its copy may know better what still waits. */
   let reading: Promise<void> | undefined
@@ -100,18 +102,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     )
   }
 
-  /** Writes only what changed: the queue can hold megabytes. */
-  function save(): void {
-    if (!account) return
-    const text = JSON.stringify(storedItems(items))
-    if (text === saved) return
-    saved = text
-    copies?.save(items)
-  }
-
   function store(next: OutboxItem[]): void {
     items = next
-    save()
+    copies?.save(items)
     publish()
   }
 
@@ -121,27 +114,35 @@ export function createTextOutbox(hooks: OutboxHooks) {
     account = current
     copies = account ? openQueueCopies(account, storage, database) : undefined
     items = copies?.first ?? []
-    saved = JSON.stringify(storedItems(items))
+    found = new Set(items.map(({ id }) => id))
     inflight = new Set()
-    reading = copies?.newer && takeNewer(copies, copies.newer)
+    reading = copies?.newest && takeNewest(copies, copies.newest)
     for (const item of items) hooks.ensureBubble(item)
     publish()
   }
 
-  /** The database's copy replaces what local storage held. What the user did in the meantime stays done. */
-  async function takeNewer(from: QueueCopies, answer: Promise<OutboxItem[] | undefined>): Promise<void> {
+  /** What both copies say replaces what local storage held. What the user did in the meantime stays done. */
+  async function takeNewest(from: QueueCopies, answer: Promise<readonly OutboxItem[] | undefined>): Promise<void> {
     const stored = await answer
     if (copies !== from || !reading) return
     reading = undefined
     if (!stored) return
-    const { first } = from
-    const dropped = new Set(first.filter((item) => !find(item.id)).map(({ id }) => id))
-    const known = new Set([...first, ...stored].map(({ id }) => id))
-    const gone = items.filter(({ id }) => known.has(id) && !stored.some((item) => item.id === id))
-    store([...stored.filter(({ id }) => !dropped.has(id)), ...items.filter(({ id }) => !known.has(id))])
-    for (const item of gone) hooks.onGone?.(item, from.hasLeft(item.id))
+    const before = items
+    for (const { id } of stored) if (!find(id)) found.add(id)
+    store(mergeChanges(stored, from.first, items))
+    for (const item of before) if (!find(item.id)) hooks.onGone?.(item, from.hasLeft(item.id))
     for (const item of items) hooks.ensureBubble(item)
     if (hooks.online()) resumeTrust()
+  }
+
+  /** Another tab changed the stored queue. */
+  function lookElsewhere(): void {
+    syncAccount()
+    if (!copies || reading) return
+    const before = items
+    items = copies.follow(items)
+    publish()
+    for (const item of before) if (!find(item.id)) hooks.onGone?.(item, item.wireAttempted === true)
   }
 
   function cancelTimer(): void {
@@ -172,7 +173,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const message = error instanceof Error ? error.message : String(error)
     const needsTrust = error instanceof TextOmemoTrustRequired
     const item = { ...current, omemoBlocked: error instanceof TextOmemoUnavailable, awaitingTrust: needsTrust }
-    if (needsTrust && generation !== trustGeneration) {
+    if (error instanceof KeysElsewhere && found.has(id)) {
+      items = upsertItem(items, { ...current, nextAt: Infinity }) // the tab that has the keys sends it
+    } else if (needsTrust && generation !== trustGeneration) {
       items = upsertItem(items, { ...item, awaitingTrust: false, nextAt: now() })
     } else if (needsTrust) {
       const parked = { ...item, error: message }
@@ -182,7 +185,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       items = upsertItem(items, { ...item, nextAt: now(), error: message })
     } else {
       const noted =
-        error instanceof DeliveryRefused
+        error instanceof DeliveryRefused || error instanceof KeysElsewhere
           ? { ...item, error: message, failed: true, nextAt: Infinity }
           : noteFailure(item, message, now(), rand())
       // Due at once, or the next text would overtake this one.
@@ -196,7 +199,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** A text of an earlier account went out: take it from that account's stored queue. */
   async function removeStored(owner: string, id: string): Promise<void> {
     const stored = openQueueCopies(owner, storage, database)
-    const waiting = (await stored.newer) ?? stored.first
+    const waiting = (await stored.newest) ?? stored.first
     stored.noteLeft(id)
     stored.save(waiting.filter((item) => item.id !== id))
   }
@@ -223,7 +226,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
         // Older texts that were parked for a confirmation may have got it while this one was sealed.
         if (!nextItems(items).some(({ id }) => id === item.id)) return false
         items = upsertItem(items, { ...find(item.id)!, wireAttempted: true, awaitingTrust: false, omemoBlocked: false })
-        save()
+        copies?.save(items)
         return true
       })
       if (account === owner) removeSent(item.id)
@@ -233,7 +236,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     } finally {
       if (account === owner) {
         inflight.delete(item.id)
-        save()
+        copies?.save(items)
         publish()
       }
     }
@@ -260,12 +263,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return loop
   }
 
-  /** Items that wait for a trust decision, of all peers or one, become due. */
+  /** Items that wait for a trust decision, of all peers or one, become due. So does what another tab was to send. */
   function resumeTrust(peer?: string): void {
     syncAccount()
     trustGeneration += 1
     const resumes = (item: OutboxItem) =>
-      item.awaitingTrust &&
+      (item.awaitingTrust || item.nextAt === Infinity) &&
       !item.failed &&
       !inflight.has(item.id) &&
       (peer === undefined || bareJid(item.to) === bareJid(peer))
@@ -294,6 +297,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     enqueue(item: OutboxItem): void {
       syncAccount()
       if (!account) return
+      found.delete(item.id)
       const next = upsertItem(items, { ...item, body: item.body.slice(0, OUTBOX_BODY_LIMIT) })
       const pushedOut = next.slice(0, Math.max(0, next.length - OUTBOX_ITEM_LIMIT))
       store(next.slice(pushedOut.length))
@@ -309,9 +313,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
     retryNow(id: string): void {
       syncAccount()
       const item = find(id)
-      if (item && !inflight.has(id)) store(upsertItem(items, resetItem(item, now())))
+      if (!item || inflight.has(id)) return
+      found.delete(id)
+      store(upsertItem(items, resetItem(item, now())))
     },
     resumeTrust,
+    lookElsewhere,
     /** Hands one text that encryption held back to a sender that writes it in the clear. */
     async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
       syncAccount()
@@ -330,7 +337,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       } finally {
         if (account === owner) {
           inflight.delete(id)
-          save()
+          copies?.save(items)
           publish()
           schedule()
         }
@@ -367,8 +374,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const removed = items
       cancelTimer()
       reading = undefined
-      saved = '' // also stored when local storage held nothing: the database may
-      store([])
+      items = []
+      copies?.empty()
+      publish()
       return removed
     },
     items(): OutboxItem[] {

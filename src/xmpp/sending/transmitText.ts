@@ -11,6 +11,7 @@ import { noteSent } from '@/xmpp/history/sentTexts'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
+  KeysElsewhere,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
@@ -91,7 +92,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   progress.addLog(peer, `Инициализация отправки id=${id}`)
   if (!encryption.canEncrypt()) {
     log.error('msg', 'SEND_ABORT omemo not ready', { id })
-    if (keysPlace().elsewhere) throw new Error(KEYS_ELSEWHERE)
+    if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)
     throw new TextOmemoUnavailable(
       '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.',
     )
