@@ -8,6 +8,9 @@ import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager
 import type { grantRoomAccess } from '../../src/cabins/invites/roomAccess'
 import type { cabinSession } from '../../src/cabins/ports'
 import type { createMusicRoom } from '../../src/cabins/rooms/createCabinRoom'
+import type { MusicEngine } from '../../src/music/engine'
+import type { decodeAudio, rememberDecodedTrack } from '../../src/music/player/decodedTracks'
+import type { musicPlayer } from '../../src/music/player/musicPlayer'
 import type { useSettings } from '../../src/core/settings/settingsStore'
 import type { roomRecipients } from '../../src/xmpp/ports'
 import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
@@ -28,6 +31,10 @@ import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { grantRoomAccess } from '@/cabins/invites/roomAccess'
 import { callController as calls } from '@/calls/lifecycle/callController'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
+import { musicNow } from '@/music/clock/musicNow'
+import { loadMusicEngine } from '@/music/door'
+import { decodeAudio, rememberDecodedTrack } from '@/music/player/decodedTracks'
+import { musicPlayer } from '@/music/player/musicPlayer'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { useSettings } from '@/core/settings/settingsStore'
 import { roomRecipients } from '@/xmpp/ports'
@@ -39,6 +46,8 @@ const eavesdrop = (room, nick) =>
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 Object.assign(window, { cabinVoiceMixer, robotStream, useSettings, cabinSession, createMusicRoom, grantRoomAccess })
+Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer })
+void loadMusicEngine().then((music) => Object.assign(window, { music }))
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
 `
@@ -51,6 +60,11 @@ declare global {
     cabinVoiceMixer: CabinVoiceMixer
     robotStream: typeof robotStream
     cabinSession: typeof cabinSession
+    music: MusicEngine
+    musicNow(): number
+    decodeAudio: typeof decodeAudio
+    rememberDecodedTrack: typeof rememberDecodedTrack
+    musicPlayer: typeof musicPlayer
     createMusicRoom: typeof createMusicRoom
     grantRoomAccess: typeof grantRoomAccess
     useSettings: typeof useSettings

@@ -1,4 +1,5 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { setMusicVolume } from '@/music/player/musicVolume'
 import { closeCabin, forgetSession, leaveCabin, leaveQuestion, leaveWarning } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
 import { sessionSnapshot } from '@/music/session/sessionSnapshot'
@@ -22,6 +23,7 @@ export const engine = {
   setPtt,
   pttDown,
   pttUp,
+  setMusicVolume,
   setUserMuted: (nick: string, muted: boolean): void => cabinVoiceMixer.setUserPrefs(nick, { muted }),
   setUserVolume: (nick: string, volume: number): void => cabinVoiceMixer.setUserPrefs(nick, { volume }),
 }

@@ -7,6 +7,7 @@ import { resetCabinModeration } from '@/cabins/moderation/watchModeration'
 import { log } from '@/core/log/logger'
 import { requestGeneration } from '@/core/requestGeneration'
 import { wait } from '@/core/wait'
+import { musicPlayer } from '@/music/player/musicPlayer'
 import { type CabinStay, changed, currentStay, setCurrentStay } from '@/music/session/cabinSession'
 import { endVoice, leaveVoice } from '@/music/voice/joinVoice'
 import { distrustRoster } from '@/music/voice/presenceCues'
@@ -56,6 +57,8 @@ function endStay(stay: CabinStay): void {
   for (const undo of stay.cleanUps.splice(0)) undo()
   stay.music.end()
   setCurrentStay(null)
+  musicPlayer.reset()
+  musicPlayer.setMuted(false)
   cabinVoiceMixer.reset()
   resetCabinModeration()
   roomCallManager.setMicrophoneGate(null)

@@ -11,6 +11,8 @@ import { findContact } from '@/core/session/contactList'
 import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { musicPlayer } from '@/music/player/musicPlayer'
+import { applyMusicVolume } from '@/music/player/musicVolume'
 import { isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, changed, isCurrentStay } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
@@ -40,6 +42,7 @@ export function followCabin(stay: CabinStay, forget: () => void): void {
     }),
     roomCallManager.on((event) => followVoice(stay, event)),
     cabinVoiceMixer.on(changed),
+    musicPlayer.on(changed),
     onTresicStatus(() => {
       feedMixer(stay)
       changed()
@@ -47,11 +50,13 @@ export function followCabin(stay: CabinStay, forget: () => void): void {
     useSession.subscribe((now, before) => followSession(stay, now, before, forget)),
     useSettings.subscribe((now, before) => {
       if (now.callVolume !== before.callVolume) cabinVoiceMixer.setMasterVolume(now.callVolume / 100)
-      if (now.musicVolume !== before.musicVolume || now.cabinPtt !== before.cabinPtt) changed()
+      if (now.musicVolume !== before.musicVolume) applyMusicVolume() // and the mixer tells
+      else if (now.cabinPtt !== before.cabinPtt) changed()
     }),
   )
   cabinVoiceMixer.bindSpeakingLevels(roomCallManager.speakingLevels)
   applyVoiceGate(stay)
+  applyMusicVolume()
 }
 
 /** The browser may keep the page asleep and bring it back later, when the room has long changed. */

@@ -8,8 +8,10 @@ import { russianOrder } from '@/core/russianOrder'
 import { sameData } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { decodedTrack, trackError } from '@/music/player/decodedTracks'
+import { musicVolume } from '@/music/player/musicVolume'
 import { cabinContact } from '@/music/session/cabinPeople'
-import { type CabinStay, changeCount, currentStay } from '@/music/session/cabinSession'
+import { type CabinStay, changeCount, currentStay, type MusicView } from '@/music/session/cabinSession'
 import { CABIN_RECONNECT_NOTICE } from '@/music/voice/recipientWait'
 
 let snapshot = NO_CABIN
@@ -24,28 +26,33 @@ export function sessionSnapshot(): MusicRoomSnapshot {
   return snapshot
 }
 
-/** 0 to 1. */
-const musicVolume = () => Math.min(1, Math.max(0, useSettings.getState().musicVolume / 100))
-
 const snapshotOfNone = (): MusicRoomSnapshot => ({
   ...NO_CABIN,
   ptt: useSettings.getState().cabinPtt,
   musicVolume: musicVolume(),
 })
 
-/** Decoded tracks are big and never edited: they are compared by identity. */
-const isSame = (key: string, before: unknown, now: unknown) =>
-  key === 'nowPlaying' ? Object.is(before, now) : sameData(before, now)
+type NowPlaying = MusicRoomSnapshot['nowPlaying']
+
+/** Decoded songs are big and never edited: they are compared by identity. */
+const isSameSong = (a: NowPlaying, b: NowPlaying) =>
+  a?.loaded === b?.loaded && a?.error === b?.error && sameData(a?.track, b?.track)
+
+/** The place in the song moves all the time; whoever shows it goes on from the beginning's time. */
+const isSamePlace = (a: MusicRoomSnapshot['head'], b: MusicRoomSnapshot['head']) =>
+  a?.index === b?.index && a?.playing === b?.playing && a?.startAt === b?.startAt
+
+function isSame(before: MusicRoomSnapshot, now: MusicRoomSnapshot, key: keyof MusicRoomSnapshot): boolean {
+  if (key === 'nowPlaying') return isSameSong(before[key], now[key])
+  return key === 'head' ? isSamePlace(before[key], now[key]) : sameData(before[key], now[key])
+}
 
 function keepSame(before: MusicRoomSnapshot, now: MusicRoomSnapshot): MusicRoomSnapshot {
-  let isNew = false
-  const kept = Object.entries(now).map(([key, value]) => {
-    const known = before[key as keyof MusicRoomSnapshot]
-    if (isSame(key, known, value)) return [key, known] as const
-    isNew = true
-    return [key, key === 'members' ? keepMembers(before.members, value as readonly MusicMember[]) : value] as const
-  })
-  return isNew ? (Object.fromEntries(kept) as unknown as MusicRoomSnapshot) : before
+  const keys = Object.keys(now) as (keyof MusicRoomSnapshot)[]
+  const kept = keys.filter((key) => isSame(before, now, key))
+  if (kept.length === keys.length) return before
+  const known = Object.fromEntries(kept.map((key) => [key, before[key]]))
+  return { ...now, members: keepMembers(before.members, now.members), ...known }
 }
 
 /** Of ten tiles only that of the speaker is drawn again. */
@@ -70,13 +77,21 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     micOn: isOn && roomCallManager.isMicOn,
     ptt: useSettings.getState().cabinPtt,
     deafened,
-    nowPlaying: null,
+    nowPlaying: nowPlaying(music),
     members,
     uploads,
     musicVolume: musicVolume(),
     error,
     notice: roomCallManager.isReconnecting(room) ? CABIN_RECONNECT_NOTICE : notice,
   }
+}
+
+function nowPlaying({ state, head }: MusicView): NowPlaying {
+  const track = head && state?.queue[head.index]
+  if (!track) return null
+  const loaded = decodedTrack(track.id)
+  const error = trackError(track.id)
+  return { track, ...(loaded && { loaded }), ...(error && { error }) }
 }
 
 function membersOf({ room, voice }: CabinStay, dj: string | undefined): MusicMember[] {

@@ -4,6 +4,7 @@ import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { playRadioBlip } from '@/core/notify/sounds'
 import { useSettings } from '@/core/settings/settingsStore'
+import { musicPlayer } from '@/music/player/musicPlayer'
 import { nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, changed, currentStay, updateStay } from '@/music/session/cabinSession'
 import { refreshCueVolume } from '@/music/voice/presenceCues'
@@ -82,6 +83,7 @@ export function setDeafened(deafened: boolean): void {
   stay.deafened = deafened
   refreshCueVolume()
   cabinVoiceMixer.setDeafened(deafened)
+  musicPlayer.setMuted(deafened)
   restoreMic(stay, !deafened && !settings().cabinPtt)
   syncCabinPresence(stay)
   changed()
