@@ -66,7 +66,7 @@ export async function giveSongEar(page: Page, aheadMs = 0): Promise<void> {
       Object.defineProperty(performance, 'timeOrigin', { value: origin + ahead })
     }
     const ears = new Map<BaseAudioContext, AnalyserNode>()
-    const { connect } = AudioNode.prototype
+    const connect = Reflect.get(AudioNode.prototype, 'connect') as (...target: unknown[]) => unknown
     AudioNode.prototype.connect = function (this: AudioNode, ...target: unknown[]) {
       const { context } = this
       if (target[0] === context.destination && context instanceof AudioContext) {
@@ -75,7 +75,7 @@ export async function giveSongEar(page: Page, aheadMs = 0): Promise<void> {
         Reflect.apply(connect, this, [ear])
       }
       return Reflect.apply(connect, this, target) as AudioNode
-    } as typeof connect
+    } as typeof AudioNode.prototype.connect
 
     function listen(context: AudioContext, ear: AnalyserNode): Heard {
       const samples = new Float32Array(ear.fftSize)
