@@ -17,6 +17,7 @@ import { Spinner } from '@/look/controls/Spinner'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
 import { Icon } from '@/look/icons/Icon'
+import { Cabins } from './Cabins'
 import { CallPickers } from './CallPickers'
 import { Calls } from './Calls'
 import { IconSheet } from './IconSheet'
@@ -46,6 +47,7 @@ export function Lookbook() {
         <Type />
       </div>
       <Calls />
+      <Cabins />
       <Skies />
       <Stages />
       <PlanetSheet />

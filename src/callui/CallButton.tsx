@@ -1,12 +1,11 @@
-import type { CSSProperties, MouseEvent } from 'react'
+import type { ComponentProps } from 'react'
 import { Icon, type IconName } from '@/look/icons/Icon'
 import './callButton.css'
 
-interface CallButtonProps {
+type CallButtonProps = Omit<ComponentProps<'button'>, 'aria-label' | 'aria-pressed'> & {
   icon: IconName
   /** Read aloud, and shown when the pointer rests on it. */
   label: string
-  onClick: (event: MouseEvent<HTMLButtonElement>) => void
   /** Takes a call, or ends it. */
   tone?: 'answer' | 'drop'
   /** What it stands for is switched off: pressed and struck through. */
@@ -15,13 +14,10 @@ interface CallButtonProps {
   pressed?: boolean
   /** It still waits for the other side. */
   pending?: boolean
-  disabled?: boolean
   small?: boolean
-  className?: string
-  style?: CSSProperties
 }
 
-/** A round button of a call. */
+/** A round button of a call. `children` lie over the icon, for a badge. */
 export function CallButton({
   icon,
   label,
@@ -31,6 +27,7 @@ export function CallButton({
   pending,
   small,
   className = '',
+  children,
   ...rest
 }: CallButtonProps) {
   const forms = {
@@ -43,13 +40,14 @@ export function CallButton({
   return (
     <button
       type="button"
+      title={label}
       {...rest}
       className={['call-button', ...names, className].join(' ').trimEnd()}
-      title={label}
       aria-label={label}
       aria-pressed={off ?? pressed}
     >
       <Icon name={icon} size={small ? 18 : 22} />
+      {children}
     </button>
   )
 }

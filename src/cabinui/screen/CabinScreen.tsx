@@ -1,6 +1,25 @@
-import { IconButton } from '@/look/controls/IconButton'
-import { ScreenTitle } from '@/look/controls/ScreenTitle'
-import { useTresicSnapshot } from '@/cabinui/useTresicSnapshot'
+import { useEffect, useRef, useState } from 'react'
+import { cabinList } from '@/cabins/list/cabinList'
+import { CabinChatPane } from '@/cabinui/chat/CabinChatPane'
+import { CabinInviteDialog } from '@/cabinui/dialogs/CabinInviteDialog'
+import { CabinPeople } from '@/cabinui/people/CabinPeople'
+import { memberJid } from '@/cabinui/people/tileState'
+import { CabinAccessDialog } from '@/cabinui/screen/CabinAccessDialog'
+import { CabinControls } from '@/cabinui/screen/CabinControls'
+import { CabinHeader } from '@/cabinui/screen/CabinHeader'
+import { CabinNotes } from '@/cabinui/screen/CabinNotes'
+import { type OpenCabin, useOpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { ScreenPanel } from '@/cabinui/watching/ScreenPanel'
+import { useScreenWatch } from '@/cabinui/watching/useScreenWatch'
+import { useSteadyFunctions } from '@/chat/messages/steadyProps'
+import { useSettings } from '@/core/settings/settingsStore'
+import { CabinRecipientApproval } from '@/crypto/screens/CabinRecipientApproval'
+import { OmemoContactDevicesDialog } from '@/crypto/screens/OmemoContactDevicesDialog'
+import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
+import { Notice } from '@/look/controls/Notice'
+import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
+import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
+import './cabin.css'
 
 /** What the section keeps, since its back steps go through it. Lists and session are read with their hooks. */
 export interface CabinScreenProps {
@@ -14,13 +33,118 @@ export interface CabinScreenProps {
   onChat: () => void
 }
 
+const LINK_TEXTS = { reconnecting: 'Восстанавливаем голос…', connecting: 'Подключаемся к участникам…' }
+
+function voiceStatus({ voice, music }: OpenCabin): string {
+  if (voice === 'joining') return 'Подключаем голос…'
+  return voice === 'on' && music.voiceLink ? LINK_TEXTS[music.voiceLink] : ''
+}
+
 /** The open cabin. Made anew for each cabin and account. */
-export function CabinScreen({ onBack }: CabinScreenProps) {
-  const { roomName } = useTresicSnapshot()
+export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onChat }: CabinScreenProps) {
+  const cabin = useOpenCabin()
+  const { room, name, account, voice, music, media, sharers, compact } = cabin
+  const hideVideo = useSettings((settings) => settings.cabinHideVideo)
+  const [dialog, setDialog] = useState<'invite' | 'access'>()
+  const [devices, setDevices] = useState<{ jid: string; nick: string }>()
+  const [mapShown, setMapShown] = useState(false)
+  const [facesHidden, setFacesHidden] = useState(false)
+  const chatToggle = useRef<HTMLButtonElement>(null)
+  const { watch, view } = useScreenWatch({
+    account,
+    room,
+    sharers,
+    disabled: hideVideo || (chatOpen && compact),
+    media,
+  })
+
+  // The room may be the active chat; it is only looked at in the pane, which says so itself.
+  useEffect(() => registerChatVisibility(account, room, () => false), [account, room])
+  if (facesHidden && !cabin.musicLive) setFacesHidden(false)
+
+  const chat = useSteadyFunctions({
+    onClose() {
+      onCloseChat()
+      requestAnimationFrame(() => chatToggle.current?.focus())
+    },
+    onOpenFullChat: onChat,
+  })
+  const toggleMap = () => {
+    if (chatOpen && compact) onCloseChat()
+    setMapShown(!mapShown)
+  }
+  const status = voiceStatus(cabin)
   return (
-    <header>
-      <IconButton icon="arrow-left" label="К списку" onClick={onBack} />
-      <ScreenTitle>{roomName}</ScreenTitle>
-    </header>
+    <section className={`cabin-screen${compact ? ' cabin-compact' : ''}`} aria-label={name}>
+      {voice === 'on' ? (
+        <RoomEncryptionReview room={room} />
+      ) : (
+        <CabinRecipientApproval
+          room={room}
+          name={name}
+          journalOpen={false}
+          onJournal={() => {}}
+          onDecline={async () => {
+            await cabinList.declineEntry(room)
+          }}
+        />
+      )}
+      <CabinHeader
+        cabin={cabin}
+        mapShown={mapShown}
+        facesHidden={facesHidden}
+        onBack={onBack}
+        onFaces={() => setFacesHidden(!facesHidden)}
+        onInvite={() => setDialog('invite')}
+        onAccess={() => setDialog('access')}
+        onMap={toggleMap}
+      />
+      <div className="cabin-work">
+        <p className="cabin-voice-status" role="status">
+          {status}
+        </p>
+        <div className="cabin-main">
+          <CabinNotes cabin={cabin} />
+          <ScreenPanel
+            sharers={sharers}
+            media={media.room === room ? media : null}
+            deafened={music.deafened}
+            watch={watch}
+            view={view}
+          />
+          {mapShown ? (
+            <OwnPeopleMap
+              variant="room"
+              room={room}
+              people={music.members.map((member) => ({ ...member, jid: memberJid(member, cabin.cabin) }))}
+            />
+          ) : (
+            <CabinPeople
+              cabin={cabin}
+              onlyFilmed={facesHidden}
+              showDevices={(jid, nick) => setDevices({ jid, nick })}
+              watchScreen={(nick) => void watch.request(nick, true)}
+            />
+          )}
+        </div>
+        {chatOpen && <CabinChatPane account={account} room={room} name={name} {...chat} />}
+      </div>
+      <CabinControls cabin={cabin} chatOpen={chatOpen} onToggleChat={onToggleChat} chatToggle={chatToggle} />
+      {(music.notice || music.error) && (
+        <div className="cabin-news">
+          {music.notice && <Notice>{music.notice}</Notice>}
+          {music.error && <Notice tone="error">{music.error}</Notice>}
+        </div>
+      )}
+      <CabinInviteDialog room={room} name={name} open={dialog === 'invite'} onClose={() => setDialog(undefined)} />
+      {dialog === 'access' && <CabinAccessDialog cabin={cabin} onClose={() => setDialog(undefined)} />}
+      {devices && (
+        <OmemoContactDevicesDialog
+          peerJid={devices.jid}
+          peerName={devices.nick}
+          onClose={() => setDevices(undefined)}
+        />
+      )}
+    </section>
   )
 }

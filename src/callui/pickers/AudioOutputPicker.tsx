@@ -4,7 +4,6 @@ import { CallButton } from '@/callui/CallButton'
 import { useRouteChoice } from '@/callui/pickers/useRouteChoice'
 import { loadCabinAudioControls } from '@/callui/ports'
 import { detectPlatform } from '@/core/platform/detect'
-import { IconButton } from '@/look/controls/IconButton'
 import { Row } from '@/look/controls/Row'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { Icon, type IconName } from '@/look/icons/Icon'
@@ -55,7 +54,7 @@ export function AudioOutputPicker({ variant = 'call' }: { variant?: Variant }) {
       {variant === 'call' ? (
         <CallButton icon={callRouteIcon(choice.current)} label={label} onClick={show} />
       ) : (
-        <IconButton
+        <CallButton
           icon="settings-gear"
           label="Настройки каюты: звук, микрофон и камера"
           aria-haspopup="dialog"

@@ -8,6 +8,7 @@ import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import { listDisplaySources } from '@/callui/pickers/shareLists'
 import { usePeerDisplayName } from '@/callui/peerName'
 import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
+import { useProfileLevel } from '@/callui/useProfileLevel'
 import { callActions, stepBack } from '@/callui/window/callActions'
 import { CallBar } from '@/callui/window/CallBar'
 import { CallCard, type CallVoices } from '@/callui/window/CallCard'
@@ -18,10 +19,8 @@ import { useCallViewer } from '@/callui/window/useCallViewer'
 import { bareJid } from '@/core/jid'
 import { detectPlatform } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
-import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { Overlay } from '@/look/overlay/Overlay'
-import { useContactLevel } from '@/look/ports'
 
 export { followCall } from '@/callui/window/followCall'
 
@@ -29,13 +28,6 @@ export { followCall } from '@/callui/window/followCall'
 export function CallWindow() {
   const form = useCallView(callForm)
   return form !== 'none' && <CurrentCall bar={form === 'bar'} />
-}
-
-/** Of somebody's profile, from 1 to 25. */
-function useProfileLevel(jid: string): number {
-  const recorded = useContactLevel(jid)
-  const known = useSession(({ contacts }) => contactByJid(contacts, jid)?.profileLevel)
-  return recorded ?? known ?? 1
 }
 
 function CurrentCall({ bar }: { bar: boolean }) {

@@ -1,29 +1,15 @@
-import { bareJid, conversationKey } from '@/core/jid'
-import { isRoom } from '@/core/session/contact'
+import { bareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { useShell } from '@/shell/main/shellStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
-import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
-import { markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
+import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
 import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
 import { isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
 
 /** Whoever only passes by a chat hasn't read it. */
 const READING_MS = 600
-
-/** Tells the others and the user's own devices how far the open chat is read. */
-function tellHowFarRead(chat: string): void {
-  const { jid, conn, contacts, messages } = useSession.getState()
-  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine, omemoError }) => !mine && !omemoError)
-  if (conn !== 'online' || !newest) return
-  const group = isRoom(findContact(contacts, chat))
-  const archivedBy = group ? bareJid(chat) : bareJid(jid)
-  const stanzaId = newest.stanzaIds?.find(({ by }) => bareJid(by) === archivedBy)?.id
-  void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })
-  if (stanzaId) void publishDisplayedMds(chat, stanzaId, { group })
-}
 
 const unreadIn = ({ activeJid, contacts }: SessionFields): number =>
   (activeJid && findContact(contacts, activeJid)?.unread) || 0

@@ -1,0 +1,47 @@
+import type { KeyboardEvent } from 'react'
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import type { MusicMember } from '@/cabins/musicRoomSnapshot'
+import { Slider } from '@/look/controls/Slider'
+
+const MAX_MEMBER_VOLUME_PERCENT = 300
+const HINT =
+  'Громкость только у вас. Выше 100 % – усиление с ограничителем; на динамике без наушников другие могут слышать эхо'
+
+/** These move the slider; the menu around it would move the focus. */
+const keepSliderKeys = (event: KeyboardEvent) => {
+  if (['ArrowUp', 'ArrowDown', 'Home', 'End'].includes(event.key)) event.stopPropagation()
+}
+
+/** How loud the user hears one member; heads his menu. */
+export function PersonVolume({ member: { nick, volume, muted } }: { member: MusicMember }) {
+  const percent = Math.round(volume * 100)
+  const set = (value: number) => cabinVoiceMixer.setUserPrefs(nick, { volume: value / 100 })
+  return (
+    <div className={`cabin-volume${muted ? ' cabin-volume-muted' : ''}`}>
+      <span className="cabin-volume-initial" aria-hidden>
+        {Array.from(nick)[0]?.toUpperCase()}
+      </span>
+      <bdi>{nick}</bdi>
+      <Slider
+        label={`Громкость у меня: ${nick}`}
+        aria-valuetext={`${percent} %`}
+        title={HINT}
+        min={0}
+        max={MAX_MEMBER_VOLUME_PERCENT}
+        step={5}
+        value={percent}
+        onChange={set}
+        onKeyDown={keepSliderKeys}
+      />
+      <button
+        type="button"
+        className={`cabin-volume-reset${percent > 100 ? ' cabin-volume-boosted' : ''}`}
+        title="Вернуть 100 %"
+        aria-label={`Громкость ${percent} %. Вернуть 100 %`}
+        onClick={() => set(100)}
+      >
+        {percent}%
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,29 @@
+import { openChat } from '@/chat/openChat'
+import { announce } from '@/core/appBus'
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+
+/** Puts somebody out of the cabin. He may come back. */
+export async function kickFromCabin(room: string, nick: string, reason = 'Убрали из каюты'): Promise<void> {
+  const client = getXmpp()
+  if (!client) throw new Error('Нет связи с сервером')
+  const item = xml('item', { nick, role: 'none' }, xml('reason', {}, reason))
+  const query = xml('query', { xmlns: NS.MUC_ADMIN }, item)
+  await client.iqCaller.request(xml('iq', { type: 'set', to: bareJid(room), id: makeId('rkick') }, query))
+}
+
+/** Leaves the cabins for the chat with a member, who may be no contact yet. */
+export function openOccupantChat(jid: string, nick: string): void {
+  const { contacts, touchContact, setContactName } = useSession.getState()
+  if (!findContact(contacts, jid)) {
+    touchContact(jid, '', Date.now())
+    setContactName(jid, nick)
+  }
+  openChat(jid)
+  announce('tremzor-hide-rooms')
+}

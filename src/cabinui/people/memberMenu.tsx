@@ -1,0 +1,117 @@
+import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { inviteContactToCabin } from '@/cabins/invites/inviteContact'
+import { BELONGING, MODERATORS } from '@/cabins/invites/inviteTrust'
+import { type CabinModerationState, isVoiceMutedByModerator } from '@/cabins/moderation/moderationState'
+import { setCabinVoiceMuted } from '@/cabins/moderation/watchModeration'
+import type { CabinVoice, MusicMember } from '@/cabins/musicRoomSnapshot'
+import { attempt } from '@/cabinui/attempt'
+import { kickFromCabin, openOccupantChat } from '@/cabinui/people/memberActions'
+import { memberJid } from '@/cabinui/people/tileState'
+import { loadCallEngine } from '@/calls/engineDoor'
+import { showToast } from '@/core/notify/toast'
+import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { copyText } from '@/core/window/copyText'
+import type { ContextMenuItem } from '@/look/menu/ContextMenu'
+
+export interface MemberMenuAround {
+  room: string
+  cabinName: string
+  cabin: Contact | undefined
+  voice: CabinVoice
+  /** The user's own, in the room. */
+  affiliation: string
+  /** The user knows the master password. */
+  isHead: boolean
+  /** Of this room. */
+  moderation: Pick<CabinModerationState, 'status' | 'compatible'> | null
+  sharers: readonly string[]
+  showDevices: (jid: string, nick: string) => void
+  watchScreen: (nick: string) => void
+}
+
+/** What the user can do to or with another member. */
+export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuAround): ContextMenuItem[] {
+  const { room, cabinName, voice, affiliation, isHead, moderation, sharers } = around
+  const { nick, muted, inVoice } = member
+  if (member.isMe) return [{ id: 'none', label: 'Это вы', disabled: true, onClick() {} }]
+  const jid = memberJid(member, around.cabin)
+  const isModerated = jid !== '' && isVoiceMutedByModerator(room, jid)
+  const canModerate = jid !== '' && moderation?.status === 'ready'
+
+  const items: (ContextMenuItem | false)[] = [
+    {
+      id: 'mute',
+      icon: muted ? 'speaker' : 'speaker-off',
+      label: muted ? 'Снова слышать' : 'Заглушить у себя',
+      onClick: () => cabinVoiceMixer.setUserPrefs(nick, { muted: !muted }),
+    },
+    { id: 'write', icon: 'chat', label: 'Написать', disabled: !jid, onClick: () => openOccupantChat(jid, nick) },
+    jid !== '' && {
+      id: 'omemo',
+      icon: 'lock',
+      label: 'Проверить устройства OMEMO',
+      // Somebody else may have taken the nick since the menu opened.
+      onClick() {
+        if (useSession.getState().resolveMucOccupantJid(room, nick) === jid) around.showDevices(jid, nick)
+      },
+    },
+    {
+      id: 'summon',
+      icon: 'send',
+      label: 'Позвать',
+      disabled: !jid || !BELONGING.includes(affiliation),
+      onClick: () =>
+        attempt(async () => {
+          await inviteContactToCabin(room, cabinName, jid)
+          showToast(`${nick}: позвали в каюту`)
+        }),
+    },
+    {
+      id: 'call',
+      icon: 'phone',
+      label:
+        voice === 'off' ? (
+          'Позвонить'
+        ) : (
+          <span title="Сначала выйдите из голоса каюты">Позвонить – после голоса каюты</span>
+        ),
+      disabled: !jid || voice !== 'off',
+      onClick: () => attempt(async () => (await loadCallEngine()).callController.startOutgoing(jid, ['audio'])),
+    },
+    { id: 'copy', icon: 'copy', label: 'Скопировать имя', onClick: () => void copyText(nick, 'Имя скопировано') },
+    isHead &&
+      inVoice && {
+        id: 'mute-all',
+        icon: isModerated ? 'mic' : 'mic-off',
+        label: isModerated ? 'Вернуть микрофон пользователя для всех' : 'Заглушить у всех',
+        disabled: !canModerate || (!isModerated && !moderation?.compatible),
+        onClick: () =>
+          attempt(async () => {
+            await setCabinVoiceMuted(room, nick, jid, !isModerated)
+            showToast(
+              isModerated
+                ? `${nick}: ограничение снято; микрофон включает сам пользователь`
+                : `${nick}: микрофон ограничен главой пространства`,
+            )
+          }),
+      },
+    MODERATORS.includes(affiliation) && {
+      id: 'kick',
+      icon: 'phone-off',
+      label: 'Убрать из каюты',
+      onClick: () =>
+        attempt(async () => {
+          await kickFromCabin(room, nick)
+          showToast(`${nick} убран из каюты`)
+        }),
+    },
+    sharers.includes(nick) && {
+      id: 'watch',
+      icon: 'screen-share',
+      label: 'Смотреть экран',
+      onClick: () => around.watchScreen(nick),
+    },
+  ]
+  return items.filter((item) => item !== false)
+}

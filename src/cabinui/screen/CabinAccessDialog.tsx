@@ -1,0 +1,44 @@
+import { useEffect } from 'react'
+import { CabinVisibilityDialog } from '@/cabinui/dialogs/CabinVisibilityDialog'
+import { CircleMembersDialog } from '@/cabinui/dialogs/CircleMembersDialog'
+import { useCabinAccess } from '@/cabinui/people/cabinAccess'
+import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { useCabinPeople } from '@/cabinui/useCabinPeople'
+import { localPart } from '@/core/jid'
+import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
+
+interface CabinAccessDialogProps {
+  cabin: OpenCabin
+  onClose: () => void
+}
+
+/** Who may see the cabin. Its creator changes that; in a circle's cabin one only looks. */
+export function CabinAccessDialog({ cabin, onClose }: CabinAccessDialogProps) {
+  const { room, isCircle, account, mine, groupRevision } = cabin
+  const people = useCabinPeople()
+  if (isCircle)
+    return <CircleMembersDialog key={groupRevision} room={room} people={people} me={account} onClose={onClose} />
+  return mine && <OwnCabinAccess cabin={cabin} people={people} onClose={onClose} />
+}
+
+function OwnCabinAccess({
+  cabin: { room, name, cabin },
+  people,
+  onClose,
+}: CabinAccessDialogProps & { people: ReturnType<typeof useCabinPeople> }) {
+  const { granted, busy, toggle } = useCabinAccess(cabin, room, name)
+  useEffect(() => {
+    fetchMucRoster(room).catch(() => {}) // what is known of the members stays
+  }, [room])
+  return (
+    <CabinVisibilityDialog
+      people={people}
+      granted={granted}
+      busy={busy ?? null}
+      onToggle={(jid, on) =>
+        void toggle(jid, on, people.find((person) => person.jid === jid)?.name ?? (localPart(jid) || jid))
+      }
+      onClose={onClose}
+    />
+  )
+}

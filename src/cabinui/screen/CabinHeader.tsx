@@ -1,0 +1,75 @@
+import { useRef, useState } from 'react'
+import { BELONGING } from '@/cabins/invites/inviteTrust'
+import { CabinMoreMenu } from '@/cabinui/screen/CabinMoreMenu'
+import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { CABIN_VOICE_LIMIT } from '@/core/jid'
+import { Button } from '@/look/controls/Button'
+import { IconButton } from '@/look/controls/IconButton'
+import { ScreenTitle } from '@/look/controls/ScreenTitle'
+
+interface CabinHeaderProps {
+  cabin: OpenCabin
+  mapShown: boolean
+  /** Only those with a camera keep their tiles. */
+  facesHidden: boolean
+  onBack: () => void
+  onFaces: () => void
+  onInvite: () => void
+  onAccess: () => void
+  onMap: () => void
+}
+
+export function CabinHeader({ cabin, mapShown, facesHidden, onBack, onFaces, ...open }: CabinHeaderProps) {
+  const { name, voice, music, affiliation, musicLive } = cabin
+  const more = useRef<HTMLButtonElement>(null)
+  const [moreOpen, setMoreOpen] = useState(false)
+  const inVoice = music.members.filter((member) => member.inVoice).length
+  return (
+    <header className="cabin-head">
+      <IconButton icon="arrow-left" label={voice === 'on' ? 'К списку, разговор идёт' : 'К списку'} onClick={onBack} />
+      <div className="cabin-head-name">
+        <ScreenTitle>{name}</ScreenTitle>
+        <span>
+          {inVoice} / {CABIN_VOICE_LIMIT} в голосе
+        </span>
+      </div>
+      {musicLive && (
+        <IconButton
+          icon="eye"
+          label="Скрыть аватары"
+          title={facesHidden ? 'Показать аватары' : 'Скрыть аватары'}
+          aria-pressed={facesHidden}
+          onClick={onFaces}
+        />
+      )}
+      <Button
+        icon="send"
+        className="cabin-head-invite"
+        title="Позвать в каюту"
+        aria-label="Позвать в каюту"
+        disabled={!BELONGING.includes(affiliation)}
+        onClick={open.onInvite}
+      >
+        <span>Позвать</span>
+      </Button>
+      <IconButton
+        ref={more}
+        icon="more"
+        label="Ещё о каюте"
+        aria-expanded={moreOpen}
+        aria-pressed={mapShown || undefined}
+        onClick={() => setMoreOpen(!moreOpen)}
+      />
+      {moreOpen && (
+        <CabinMoreMenu
+          cabin={cabin}
+          anchor={more}
+          mapShown={mapShown}
+          onAccess={open.onAccess}
+          onMap={open.onMap}
+          onClose={() => setMoreOpen(false)}
+        />
+      )}
+    </header>
+  )
+}

@@ -1,0 +1,32 @@
+import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
+import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { Button } from '@/look/controls/Button'
+import { Notice } from '@/look/controls/Notice'
+
+/** What people in the cabin should know while it lasts. */
+export function CabinNotes({ cabin: { room, media, moderation } }: { cabin: OpenCabin }) {
+  const status = moderation?.status
+  const isSilent = media.room === room && media.sharing && media.sharingAudio === 'unavailable'
+  return (
+    <>
+      {(status === 'loading' || status === 'unavailable') && (
+        <Notice
+          action={
+            <Button small onClick={() => void refreshCabinModeration()}>
+              Проверить снова
+            </Button>
+          }
+        >
+          Проверяем ограничения микрофонов. Голос приостановлен до ответа сервера.
+        </Notice>
+      )}
+      {status === 'ready' && !moderation?.compatible && (
+        <Notice tone="warn">
+          В голосе есть старая версия приложения. Заглушение у всех требует обновления участников; старые версии могут
+          не соблюдать ограничения.
+        </Notice>
+      )}
+      {isSilent && <Notice>Устройство не передало звук – показ без звука</Notice>}
+    </>
+  )
+}

@@ -1,0 +1,68 @@
+import { type PointerEvent, useEffect, useState } from 'react'
+import { cabinSession } from '@/cabins/ports'
+
+const CONTROL = '[data-push-to-talk]'
+const TYPING =
+  'input, textarea, select, button, summary, a[href], [role="listbox"], [role="menuitem"], [role="dialog"], [contenteditable]:not([contenteditable="false"])'
+
+/** Whether the space bar already means something where the focus is. */
+export const isTypingTarget = (target: EventTarget | null): boolean =>
+  target instanceof Element && !target.closest(CONTROL) && target.closest(TYPING) !== null
+
+/** One hold at a time, by key or by finger: its end never leaves the microphone on. */
+function talkSwitch() {
+  let held = false
+  const press = () => {
+    if (held) return
+    held = true
+    cabinSession.pttDown()
+  }
+  const release = () => {
+    if (!held) return
+    held = false
+    cabinSession.pttUp()
+  }
+  return { isHeld: () => held, press, release }
+}
+
+type TalkSwitch = ReturnType<typeof talkSwitch>
+
+function followSpace(talk: TalkSwitch): () => void {
+  const ends = new AbortController()
+  const { signal } = ends
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.code !== 'Space') return
+    if (!talk.isHeld() && (event.repeat || isTypingTarget(event.target))) return
+    event.preventDefault()
+    talk.press()
+  }
+  window.addEventListener('keydown', onKeyDown, { signal })
+  window.addEventListener('keyup', ({ code }) => code === 'Space' && talk.release(), { signal })
+  window.addEventListener('blur', talk.release, { signal })
+  document.addEventListener('visibilitychange', () => document.hidden && talk.release(), { signal })
+  return () => {
+    ends.abort()
+    talk.release()
+  }
+}
+
+/** While `on`, the space bar talks as long as it is held, and so does the button that gets these properties. */
+export function usePushToTalk(on: boolean) {
+  const [talk] = useState(talkSwitch)
+  useEffect(() => (on ? followSpace(talk) : undefined), [on, talk])
+  if (!on) return undefined
+  return {
+    'data-push-to-talk': '',
+    onPointerDown(event: PointerEvent<HTMLButtonElement>) {
+      if (event.button !== 0) return
+      event.preventDefault()
+      event.currentTarget.setPointerCapture(event.pointerId)
+      talk.press()
+    },
+    onPointerUp: talk.release,
+    onPointerCancel: talk.release,
+    onPointerLeave: talk.release,
+    // A long press on a phone asks for a menu.
+    onContextMenu: (event: { preventDefault: () => void }) => event.preventDefault(),
+  }
+}

@@ -1,0 +1,60 @@
+import { useSyncExternalStore } from 'react'
+import { cabinRoomPeople, cabinScreenState, onCabinScreenState, tresicNicks } from '@/cabinmedia/state/cabinMediaState'
+import { isSpaceHeadUnlocked, onSpaceHeadChange } from '@/cabins/head/masterPassword'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
+import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { useTresicSnapshot } from '@/cabinui/useTresicSnapshot'
+import { bareJid } from '@/core/jid'
+import { isMobileShell } from '@/core/platform/detect'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { isCircleCabin } from '@/xmpp/rooms/roomJid'
+import { myMucAffiliation } from '@/xmpp/rooms/roomState'
+
+const COMPACT_PX = 1000
+
+function onResize(listener: () => void): () => void {
+  window.addEventListener('resize', listener)
+  return () => window.removeEventListener('resize', listener)
+}
+
+/** Everything that the screen of the open cabin tells. */
+export function useOpenCabin() {
+  const { current, rows, voice, groupRevision } = useCabinSnapshot()
+  const music = useTresicSnapshot()
+  const media = useSyncExternalStore(onCabinScreenState, cabinScreenState)
+  const moderation = useSyncExternalStore(onCabinModerationChange, cabinModerationState)
+  const isHead = useSyncExternalStore(onSpaceHeadChange, isSpaceHeadUnlocked)
+  const account = useSession(({ jid }) => bareJid(jid))
+  const room = current ?? ''
+  const cabin = useSession(({ contacts }) => contactByJid(contacts, room))
+  // On phones, and wherever people and chat don't fit beside each other.
+  const compact = useSyncExternalStore(onResize, () => isMobileShell() || innerWidth <= COMPACT_PX)
+
+  const row = rows.find(({ jid }) => jid === room)
+  const { people, sharers } = cabinRoomPeople(room)
+  const playsQueue = music.nowPlaying !== null && music.state?.paused !== true && (music.musicRoom ?? room) === room
+  return {
+    room,
+    name: row?.name ?? music.roomName,
+    mine: row?.mine === true,
+    isCircle: isCircleCabin(room),
+    groupRevision,
+    account,
+    cabin,
+    voice,
+    music,
+    media,
+    /** Of this cabin. */
+    people,
+    /** The others who show their screens. */
+    sharers: sharers.filter((nick) => nick !== cabin?.mucNick),
+    moderation: moderation.room === room ? moderation : null,
+    isHead,
+    affiliation: myMucAffiliation(room),
+    musicLive: playsQueue || tresicNicks(room).length > 0,
+    compact,
+  }
+}
+
+export type OpenCabin = ReturnType<typeof useOpenCabin>

@@ -1,0 +1,7 @@
+/** Whose screen it is. */
+export const ScreenOwner = ({ name }: { name: string }) => (
+  <span className="cabin-screen-owner">
+    <b>{name}</b>
+    <small>Экран</small>
+  </span>
+)

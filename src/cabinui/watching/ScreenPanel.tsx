@@ -1,0 +1,84 @@
+import type { CabinMediaState } from '@/cabinmedia/state/cabinMediaState'
+import { ScreenOwner } from '@/cabinui/watching/ScreenOwner'
+import type { ScreenWatch, WatchView } from '@/cabinui/watching/screenWatch'
+import { WatchedScreen } from '@/cabinui/watching/WatchedScreen'
+import { Button } from '@/look/controls/Button'
+import { Spinner } from '@/look/controls/Spinner'
+import { Icon } from '@/look/icons/Icon'
+import './watching.css'
+
+interface ScreenPanelProps {
+  /** The others who show their screens. */
+  sharers: readonly string[]
+  /** Of this cabin; null while the state tells of another one. */
+  media: CabinMediaState | null
+  deafened: boolean
+  watch: ScreenWatch
+  view: WatchView
+}
+
+/** The screens that members show: one is watched, the others wait as cards. */
+export function ScreenPanel({ sharers, media, deafened, watch, view }: ScreenPanelProps) {
+  const stream = media?.stream ?? null
+  if (sharers.length === 0 && !stream) return null
+  const offered = sharers.filter((nick) => !stream || nick !== media?.watchingNick)
+  return (
+    <section
+      className={`cabin-screens${stream && view.expanded ? ' cabin-screens-expanded' : ''}`}
+      aria-label="Демонстрации в каюте"
+    >
+      {media && stream && (
+        <WatchedScreen
+          stream={stream}
+          nick={media.watchingNick}
+          volume={media.volume}
+          deafened={deafened}
+          watch={watch}
+          view={view}
+        />
+      )}
+      {offered.map((nick) => (
+        <OfferedScreen
+          key={nick}
+          nick={nick}
+          state={media?.connectingNick === nick ? 'connecting' : view.failed === nick ? 'failed' : 'offered'}
+          watch={watch}
+        />
+      ))}
+    </section>
+  )
+}
+
+const OFFERS = {
+  connecting: { text: 'Подключаем…', label: 'Подключаем экран' },
+  failed: { text: 'Повторить подключение', label: 'Повторить подключение экрана' },
+  offered: { text: 'Демонстрация экрана', label: 'Открыть экран' },
+}
+
+function OfferedScreen({ nick, state, watch }: { nick: string; state: keyof typeof OFFERS; watch: ScreenWatch }) {
+  const { text, label } = OFFERS[state]
+  const connecting = state === 'connecting'
+  return (
+    <article className="cabin-screen-card">
+      <button
+        type="button"
+        className="cabin-screen-source"
+        aria-label={`${label} ${nick}`}
+        aria-busy={connecting || undefined}
+        disabled={connecting}
+        onClick={() => void watch.request(nick)}
+      >
+        {connecting ? <Spinner /> : <Icon name="screen-share" size={24} />}
+        {text}
+      </button>
+      <footer className="cabin-screen-foot">
+        <ScreenOwner name={nick} />
+        {connecting && (
+          <Button small kind="plain" onClick={() => void watch.close()}>
+            Отменить
+          </Button>
+        )}
+      </footer>
+    </article>
+  )
+}

@@ -1,0 +1,31 @@
+import { useLayoutEffect, useRef } from 'react'
+
+interface LiveVideoProps {
+  stream: MediaStream | undefined
+  className: string
+  /** Takes the element, and nothing when it goes; always the same function. */
+  bind?: (video: HTMLVideoElement | null) => void
+}
+
+/** The element is made by hand: it may move to a window of its own, where React would not find it. */
+export function LiveVideo({ stream, className, bind }: LiveVideoProps) {
+  const host = useRef<HTMLDivElement>(null)
+  const video = useRef<HTMLVideoElement>(null)
+  useLayoutEffect(() => {
+    const element = document.createElement('video')
+    element.autoplay = element.muted = element.playsInline = true
+    video.current = element
+    host.current?.append(element)
+    bind?.(element)
+    return () => {
+      bind?.(null)
+      element.remove()
+    }
+  }, [bind])
+  useLayoutEffect(() => {
+    if (!video.current || !stream) return
+    if (video.current.srcObject !== stream) video.current.srcObject = stream
+    void video.current.play().catch(() => {})
+  }, [stream])
+  return <div ref={host} className={className} />
+}
