@@ -1,8 +1,12 @@
+import type { CabinPeerSample } from '@/cabinmedia/voice/cabinPeerSample'
 import { port } from '@/core/ports'
 import { type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
 
 /** Asks the user; true for yes. */
 export type Asker = (question: string) => Promise<boolean>
+
+/** The connections that carry the sound of computers in the cabin, for its journal. */
+export const sampleRobotStream = port((_room: string): Promise<CabinPeerSample[]> => Promise.resolve([]))
 
 const nothing = () => port((): void => {})
 const noSession = () => Promise.reject(new Error('Каюта не открылась'))

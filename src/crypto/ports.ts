@@ -8,6 +8,7 @@ export const uploadViaHttpSlot = port((_file: Blob, _name: string, _mime: string
 /** Notes in the cabin's journal why its members weren't approved. */
 export const noteRecipientReview = port(
   (
+    _room: string,
     _code: 'RECIPIENT_REVIEW_ROSTER_CHANGED' | 'RECIPIENT_REVIEW_SAVE_FAILED' | 'RECIPIENT_REVIEW_EXIT_FAILED',
   ): void => {},
 )

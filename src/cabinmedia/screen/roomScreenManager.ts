@@ -9,7 +9,6 @@ import {
   endLinks,
   isCurrentLink,
   linksOf,
-  onScreenDiagnostic,
   publishViewers,
   screenPeers,
   tellScreen,
@@ -128,7 +127,6 @@ export const roomScreenManager = {
   stopWatch: stopWatching,
   stopAll,
   handleIq,
-  onDiagnostic: onScreenDiagnostic,
   sampleCabinDiagnostics: sampleLinks,
   peekMediaDiagnostics,
 }

@@ -4,6 +4,7 @@ import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
 import { jingleIq } from '@/calls/jingle/jingleIq'
 import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/sendJingle'
 import { sendCabinPresence } from '@/cabinmedia/presence/sendCabinPresence'
+import { type ScreenDiagnosticEvent, tellScreenEvent } from '@/cabinmedia/screen/screenEvents'
 import {
   setConnectingNick,
   setScreenViewers,
@@ -36,15 +37,7 @@ export interface ScreenPeer extends CandidateEnd {
   candidateTimer?: ReturnType<typeof setTimeout>
 }
 
-export interface ScreenDiagnosticEvent {
-  code: `SCREEN_${string}`
-  identity: object
-  kind: 'screen-send' | 'screen-receive'
-  failed: boolean
-}
-
 export const screenPeers = new Map<string, ScreenPeer>()
-const listeners = new Set<(event: ScreenDiagnosticEvent) => void>()
 
 /** A link that was dropped retires the wish to watch too. */
 let watchTurn = 0
@@ -59,20 +52,10 @@ export const isLinkConnected = ({ webrtc }: ScreenPeer): boolean => webrtc.pc.co
 export const linksOf = (role: ScreenPeer['role']): ScreenPeer[] =>
   [...screenPeers.values()].filter((peer) => peer.role === role)
 
-export function onScreenDiagnostic(listener: (event: ScreenDiagnosticEvent) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
-
 export function tellScreen(peer: ScreenPeer, code: ScreenDiagnosticEvent['code'], failed = false): void {
   if (!isCurrentLink(peer)) return
   const kind = peer.role === 'send' ? 'screen-send' : 'screen-receive'
-  for (const listener of listeners)
-    try {
-      listener({ code, identity: peer.webrtc, kind, failed })
-    } catch {
-      // The journal's trouble isn't the screen's.
-    }
+  tellScreenEvent({ code, identity: peer.webrtc, kind, failed })
 }
 
 /** Tells the cabin who shows and who watches. */

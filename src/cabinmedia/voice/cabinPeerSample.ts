@@ -23,4 +23,6 @@ export interface CabinPeerSample {
   media: Omit<MediaDiagnosticsSample, 'systemAudio'> | null
   localAudio: TrackCounts
   remoteAudio: TrackCounts
+  /** Of a computer's sound: it is the one that is heard. */
+  playing?: boolean
 }

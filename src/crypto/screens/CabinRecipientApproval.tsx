@@ -28,8 +28,8 @@ export function CabinRecipientApproval({ room, name, journalOpen, onJournal, onD
 
   function allow(): void {
     const failure = isCurrent() ? approve() : undefined
-    if (failure === 'changed') noteRecipientReview('RECIPIENT_REVIEW_ROSTER_CHANGED')
-    if (failure === 'not saved') noteRecipientReview('RECIPIENT_REVIEW_SAVE_FAILED')
+    if (failure === 'changed') noteRecipientReview(room, 'RECIPIENT_REVIEW_ROSTER_CHANGED')
+    if (failure === 'not saved') noteRecipientReview(room, 'RECIPIENT_REVIEW_SAVE_FAILED')
   }
 
   async function decline(): Promise<void> {
@@ -38,7 +38,7 @@ export function CabinRecipientApproval({ room, name, journalOpen, onJournal, onD
     try {
       await onDecline()
     } catch {
-      noteRecipientReview('RECIPIENT_REVIEW_EXIT_FAILED')
+      noteRecipientReview(room, 'RECIPIENT_REVIEW_EXIT_FAILED')
       fail('Не удалось выйти из каюты. Попробуйте ещё раз.')
     } finally {
       setLeaving(false)
