@@ -2,6 +2,7 @@ import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { signalModeKind } from '@/core/protocol/signalIds'
+import { findContact } from '@/core/session/contactList'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -26,10 +27,18 @@ import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStan
 
 const isTrustError = (error: unknown) => error instanceof Error && error.name === 'OmemoRecipientTrustRequired'
 
-/** Who can read a text in a room: the people there, and in ordinary groups also confirmed ones who are away. */
+/**
+ * Who can read a text in a room. In ordinary groups those on its list, and confirmed people who are away. Into a cabin
+ * people are let before they ever signed in: there only those inside must be reached.
+ */
 export function roomReaders(account: string, room: string): { members: string[]; awayMembers: string[] } {
-  const members = useSession.getState().getMucMemberBareJids(room)
-  if (isCabinRoom(room)) return { members, awayMembers: [] }
+  const { contacts, getMucMemberBareJids } = useSession.getState()
+  const members = getMucMemberBareJids(room)
+  if (isCabinRoom(room)) {
+    const inside = new Set(Object.values(findContact(contacts, room)?.mucOccupantJids ?? {}).map(bareJid))
+    const isInside = (jid: string) => inside.has(jid)
+    return { members: members.filter(isInside), awayMembers: members.filter((jid) => !isInside(jid)) }
+  }
   const known = new Set([...members, bareJid(account)])
   return { members, awayMembers: roomRecipients.load(account, room).filter((jid) => !known.has(jid)) }
 }
