@@ -33,6 +33,8 @@ export const cabinSession = {
   pttUp: nothing(),
   /** Forgets the music that this user hosts in the cabin. */
   dropHostedMusic: port((_room: string): void => {}),
+  /** To whoever hosts the cabin's music; null while there is none. */
+  propose: port((_url: string, _title: string): Promise<void> | null => null),
   /** In a press: browsers give no sound before one. */
   unlockMusicContext: nothing(),
 }

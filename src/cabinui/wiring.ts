@@ -1,6 +1,9 @@
+import { loadCabinBar } from '@/cabinui/bar/barDoor'
 import { loadCabinAudioControls } from '@/callui/ports'
+import { afterStart } from '@/core/afterStart'
 
 /** Plugs the cabins' screens into the rest. */
 export function wireCabinScreens(): void {
   loadCabinAudioControls.connect(async () => (await import('@/cabinui/audio/CabinAudioControls')).CabinAudioControls)
+  afterStart.join(loadCabinBar)
 }

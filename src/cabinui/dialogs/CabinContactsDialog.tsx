@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useMemo, useRef, useState } from 'react'
 import { walkList } from '@/cabinui/dialogs/listKeys'
 import { isMobileShell } from '@/core/platform/detect'
 import { filterContactsByQuery, type NamedContact } from '@/core/session/filterContacts'
@@ -90,6 +90,7 @@ export function CabinContactsDialog<P extends NamedContact>(props: CabinContacts
           role="group"
           aria-label={listLabel}
           tabIndex={-1}
+          style={{ '--people': people.length } as CSSProperties}
           onKeyDown={(event) => walkList(event, event.currentTarget)}
         >
           {shown.map((person) => (

@@ -7,17 +7,29 @@ type IconButtonProps = Omit<ComponentProps<'button'>, 'aria-label'> & {
   label: string
   size?: number
   danger?: boolean
+  /** Of a switch that is on as a rule: only being off is worth a mark. */
+  off?: boolean
 }
 
 /** A button without a text. `children` lie over the icon, for a badge. */
-export function IconButton({ icon, label, size = 20, danger, className = '', children, ...rest }: IconButtonProps) {
+export function IconButton({
+  icon,
+  label,
+  size = 20,
+  danger,
+  off,
+  className = '',
+  children,
+  ...rest
+}: IconButtonProps) {
+  const form = `${danger ? ' ui-icon-button-danger' : ''}${off === undefined ? '' : off ? ' ui-icon-button-off' : ' ui-icon-button-on'}`
   return (
     <button
       type="button"
       title={label}
       {...rest}
       aria-label={label}
-      className={`ui-icon-button${danger ? ' ui-icon-button-danger' : ''} ${className}`.trimEnd()}
+      className={`ui-icon-button${form} ${className}`.trimEnd()}
     >
       <Icon name={icon} size={size} />
       {children}

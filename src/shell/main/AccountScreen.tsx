@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { SpaceHeadForm } from '@/cabinui/SpaceHeadForm'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { confirmAction } from '@/core/ask/confirm'
 import { bareJid } from '@/core/jid'
@@ -66,6 +67,7 @@ export function AccountScreen() {
           </Button>
           <LogoutButton />
         </div>
+        <SpaceHeadForm key={`head of ${account}`} />
       </Card>
     </div>
   )

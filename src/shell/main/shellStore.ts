@@ -43,6 +43,12 @@ export function openRooms(): void {
   useShell.setState({ screen: 'rooms' })
 }
 
+/** The cabin that the user is in, from wherever he is. */
+export function openCabin(): void {
+  openRooms()
+  announce('tremzor-open-cabin')
+}
+
 /** Shows a screen and leaves the open chat as it is. */
 export function showScreen(screen: ScreenId): void {
   if (screen === 'rooms') openRooms()

@@ -6,6 +6,7 @@ import { EmblemIcon, Icon } from '@/look/icons/Icon'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 import type { ScreenId } from '@/core/screens'
 import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
+import { OpenCabinBar } from '@/shell/navigation/OpenCabinBar'
 import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
@@ -58,6 +59,7 @@ function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
         )
       })}
       <MoreServices lit={RAIL_SERVICES.some((id) => id === screen)} onOpen={onOpen} />
+      <OpenCabinBar />
       <StatusAnnouncement status={status} />
     </nav>
   )

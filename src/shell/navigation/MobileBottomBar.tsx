@@ -3,6 +3,7 @@ import { serviceTitles } from '@/core/serviceTitles'
 import { EmblemIcon } from '@/look/icons/Icon'
 import type { Tab } from '@/shell/main/screens'
 import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
+import { OpenCabinBar } from '@/shell/navigation/OpenCabinBar'
 import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
@@ -51,6 +52,7 @@ export function MobileBottomBar({ on, unread, onOpen }: MobileBottomBarProps) {
   const tab = (id: Tab) => ({ lit: on === id, onClick: () => onOpen(id) })
   return (
     <nav className="bottom-bar" aria-label="Разделы">
+      <OpenCabinBar />
       <TabButton
         {...tab('passport')}
         name="Паспорт"

@@ -14,10 +14,13 @@ export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: (
   const { icon, load } = servicesCatalog[id]
   return (
     <div className="service" data-service={id}>
-      <header className="service-head">
-        <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
-        <ScreenTitle>{serviceTitles[name].title}</ScreenTitle>
-      </header>
+      {/* The cabins have a head of their own. */}
+      {id !== 'rooms' && (
+        <header className="service-head">
+          <IconButton icon="arrow-left" label="Назад" onClick={onBack} />
+          <ScreenTitle>{serviceTitles[name].title}</ScreenTitle>
+        </header>
+      )}
       {load ? (
         <Late key={id} load={load} onFailure={() => reportLocalError(name, 'screen')} />
       ) : (

@@ -32,7 +32,12 @@ export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
   zozazud: { icon: 'notes', iconSize: 20, lead: 'Заметки и связи между ними.' },
   shop: { icon: 'bag', iconSize: 20, lead: 'Подписки и цифровые услуги.' },
   sos: { icon: 'warning', iconSize: 20, lead: 'Выберите задачу – поможем компании или человеку.' },
-  rooms: { icon: 'room', iconSize: 23, lead: 'Голосовые каюты семьи: тап – и вы в разговоре.' },
+  rooms: {
+    icon: 'room',
+    iconSize: 23,
+    lead: 'Голосовые каюты семьи: тап – и вы в разговоре.',
+    load: async () => (await import('@/shell/main/CabinsPlace')).CabinsPlace,
+  },
 }
 
 const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')

@@ -1,0 +1,96 @@
+import { useLayoutEffect, useSyncExternalStore } from 'react'
+import { loadRoomScreens } from '@/cabinmedia/meshDoor'
+import { cabinScreenState, onCabinScreenState } from '@/cabinmedia/state/cabinMediaState'
+import { reportTresicError } from '@/cabinui/reportTresicError'
+import { deafenButtonTitle, micButtonTitle, pushToTalkHandlers } from '@/cabinui/voiceButtons'
+import { cabinList } from '@/cabins/list/cabinList'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
+import { cabinSession } from '@/cabins/ports'
+import { IconButton } from '@/look/controls/IconButton'
+import './bar.css'
+
+const useSharing = () => useSyncExternalStore(onCabinScreenState, () => cabinScreenState().sharing)
+
+const stopSharing = async () => (await loadRoomScreens()).stopSharing()
+
+function VoiceSwitches() {
+  const micOn = useCabinSnapshot((cabins) => cabins.micOn)
+  const deafened = useCabinSnapshot((cabins) => cabins.deafened)
+  const ptt = useCabinSnapshot((cabins) => cabins.ptt && cabins.voice === 'on')
+  const heard = micOn && !deafened
+  return (
+    <>
+      <IconButton
+        icon={heard ? 'mic' : 'mic-off'}
+        size={18}
+        label={ptt ? 'Рация' : 'Микрофон'}
+        title={micButtonTitle({ ptt, micOn })}
+        aria-pressed={micOn}
+        off={!heard}
+        {...(ptt ? pushToTalkHandlers() : { onClick: () => cabinSession.setMicOn(!micOn) })}
+      />
+      <IconButton
+        icon={deafened ? 'headphones-off' : 'headphones'}
+        size={18}
+        label="Звук каюты"
+        title={deafenButtonTitle(deafened)}
+        aria-pressed={!deafened}
+        off={deafened}
+        onClick={() => cabinSession.setDeafened(!deafened)}
+      />
+    </>
+  )
+}
+
+/** On phones the bar needs room that pages, toasts and calls then leave free. */
+function useRoomForBar(isOpen: boolean): void {
+  useLayoutEffect(() => {
+    if (!isOpen) return undefined
+    const { dataset } = document.documentElement
+    dataset.cabinCall = '1'
+    return () => {
+      delete dataset.cabinCall
+    }
+  }, [isOpen])
+}
+
+/** The open cabin at hand on every screen. */
+export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
+  const isOpen = useCabinSnapshot((cabins) => cabins.current !== null)
+  const name = useCabinSnapshot((cabins) => cabins.rows.find(({ here }) => here)?.name ?? 'Каюта')
+  const inVoice = useCabinSnapshot((cabins) => cabins.voice !== 'off')
+  const sharing = useSharing()
+  useRoomForBar(isOpen)
+  if (!isOpen) return null
+  return (
+    <div className="cabin-call" role="toolbar" aria-label="Каюта">
+      <button
+        type="button"
+        className="cabin-call-name"
+        title="Открыть каюту"
+        aria-label={`Открыть каюту «${name}»`}
+        data-live={inVoice || undefined}
+        onClick={onOpenCabin}
+      >
+        <span>{name}</span>
+      </button>
+      {inVoice && <VoiceSwitches />}
+      {sharing && (
+        <IconButton
+          icon="screen-stop"
+          size={18}
+          label="Остановить показ экрана"
+          title="Вы показываете экран · Стоп"
+          onClick={() => void stopSharing().catch(reportTresicError)}
+        />
+      )}
+      <IconButton
+        icon="phone-off"
+        size={18}
+        label="Выйти из каюты"
+        danger
+        onClick={() => void cabinList.leave().catch(reportTresicError)}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,139 @@
+import { type MouseEvent, useCallback, useState } from 'react'
+import { serviceHeader } from '@/cabinui/ports'
+import { reportTresicError } from '@/cabinui/reportTresicError'
+import { CabinRow } from '@/cabinui/section/CabinRow'
+import type { NewCabinDraft } from '@/cabinui/section/newCabinDraft'
+import { NewCabinForm } from '@/cabinui/section/NewCabinForm'
+import { useCabinRefresh } from '@/cabinui/section/useCabinRefresh'
+import { isSpaceHeadUnlocked } from '@/cabins/head/masterPassword'
+import { cabinList } from '@/cabins/list/cabinList'
+import type { CabinRow as Cabin } from '@/cabins/list/cabinListSnapshot'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
+import { countOf } from '@/core/countOf'
+import { useSession } from '@/core/session/sessionStore'
+import { Button } from '@/look/controls/Button'
+import { EmptyState } from '@/look/controls/EmptyState'
+import { IconButton } from '@/look/controls/IconButton'
+import { Notice } from '@/look/controls/Notice'
+import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
+import type { SharedLink } from '@/media/share/shareIntake'
+import { isCircleCabin } from '@/xmpp/rooms/roomJid'
+
+export function cabinCounts(cabins: readonly Cabin[]): string {
+  const voices = cabins.reduce((sum, { inVoice }) => sum + inVoice.length, 0)
+  return `${countOf(cabins.length, 'каюта', 'каюты', 'кают')} · ${voices} в голосе`
+}
+
+function menuItems(cabin: Cabin, onOpen: (cabin: Cabin) => void): ContextMenuItem[] {
+  const open = {
+    id: 'open',
+    icon: 'room',
+    label: cabin.here ? 'Открыть' : 'Войти',
+    onClick: () => onOpen(cabin),
+  } as const
+  if (isCircleCabin(cabin.jid) || !(cabin.mine || isSpaceHeadUnlocked())) return [open]
+  const remove = () => void cabinList.remove(cabin.jid).catch(reportTresicError)
+  return [open, { id: 'delete', icon: 'trash', label: 'Удалить каюту', danger: true, onClick: remove }]
+}
+
+interface CabinListProps {
+  draft: NewCabinDraft
+  onDraft: (change: Partial<NewCabinDraft>) => void
+  sharedLink?: SharedLink
+  onDropLink: () => void
+  onOpen: (cabin: Cabin) => void
+}
+
+/** Who is in which cabin, and the way into each. */
+export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: CabinListProps) {
+  const rows = useCabinSnapshot((cabins) => cabins.rows)
+  const isOnline = useSession(({ conn }) => conn === 'online')
+  const { busy, error, refresh } = useCabinRefresh()
+  const [menu, setMenu] = useState<{ cabin: Cabin; x: number; y: number }>()
+  const showMenu = useCallback((cabin: Cabin, { clientX: x, clientY: y }: MouseEvent) => setMenu({ cabin, x, y }), [])
+  const actions = (
+    <div className="cabins-actions">
+      <span>{rows.length > 0 && cabinCounts(rows)}</span>
+      <IconButton
+        icon="refresh"
+        label="Обновить список"
+        aria-busy={busy || undefined}
+        disabled={busy || !isOnline}
+        onClick={() => void refresh()}
+      />
+      <IconButton
+        icon="plus"
+        label="Новая каюта"
+        aria-expanded={draft.open}
+        onClick={() => onDraft({ open: !draft.open })}
+      />
+    </div>
+  )
+  return (
+    <div className="cabins">
+      {serviceHeader({ id: 'shuttle', scene: 'shuttle', actions })}
+      {busy && (
+        <p className="ui-unseen" role="status">
+          Обновляем доступные вам каюты…
+        </p>
+      )}
+      {error && rows.length > 0 && <Notice tone="warn">{error}</Notice>}
+      {draft.open && <NewCabinForm draft={draft} onChange={onDraft} />}
+      {sharedLink && (
+        <Notice
+          icon="link"
+          title={sharedLink.title || 'Ссылка'}
+          action={
+            <Button small onClick={onDropLink}>
+              Убрать
+            </Button>
+          }
+        >
+          Откройте каюту – песня будет предложена там
+        </Notice>
+      )}
+      {rows.length > 0 ? (
+        <ul className="cabin-list" aria-label="Каюты">
+          {rows.map((cabin) => (
+            <li key={cabin.jid}>
+              <CabinRow cabin={cabin} onOpen={onOpen} onMenu={showMenu} />
+            </li>
+          ))}
+        </ul>
+      ) : (
+        !draft.open && <NoCabins failed={error !== null} onCreate={() => onDraft({ open: true })} />
+      )}
+      {menu && (
+        <ContextMenu
+          x={menu.x}
+          y={menu.y}
+          title={menu.cabin.name}
+          items={menuItems(menu.cabin, onOpen)}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+    </div>
+  )
+}
+
+function NoCabins({ failed, onCreate }: { failed: boolean; onCreate: () => void }) {
+  const loaded = useCabinSnapshot((cabins) => cabins.loaded)
+  const isOnline = useSession(({ conn }) => conn === 'online')
+  if (!isOnline) return <EmptyState icon="satellite" title="Нет связи – каюты появятся после подключения" />
+  if (failed)
+    return (
+      <EmptyState
+        icon="satellite"
+        title="Не удалось получить полный список."
+        text="Нажмите «Обновить список» ещё раз."
+      />
+    )
+  if (!loaded) return <EmptyState icon="loading" title="Ищем каюты…" />
+  return (
+    <EmptyState icon="room" title="Кают пока нет." text="Создайте первую – и зовите своих.">
+      <Button kind="filled" icon="plus" onClick={onCreate}>
+        Создать каюту
+      </Button>
+    </EmptyState>
+  )
+}

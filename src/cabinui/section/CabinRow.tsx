@@ -1,0 +1,82 @@
+import { type MouseEvent, memo } from 'react'
+import type { CabinRow as Cabin } from '@/cabins/list/cabinListSnapshot'
+import { Row } from '@/look/controls/Row'
+import { Spinner } from '@/look/controls/Spinner'
+import { Icon } from '@/look/icons/Icon'
+
+const MOST_DOTS = 6
+const MOST_NAMES = 4
+
+/** Who talks there, in one line. */
+export function summarizeNames(nicks: readonly string[]): string {
+  if (nicks.length === 0) return 'пусто'
+  const rest = nicks.length - MOST_NAMES
+  return nicks.slice(0, MOST_NAMES).join(', ') + (rest > 0 ? ` +${rest}` : '')
+}
+
+/** The cabin's porthole: whoever talks inside is a moon around it. */
+function Porthole({ inVoice }: { inVoice: number }) {
+  const dots = Math.min(MOST_DOTS, inVoice)
+  return (
+    <span className="cabin-porthole" data-live={dots > 0 || undefined} aria-hidden>
+      <Icon name="room" size={20} />
+      {Array.from({ length: dots }, (_, index) => (
+        <i key={index} style={{ rotate: `${(index / dots) * 360 - 50}deg` }} />
+      ))}
+    </span>
+  )
+}
+
+function CabinState({ here, joining }: Cabin) {
+  if (joining)
+    return (
+      <span className="cabin-state">
+        <Spinner /> Подключаем…
+      </span>
+    )
+  return here && <span className="cabin-state">вы здесь</span>
+}
+
+interface CabinRowProps {
+  cabin: Cabin
+  onOpen: (cabin: Cabin) => void
+  onMenu: (cabin: Cabin, event: MouseEvent) => void
+}
+
+export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinRowProps) {
+  const { name, inVoice, here, playing } = cabin
+  return (
+    <Row
+      className="cabin-row"
+      selected={here}
+      leading={<Porthole inVoice={inVoice.length} />}
+      title={<b title={name}>{name}</b>}
+      detail={
+        <>
+          {summarizeNames(inVoice)}
+          {playing && (
+            <span className="cabin-song">
+              <Icon name="music" size={14} /> {playing}
+            </span>
+          )}
+        </>
+      }
+      aside={
+        <>
+          <CabinState {...cabin} />
+          {inVoice.length > 0 && (
+            <span className="cabin-voices" title={`${inVoice.length} в голосе`}>
+              <Icon name="headphones" size={16} />
+              {inVoice.length}
+            </span>
+          )}
+        </>
+      }
+      onClick={() => onOpen(cabin)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        onMenu(cabin, event)
+      }}
+    />
+  )
+})
