@@ -1,8 +1,9 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react'
 import { loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { cabinScreenState, onCabinScreenState } from '@/cabinmedia/state/cabinMediaState'
-import { reportTresicError } from '@/cabinui/reportTresicError'
-import { deafenButtonTitle, micButtonTitle, pushToTalkHandlers } from '@/cabinui/voiceButtons'
+import { attempt } from '@/cabinui/attempt'
+import { useHoldToTalk } from '@/cabinui/screen/pushToTalk'
+import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
 import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
@@ -17,6 +18,7 @@ function VoiceSwitches() {
   const micOn = useCabinSnapshot((cabins) => cabins.micOn)
   const deafened = useCabinSnapshot((cabins) => cabins.deafened)
   const ptt = useCabinSnapshot((cabins) => cabins.ptt && cabins.voice === 'on')
+  const talk = useHoldToTalk(ptt)
   const heard = micOn && !deafened
   return (
     <>
@@ -27,7 +29,7 @@ function VoiceSwitches() {
         title={micButtonTitle({ ptt, micOn })}
         aria-pressed={micOn}
         off={!heard}
-        {...(ptt ? pushToTalkHandlers() : { onClick: () => cabinSession.setMicOn(!micOn) })}
+        {...(talk ?? { onClick: () => cabinSession.setMicOn(!micOn) })}
       />
       <IconButton
         icon={deafened ? 'headphones-off' : 'headphones'}
@@ -81,7 +83,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
           size={18}
           label="Остановить показ экрана"
           title="Вы показываете экран · Стоп"
-          onClick={() => void stopSharing().catch(reportTresicError)}
+          onClick={() => attempt(stopSharing)}
         />
       )}
       <IconButton
@@ -89,7 +91,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
         size={18}
         label="Выйти из каюты"
         danger
-        onClick={() => void cabinList.leave().catch(reportTresicError)}
+        onClick={() => attempt(() => cabinList.leave())}
       />
     </div>
   )

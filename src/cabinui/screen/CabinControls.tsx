@@ -6,6 +6,7 @@ import { attempt } from '@/cabinui/attempt'
 import { usePushToTalk } from '@/cabinui/screen/pushToTalk'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { useScreenShare } from '@/cabinui/screen/useScreenShare'
+import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
 import { displayCaptureSupported } from '@/calls/capture/captureSupport'
 import { CallButton } from '@/callui/CallButton'
 import { AudioOutputSlot } from '@/callui/pickers/AudioOutputPicker'
@@ -80,13 +81,12 @@ function VoiceControls({ cabin: { room, media, music } }: { cabin: OpenCabin }) 
   const { micOn, ptt, deafened } = music
   const talk = usePushToTalk(ptt)
   const camOn = media.room === room && media.self.cam
-  const micTitle = ptt ? 'Держите, чтобы говорить' : micOn ? 'Выключить микрофон' : 'Включить микрофон'
   return (
     <>
       <CallButton
         icon={micOn ? 'mic' : 'mic-off'}
         label={ptt ? 'Рация' : 'Микрофон'}
-        title={micTitle}
+        title={micButtonTitle({ ptt, micOn })}
         pressed={micOn}
         className={ptt ? 'cabin-talk' : ''}
         onClick={() => {
@@ -97,7 +97,7 @@ function VoiceControls({ cabin: { room, media, music } }: { cabin: OpenCabin }) 
       <CallButton
         icon={deafened ? 'headphones-off' : 'headphones'}
         label="Звук каюты"
-        title={deafened ? 'Снова слышать каюту' : 'Не слышать каюту'}
+        title={deafenButtonTitle(deafened)}
         pressed={!deafened}
         onClick={() => cabinSession.setDeafened(!deafened)}
       />

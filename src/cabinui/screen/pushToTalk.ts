@@ -46,23 +46,31 @@ function followSpace(talk: TalkSwitch): () => void {
   }
 }
 
+const whileHeld = (talk: TalkSwitch) => ({
+  'data-push-to-talk': '',
+  onPointerDown(event: PointerEvent<HTMLButtonElement>) {
+    if (event.button !== 0) return
+    event.preventDefault()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    talk.press()
+  },
+  onPointerUp: talk.release,
+  onPointerCancel: talk.release,
+  onPointerLeave: talk.release,
+  // A long press on a phone asks for a menu.
+  onContextMenu: (event: { preventDefault: () => void }) => event.preventDefault(),
+})
+
 /** While `on`, the space bar talks as long as it is held, and so does the button that gets these properties. */
 export function usePushToTalk(on: boolean) {
   const [talk] = useState(talkSwitch)
   useEffect(() => (on ? followSpace(talk) : undefined), [on, talk])
-  if (!on) return undefined
-  return {
-    'data-push-to-talk': '',
-    onPointerDown(event: PointerEvent<HTMLButtonElement>) {
-      if (event.button !== 0) return
-      event.preventDefault()
-      event.currentTarget.setPointerCapture(event.pointerId)
-      talk.press()
-    },
-    onPointerUp: talk.release,
-    onPointerCancel: talk.release,
-    onPointerLeave: talk.release,
-    // A long press on a phone asks for a menu.
-    onContextMenu: (event: { preventDefault: () => void }) => event.preventDefault(),
-  }
+  return on ? whileHeld(talk) : undefined
+}
+
+/** The same for a button that stands beside other screens, where the space bar types. */
+export function useHoldToTalk(on: boolean) {
+  const [talk] = useState(talkSwitch)
+  useEffect(() => (on ? talk.release : undefined), [on, talk])
+  return on ? whileHeld(talk) : undefined
 }

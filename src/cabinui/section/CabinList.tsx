@@ -1,6 +1,6 @@
 import { type MouseEvent, useCallback, useState } from 'react'
 import { serviceHeader } from '@/cabinui/ports'
-import { reportTresicError } from '@/cabinui/reportTresicError'
+import { attempt } from '@/cabinui/attempt'
 import { CabinRow } from '@/cabinui/section/CabinRow'
 import type { NewCabinDraft } from '@/cabinui/section/newCabinDraft'
 import { NewCabinForm } from '@/cabinui/section/NewCabinForm'
@@ -32,7 +32,7 @@ function menuItems(cabin: Cabin, onOpen: (cabin: Cabin) => void): ContextMenuIte
     onClick: () => onOpen(cabin),
   } as const
   if (isCircleCabin(cabin.jid) || !(cabin.mine || isSpaceHeadUnlocked())) return [open]
-  const remove = () => void cabinList.remove(cabin.jid).catch(reportTresicError)
+  const remove = () => attempt(() => cabinList.remove(cabin.jid))
   return [open, { id: 'delete', icon: 'trash', label: 'Удалить каюту', danger: true, onClick: remove }]
 }
 

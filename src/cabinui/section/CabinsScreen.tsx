@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { reportTresicError } from '@/cabinui/reportTresicError'
+import { attempt } from '@/cabinui/attempt'
 import { CabinScreen } from '@/cabinui/screen/CabinScreen'
 import { CabinList } from '@/cabinui/section/CabinList'
 import { EMPTY_DRAFT } from '@/cabinui/section/newCabinDraft'
@@ -68,7 +68,7 @@ function Cabins({ onBack, onEnterCabin }: CabinsScreenProps) {
     ({ jid, here }: CabinRow) => {
       onEnterCabin()
       if (here) setShown(jid)
-      else void cabinList.join(jid).catch(reportTresicError)
+      else attempt(() => cabinList.join(jid))
     },
     [onEnterCabin],
   )

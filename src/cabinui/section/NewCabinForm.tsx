@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react'
 import { CabinContactCheckRow } from '@/cabinui/dialogs/CabinContactLabel'
 import { CabinContactsDialog } from '@/cabinui/dialogs/CabinContactsDialog'
 import { cabinVisibilitySummary, OTHERS_WONT_SEE } from '@/cabinui/dialogs/visibilityText'
-import { reportTresicError } from '@/cabinui/reportTresicError'
+import { attempt } from '@/cabinui/attempt'
 import { type NewCabinDraft, pinOf } from '@/cabinui/section/newCabinDraft'
 import { useCabinPeople } from '@/cabinui/useCabinPeople'
 import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
@@ -28,16 +28,12 @@ export function NewCabinForm({ draft: { name, pin, chosen }, onChange }: NewCabi
   const ready = name.trim() !== '' && isFourDigitPin(pin)
 
   const create = async () => {
-    try {
-      const room = await cabinList.create(name, { pin, see: seeing.map(({ jid }) => jid) })
-      if (room !== null) onChange({ open: false, pin: '', chosen: new Set() })
-    } catch (error) {
-      reportTresicError(error)
-    }
+    const room = await cabinList.create(name, { pin, see: seeing.map(({ jid }) => jid) })
+    if (room !== null) onChange({ open: false, pin: '', chosen: new Set() })
   }
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (ready && !creating) void create()
+    if (ready && !creating) attempt(create)
   }
   return (
     <Card title="Новая каюта">
