@@ -68,7 +68,7 @@ const doings = {
 const step = fc.record({
   who: fc.nat(3),
   does: fc.constantFrom(...(Object.keys(doings) as (keyof typeof doings)[])),
-  then: fc.constantFrom(0, 30, 300, 1500, 12_000, 70_000),
+  wait: fc.constantFrom(0, 30, 300, 1500, 12_000, 70_000),
 })
 
 async function evening(...nicks: string[]) {
@@ -89,10 +89,10 @@ test('whatever happens in an evening, it ends with one host, one queue and one s
       const people = ['Яна', 'анна', 'Борис', 'Ёж'].slice(0, n).map((nick) => new room.Person(nick))
       for (const person of people) person.enter()
       await room.pass(2000)
-      for (const { who, does, then } of steps) {
+      for (const { who, does, wait } of steps) {
         const outcome = doings[does](people[who % n]!)
         if (outcome instanceof Promise) outcome.catch(() => {})
-        await room.pass(then)
+        await room.pass(wait)
       }
       await room.pass(1000)
       for (const person of people) if (!person.page) person.enter()

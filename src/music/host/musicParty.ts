@@ -58,7 +58,7 @@ export interface SongOnItsWay {
   mayClaim: boolean
   tries: number
   triedAt: number
-  settle(error?: Error): void
+  settle: (error?: Error) => void
 }
 
 /** Somebody who asks the host for the music. */

@@ -104,7 +104,7 @@ export function modelRoom(random: () => number) {
       }, this.lastSent - now)
     }
 
-    private receive(from: string, message: MusicMessage, isPrivate: boolean): void {
+    receive(from: string, message: MusicMessage, isPrivate: boolean): void {
       const { page } = this
       if (!page || !this.isOnline) return
       const arrives = now + between(15, 40)
