@@ -1,4 +1,4 @@
-import { callState, expect, test, withPhone } from './support/callJourney'
+import { callState, expect, loudness, test, withPhone } from './support/callJourney'
 import type { Someone } from './support/journey'
 import { vouchForContact, vouchForOwnDevices } from './support/trust'
 
@@ -37,4 +37,21 @@ test('both devices of a person ring, and the one that isn’t answered falls sil
     .toContain('Собеседник сейчас в другом звонке')
   await expect.poll(() => callState(second), { timeout: 2000 }).toBe('none')
   expect(await callState(first)).toBe('active')
+
+  // Both are picked up in the same moment: one gets the call, the other is free again.
+  await caller.evaluate(() => window.calls.hangup())
+  await expect.poll(() => callState(first)).toBe('none')
+  for (let time = 1; time <= 4; time++) {
+    await caller.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), boris.jid)
+    for (const page of [first, second]) await expect.poll(() => callState(page)).toBe('ringing')
+    await Promise.all([first, second].map((page) => page.evaluate(() => void window.calls.acceptIncoming())))
+    await expect.poll(() => callState(caller)).toBe('active')
+    const both = () => Promise.all([first, second].map(callState)).then((states) => states.toSorted())
+    await expect.poll(both, { timeout: 3000 }).toEqual(['active', 'none'])
+    await expect.poll(() => loudness(caller)).toBeGreaterThan(0.05)
+    await caller.evaluate(() => window.calls.hangup())
+    await expect.poll(both).toEqual(['none', 'none'])
+  }
+  const toasts = await Promise.all([first, second].map((page) => page.evaluate(() => window.heard.toasts)))
+  expect(new Set(toasts.flat())).toEqual(new Set(['Разговор продолжен в другом месте']))
 })

@@ -2,22 +2,31 @@ import { answerMicrophone } from './support/callConditions'
 import { callState, expect, listenToCalls, loudness, test, withPhone } from './support/callJourney'
 import { signInWithKeys, untilRemembered } from './support/signIn'
 
-test('a program that has just started rings; who signs out in the middle of a call says goodbye', async ({
+test('who opens the program while he is called hears it; after a crash he calls back at once; signing out says goodbye', async ({
   people,
 }) => {
   test.slow()
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([withPhone(anna), withPhone(boris)])
   await untilRemembered(there)
-  const present = there.waitForEvent('console', (line) => line.text().includes('presence sent'))
-  await there.reload()
-  await present
+  const address = there.url()
+  await there.goto('about:blank')
   await here.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), boris.jid)
+  await expect.poll(() => callState(here)).toBe('ringing')
+  await there.goto(address)
   await expect.poll(() => callState(there)).toBe('ringing')
-  await listenToCalls(there)
   await there.evaluate(() => window.calls.acceptIncoming())
   await expect.poll(() => callState(here)).toBe('active')
-  await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
+
+  const ready = there.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await there.reload()
+  await ready
+  await there.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), anna.jid)
+  await expect.poll(() => callState(here)).toBe('ringing')
+  await listenToCalls(there)
+  await here.evaluate(() => window.calls.acceptIncoming())
+  await expect.poll(() => callState(there)).toBe('active')
+  await expect.poll(() => loudness(there)).toBeGreaterThan(0.05)
 
   await there.evaluate(() => window.calls.setMinimized(true)) // its window covers the program
   await there.getByRole('button', { name: /паспорт/i }).click()

@@ -6,7 +6,7 @@ import { NS } from '@/core/namespaces'
 import { answerOffer, takeAnswer } from '@/calls/jingle/offerAndAnswer'
 import { notifyJingle } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
-import { hasVoice } from '@/calls/lifecycle/callVoice'
+import { continuesElsewhere, hasVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, liveCall, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
@@ -49,9 +49,7 @@ export function takeCallIq(iq: Element): boolean {
   }
   if (action === 'session-initiate') return takeInitiate(live, from, jingle)
   if (!live) return true
-  if (action === 'session-terminate' && isOtherDevice(live, from)) return true
-  // Two devices answered at once: the later answer isn't taken, and the call stays with the first.
-  if (action === 'session-accept' && live.negotiation.remoteSet) return true
+  if (live.turnedAway.has(from) || (action === 'session-terminate' && isOtherDevice(live, from))) return true
   followPeer(live, from)
   void handle(live, action, jingle)
   return true
@@ -147,6 +145,7 @@ function takeTerminate(call: Call, jingle: Element): void {
     state: call.session.state,
   })
   callReport(reason === 'success' ? 'info' : 'error', `собеседник завершил сессию: ${reason}${text && ` (${text})`}`)
+  if (reason === 'alternative-session') return continuesElsewhere(call)
   const failed = reason === 'connectivity-error' || reason === 'failed-application'
   const quiet = reason === 'success' || reason === 'unknown'
   endLocally(call, failed ? 'failed' : 'ended', quiet ? undefined : `Собеседник завершил: ${reason}`)

@@ -14,6 +14,8 @@ export interface Call {
   readonly role: JingleRole
   /** The peer's device; none before one answered. */
   peerFullJid: string | undefined
+  /** Devices of the peer that answered too, and lost the call to another one. */
+  readonly turnedAway: Set<string>
   /** As Jingle names the caller's device. */
   initiatorJid: string
   /** This device took the incoming call. */
@@ -43,6 +45,7 @@ export const newCall = (session: CallSession, role: JingleRole, peerFullJid?: st
   session,
   role,
   peerFullJid,
+  turnedAway: new Set(),
   initiatorJid: '',
   acceptedHere: false,
   ending: false,

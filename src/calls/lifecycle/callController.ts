@@ -1,14 +1,13 @@
 import type { CallListener, CallMedia, CallSession } from '@/calls/lifecycle/callSession'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
-import { currentCall, emit, isMinimized, onCallEvent, setMinimized, tellState } from '@/calls/lifecycle/currentCall'
+import { currentCall, isMinimized, onCallEvent, setMinimized, tellState } from '@/calls/lifecycle/currentCall'
 import { hangUp, rejectIncoming } from '@/calls/lifecycle/endCall'
 import { dropStaleRinging } from '@/calls/lifecycle/noAnswer'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
+import type { CameraSide } from '@/calls/peer/camera'
 import type { MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
 import type { RtcStatsSummary } from '@/calls/stats/statsSummary'
-import { screenShareBlocked, setCamOn, startScreenShare, stopScreenShare } from '@/calls/video/ownVideo'
-
-export type CameraFacing = 'user' | 'environment'
+import { screenShareBlocked, setCamOn, startScreenShare, stopScreenShare, switchCamera } from '@/calls/video/ownVideo'
 
 const media = () => currentCall()?.media
 
@@ -53,19 +52,8 @@ export const callController = {
   },
   isCamOn: (): boolean => media()?.isCamEnabled() ?? false,
   setCamOn,
-  /** Between front and rear; answers the side reached. */
-  async switchCamera(): Promise<CameraFacing> {
-    const call = currentCall()
-    if (!call?.media) throw new Error('Звонка нет – камеру не сменить')
-    try {
-      return await call.media.switchCamera()
-    } finally {
-      const stream = call.media?.localStream
-      if (stream) emit({ type: 'local-stream', stream })
-      tellState(call)
-    }
-  },
-  currentFacing: (): CameraFacing | null => media()?.currentFacing() ?? null,
+  switchCamera,
+  currentFacing: (): CameraSide | null => media()?.currentFacing() ?? null,
 
   isScreenSharing: (): boolean => media()?.isScreenSharing() ?? false,
   /** Why the screen can't be shown now, for the user. */

@@ -1,10 +1,10 @@
-import { wait } from '@/core/wait'
 import { makeId } from '@/core/ids'
-import { bareJid } from '@/core/jid'
+import { sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { useSession } from '@/core/session/sessionStore'
+import { untilSession } from '@/core/session/untilSession'
 import { taskQueue } from '@/core/taskQueue'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
 import { sealControl } from '@/crypto/control/sealControl'
@@ -40,16 +40,13 @@ export function sendCallMessage(to: string, step: Element, ...hints: Element[]):
 }
 
 const LINE_WAIT_MS = 30_000
-const LOOK_EVERY_MS = 500
 
 /** False when the line is there already, stays away, or the account has changed. */
 async function untilLineIsBack(): Promise<boolean> {
-  const account = () => bareJid(useSession.getState().jid)
-  const before = account()
-  const isOnline = () => useSession.getState().conn === 'online'
-  if (isOnline()) return false
-  for (const end = Date.now() + LINE_WAIT_MS; Date.now() < end && !isOnline();) await wait(LOOK_EVERY_MS)
-  return isOnline() && account() === before
+  const { jid, conn } = useSession.getState()
+  if (conn === 'online') return false
+  const isBack = await untilSession((session) => session.conn === 'online', LINE_WAIT_MS)
+  return isBack && sameBareJid(useSession.getState().jid, jid)
 }
 
 /**

@@ -86,13 +86,14 @@ test.each<Case>([
 
 test.each([
   // His program died, or its goodbye got lost.
-  ['incoming ringing', 'c2', 'c2'],
-  ['incoming connecting', 'c3', 'c3'],
-  ['outgoing connecting', 'c4', 'c4'],
-  ['incoming active', 'c5', 'c1'],
-] as const)('%s, and the same person calls again as %s: %s', (start, again, id) => {
+  ['incoming ringing', 'b', 'c2', 'c2'],
+  ['incoming connecting', 'b', 'c3', 'c3'],
+  ['outgoing connecting', 'b', 'c4', 'c4'],
+  ['incoming active', 'a', 'c5', 'c5'],
+  ['incoming active', 'b', 'c6', 'c1'],
+] as const)('%s, and the same person calls again from %s as %s: %s', (start, device, again, id) => {
   begin(start)
-  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', again)))
+  takeCallMessage(xml('message', { from: `${BORIS}/${device}` }, callStep('propose', again)))
   expect(currentCall()!.session.id).toBe(id)
   endLocally(currentCall()!, 'ended')
 })
@@ -108,17 +109,26 @@ test('when two calls cross, the one that is taken opens no camera that the user 
 
 test('whoever calls back, as his program has just started, hears of the call that he missed', () => {
   const call = begin('outgoing ringing')
-  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c6')))
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c7')))
   expect(currentCall()).toBe(call)
   const [to, step] = vi.mocked(sendCallNotice).mock.lastCall!
   expect([to, step.name, step.attrs.id]).toEqual([`${BORIS}/a`, 'propose', 'c1'])
   endLocally(call, 'ended')
 })
 
-test('of two devices that answer at once the call stays with the first', () => {
+test.each([
+  ['nobody decides: the first gets the call', false, 'a'],
+  ['the server gives the voice to the later one', true, 'b'],
+])('two devices answer at once, and %s', (_, coordinated, winner) => {
   const call = begin('outgoing connecting')
-  call.negotiation.remoteSet = true
-  const accept = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-accept' })
-  expect(takeCallIq(xml('iq', { type: 'set', from: `${BORIS}/b` }, accept))).toBe(true)
-  expect(call.peerFullJid).toBe(`${BORIS}/a`)
+  call.voice = { coordinated, current: () => true, release: () => {} }
+  call.negotiation.offering = new Promise(() => {})
+  takeCallMessage(xml('message', { from: `${BORIS}/b` }, callStep('proceed', 'c1')))
+  for (const device of ['a', 'b']) {
+    const goodbye = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-terminate' })
+    if (device !== winner) takeCallIq(xml('iq', { type: 'set', from: `${BORIS}/${device}` }, goodbye))
+  }
+  expect(currentCall()).toBe(call)
+  expect(call.peerFullJid).toBe(`${BORIS}/${winner}`)
+  endLocally(call, 'ended')
 })

@@ -4,17 +4,21 @@ import { endLocally, isGoing, silenceTones, toast } from '@/calls/lifecycle/curr
 import { hangUp } from '@/calls/lifecycle/endCall'
 import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
 
+const ELSEWHERE = 'Разговор продолжен в другом месте'
+
+/** Another device of the user took this very call: the peer must not hear a goodbye. */
+export function continuesElsewhere(call: Call): void {
+  silenceTones()
+  endLocally(call, 'ended')
+  toast(ELSEWHERE)
+}
+
 function onVoiceLost(call: Call, reason: VoiceLoss): void {
   if (!isGoing(call)) return
-  if (reason === 'replaced' && call.session.direction === 'incoming' && !call.everConnected) {
-    silenceTones() // another device took this very call: the peer must not hear a goodbye
-    endLocally(call, 'ended')
-  } else void hangUp({ silent: true })
-  toast(
-    reason === 'replaced'
-      ? 'Разговор продолжен в другом месте'
-      : 'Не удалось подтвердить голосовую сессию. Подключитесь снова',
-  )
+  const replaced = reason === 'replaced'
+  if (replaced && call.session.direction === 'incoming' && !call.everConnected) return continuesElsewhere(call)
+  void hangUp({ silent: true })
+  toast(replaced ? ELSEWHERE : 'Не удалось подтвердить голосовую сессию. Подключитесь снова')
 }
 
 /** Takes the account's voice and ends that of a cabin here. False when the call went on without it. */

@@ -1,3 +1,4 @@
+import { closeAutoAccept } from '@/calls/lifecycle/autoAccept'
 import type { Call } from '@/calls/lifecycle/call'
 import {
   type CallEvent,
@@ -14,6 +15,12 @@ let current: Call | null = null
 let minimized = false
 const listeners = new Set<CallListener>()
 const tones = new CallStateTones()
+
+/** Ids of calls that are over: what was on its way mustn't make them ring again. */
+const overIds = new Set<string>()
+const KEPT_IDS = 32
+
+export const isOver = (id: string): boolean => overIds.has(id)
 
 export const currentCall = (): Call | null => current
 export const liveCall = (): Call | null => (isLiveCall(current?.session) ? current : null)
@@ -73,6 +80,8 @@ export function setState(call: Call, patch: Partial<CallSession>): void {
 }
 
 function releaseCall(call: Call): void {
+  overIds.add(call.session.id)
+  if (overIds.size > KEPT_IDS) overIds.delete(overIds.values().next().value!)
   for (const undo of call.cleanUps) undo()
   call.cleanUps.clear()
   call.parkedInitiate = undefined
@@ -90,6 +99,7 @@ export function endLocally(call: Call, state: CallState & ('ended' | 'failed'), 
   setState(call, { state, error, note: undefined })
   releaseCall(call)
   if (call !== current) return // a listener began the next one
+  closeAutoAccept()
   minimized = false
   current = null
 }

@@ -5,10 +5,18 @@ import { useSession } from '@/core/session/sessionStore'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { takeAutoAccept } from '@/calls/lifecycle/autoAccept'
-import { newCall, untilOver } from '@/calls/lifecycle/call'
+import { type Call, newCall } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import type { CallMedia, CallSession } from '@/calls/lifecycle/callSession'
-import { currentCall, endLocally, isGoing, liveCall, setCurrentCall, silenceTones } from '@/calls/lifecycle/currentCall'
+import {
+  currentCall,
+  endLocally,
+  isGoing,
+  isOver,
+  liveCall,
+  setCurrentCall,
+  silenceTones,
+} from '@/calls/lifecycle/currentCall'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { watchNativeAnswer } from '@/calls/lifecycle/nativeAnswer'
 import { nativeCallScreen } from '@/calls/ports'
@@ -30,9 +38,12 @@ export function mayCall(from: string): boolean {
   )
 }
 
-/** Ids of calls that are over: a signal on its way mustn't make them ring again. */
-const overIds: string[] = []
-const KEPT_IDS = 32
+/** One program holds one call: who calls again from there, or is gone from there, has lost the first. */
+function hasLost({ session, peerFullJid }: Call, from: string): boolean {
+  if (session.state !== 'active') return true
+  const { resources = [] } = useSession.getState().contacts.find(({ jid }) => jid === session.peerJid) ?? {}
+  return from === peerFullJid || !resources.includes(peerFullJid ?? '')
+}
 
 const ringing = (id: string) => callStep('ringing', id)
 
@@ -43,7 +54,7 @@ export async function onProposal(
   asked: readonly (string | undefined)[],
   initiate?: Element,
 ): Promise<void> {
-  if (!id || overIds.includes(id)) return
+  if (!id || isOver(id)) return
   const peerJid = bareJid(from)
   const live = liveCall()
   if (live && live.session.id === id) {
@@ -55,7 +66,7 @@ export async function onProposal(
     return
   }
   // Who calls again has given up the first call, though we may not have heard of it: his program may have died.
-  const callsAgain = live?.session.peerJid === peerJid && live.session.state !== 'active'
+  const callsAgain = live?.session.peerJid === peerJid && hasLost(live, from)
   const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)
   // Both call each other at once: the call with the lower id comes about. A program that has just started missed ours.
   if (crossing && live.session.id < id) return sendCallNotice(from, proposal(live.session.id, live.session.media))
@@ -79,10 +90,6 @@ export async function onProposal(
   const call = newCall(session, 'responder', from)
   if (initiate) call.parkedInitiate = { from, jingle: initiate }
   setCurrentCall(call)
-  untilOver(call, () => {
-    overIds.push(id)
-    if (overIds.length > KEPT_IDS) overIds.shift()
-  })
   if (!isGoing(call) || call !== currentCall()) return
   armNoAnswer(call)
   if (crossing) return acceptIncoming()

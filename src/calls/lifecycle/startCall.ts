@@ -6,7 +6,8 @@ import { makeId } from '@/core/ids'
 import { useSession } from '@/core/session/sessionStore'
 import { prepareOffer, sendOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
-import { type Call, newCall } from '@/calls/lifecycle/call'
+import { notifyJingle } from '@/calls/jingle/sendJingle'
+import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
 import { takeVoice } from '@/calls/lifecycle/callVoice'
@@ -16,7 +17,7 @@ import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 
@@ -44,10 +45,21 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   const session = { id, peerJid, direction: 'outgoing', media, state: 'proposing', startedAt: Date.now() } as const
   const call = newCall(session, 'initiator', device)
   setCurrentCall(call)
-  await ring(call)
+  await ring(call, client)
 }
 
-async function ring(call: Call): Promise<void> {
+/** Whoever opens the program while he is being called has missed the invitation. */
+function ringNewDevices(call: Call, client: XmppClient): void {
+  const { id, peerJid, media } = call.session
+  const greet = ({ name, attrs: { from = '', type } }: Element) => {
+    const isNew = name === 'presence' && !type && jidResource(from) && bareJid(from) === peerJid
+    if (isNew && isUnanswered(call.session)) void sendCallNotice(from, proposal(id, media))
+  }
+  client.on('stanza', greet)
+  untilOver(call, () => client.removeListener('stanza', greet))
+}
+
+async function ring(call: Call, client: XmppClient): Promise<void> {
   const { id, peerJid, media } = call.session
   let proposed = false
   const withdraw = () => {
@@ -62,6 +74,7 @@ async function ring(call: Call): Promise<void> {
     if (!isGoing(call)) return void withdraw()
     log.info('call', 'JMI propose sent')
     callReport('ok', 'приглашение отправлено (JMI propose), ждём ответа')
+    ringNewDevices(call, client)
     wakePeerForCall(peerJid, id, media).catch(() => {}) // somebody awake hears it all the same
     setState(call, { note: MIC_PROMPT_NOTE })
 
@@ -89,11 +102,24 @@ async function ring(call: Call): Promise<void> {
   }
 }
 
-/** A device of the peer has taken the call. The last one counts until its answer is there: it has the voice. */
+/** The device must not wait for a call that it doesn't get. */
+export const turnAway = (device: string, id: string, reason: 'alternative-session' | 'success'): Promise<void> =>
+  notifyJingle(device, id, 'session-terminate', [xml('reason', {}, xml(reason))])
+
+/** A device of the peer has taken the call. Of several the first one gets it, and the others hear so at once. */
 export async function onProceed(call: Call, device: string): Promise<void> {
-  const { session, role, negotiation } = call
-  const answerable = isUnanswered(session) || session.state === 'connecting'
-  if (role !== 'initiator' || negotiation.remoteSet || !answerable) return
+  const { session, role, negotiation, voice, turnedAway, peerFullJid } = call
+  if (role !== 'initiator' || !isGoing(call)) return
+  if (!isUnanswered(session)) {
+    if (device === peerFullJid) return
+    // Where the server hands out the voice, the later one has it, and the first has ended by itself.
+    const isLater = voice?.coordinated === true && !negotiation.remoteSet
+    turnedAway.add(isLater ? peerFullJid! : device)
+    if (!isLater) {
+      callReport('info', `ответило ещё одно устройство, разговор уже идёт с другим: ${device}`)
+      return turnAway(device, session.id, 'alternative-session')
+    }
+  }
   call.peerFullJid = device
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)
   setState(call, { state: 'connecting' })

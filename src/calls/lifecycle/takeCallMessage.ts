@@ -4,10 +4,10 @@ import { callElementOf } from '@/calls/callElements'
 import type { Call } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
-import { currentCall, endLocally, setState } from '@/calls/lifecycle/currentCall'
+import { currentCall, endLocally, isOver, setState } from '@/calls/lifecycle/currentCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
-import { onProceed } from '@/calls/lifecycle/startCall'
+import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
 import { useSession } from '@/core/session/sessionStore'
@@ -32,8 +32,10 @@ export function takeCallMessage(message: Element): void {
   } else if (step.name === 'propose') {
     const media = step.getChildren('description').map(({ attrs }) => attrs.media)
     if (mayCall(from)) onProposal(from, id, media).catch(warnOf('authenticated call proposal failed'))
-  } else if (!call || call.session.id !== id) log.info('call', 'a step of another call', { step: step.name })
-  else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
+  } else if (!call || call.session.id !== id) {
+    log.info('call', 'a step of another call', { step: step.name })
+    if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
+  } else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
   else if (sender === call.session.peerJid) onPeer(call, step.name, from)
 }
 
@@ -53,7 +55,8 @@ function onOwnDevice(call: Call, step: string): void {
  * us as long as ours is there.
  */
 export function isOtherDevice(call: Call, from: string): boolean {
-  const { everConnected, peerFullJid, session } = call
+  const { everConnected, peerFullJid, session, turnedAway } = call
+  if (turnedAway.has(from)) return true
   const { resources = [] } = useSession.getState().contacts.find(({ jid }) => jid === session.peerJid) ?? {}
   return everConnected && from !== peerFullJid && peerFullJid !== undefined && resources.includes(peerFullJid)
 }

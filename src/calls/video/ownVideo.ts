@@ -2,6 +2,7 @@ import { errorText } from '@/core/errorText'
 import type { DisplayCaptureOptions } from '@/core/ports'
 import type { Call } from '@/calls/lifecycle/call'
 import { currentCall, isGoing, toast } from '@/calls/lifecycle/currentCall'
+import type { CameraSide } from '@/calls/peer/camera'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
 import { directionSends, sendersFor } from '@/calls/sdp/directions'
@@ -61,6 +62,20 @@ async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> 
     callReport('info', 'камера включена – content-modify')
     await announceVideo(call)
   } else if (!isAdding(call)) await addVideoContent(call, track)
+}
+
+/** Between front and rear; answers the side reached. Rejects with a text for the user; then the camera is off. */
+export async function switchCamera(): Promise<CameraSide> {
+  const call = currentCall()
+  if (!call?.media) throw new Error('Звонка нет – камеру не сменить')
+  try {
+    return await call.media.switchCamera()
+  } catch (error) {
+    void withdrawVideo(call, 'камера не открылась') // the peer must not look at an empty picture
+    throw error
+  } finally {
+    tellOwnVideo(call)
+  }
 }
 
 async function turnCameraOff(call: Call, media: PeerMediaSession): Promise<void> {
@@ -154,13 +169,18 @@ async function afterScreen(call: Call): Promise<void> {
   const { video, media } = call
   if (!media) return
   video.screenShared = media.isScreenSharing()
-  if (!ownVideoTrack(call)) {
-    if (video.starting) video.token++
-    if (video.contentAdd) await cancelContentAdd(call, 'показ экрана остановлен')
-    else if (video.content) {
-      callReport('info', 'показ экрана остановлен – content-modify')
-      await sendModify(call)
-    }
-  }
+  await withdrawVideo(call, 'показ экрана остановлен')
   tellOwnVideo(call)
+}
+
+/** The peer hears that no picture comes any more, unless there is another one. */
+async function withdrawVideo(call: Call, why: string): Promise<void> {
+  const { video } = call
+  if (ownVideoTrack(call)) return
+  if (video.starting) video.token++
+  if (video.contentAdd) await cancelContentAdd(call, why)
+  else if (video.content) {
+    callReport('info', `${why} – content-modify`)
+    await sendModify(call)
+  }
 }

@@ -1,3 +1,4 @@
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import {
@@ -231,6 +232,18 @@ test('a page of archived texts is opened with one save of the keys', async () =>
   expect(opened).toEqual(texts)
   // On a busy machine the used one-time key is replaced meanwhile.
   expect(save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`).length).toBeLessThanOrEqual(2)
+})
+
+test('the archive leaves the signal of a call to whoever takes it live', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const live = await there.receives(await here.sends(boris, 'Звонок'))
+  const copy = xml('message', live.attrs, ...live.children, xml('control', { xmlns: CONTROL_NS, kind: 'call' }))
+  const texts = [
+    await there.receives(await here.sends(boris, 'Раз')),
+    await there.receives(await here.sends(boris, 'Два')),
+  ]
+  await there.openTogether([copy, ...texts])
+  expect(await there.decryptMessage(live, { readOnce: true })).toBe('Звонок')
 })
 
 test('encryption comes back by itself when the crypto worker died', async () => {

@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import { expectNewPins, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
@@ -72,6 +73,8 @@ async function openAll(messages: readonly Element[], deviceId: number): Promise<
 }
 
 async function readClosed(message: Element, account: string, thisDevice: number): Promise<Closed | null> {
+  // Nobody reads those from the archive, and a call that rings now needs its key.
+  if (message.getChild('control', CONTROL_NS)) return null
   const element = readEncryptedElement(message, account, thisDevice)
   if (typeof element === 'string' || !element.payloadB64 || element.keys.length === 0) return null
   const { from, to, type } = message.attrs
