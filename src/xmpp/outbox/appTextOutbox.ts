@@ -6,7 +6,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { outboxKey } from '@/xmpp/outbox/outboxItems'
+import { type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -34,6 +34,13 @@ function areKeysOpening(): boolean {
   return client !== null && !encryption.canEncrypt() && liveStanzaBufferOf(client) !== undefined
 }
 
+/** What the bubble of a text says that the server has. */
+const reached = ({ to }: OutboxItem): Partial<ChatMessage> => ({
+  receipt: isRoomJid(to) ? undefined : 'sent',
+  encrypted: true,
+  sendError: undefined,
+})
+
 function create(): TextOutbox {
   const session = () => useSession.getState()
   const progress = () => sendProgressStore.getState()
@@ -45,7 +52,11 @@ function create(): TextOutbox {
       const account = session().jid
       if (!account) return
       const own = findOwnMessage(item.id)
-      if (own) {
+      if (own?.omemoError) {
+        // It left, and the program died before the key to the archive's copy was saved. Here are its words.
+        const { ts: _, ...words } = ownMessageRecord(account, item, 'sent')
+        session().patchOwnMessage(item.id, { ...words, ...reached(item), omemoError: undefined })
+      } else if (own) {
         // The local history took it for lost, as long as only the database knew that it waits.
         if (own.receipt === 'failed' && !item.failed)
           session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
@@ -56,9 +67,7 @@ function create(): TextOutbox {
       session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
     },
     onGone(item, left) {
-      const state: Partial<ChatMessage> = left
-        ? { receipt: isRoomJid(item.to) ? undefined : 'sent', encrypted: true, sendError: undefined }
-        : { receipt: 'failed', sendError: 'Не отправилось' }
+      const state: Partial<ChatMessage> = left ? reached(item) : { receipt: 'failed', sendError: 'Не отправилось' }
       session().patchOwnMessage(item.id, state)
     },
     onRetryLater(item) {

@@ -61,6 +61,8 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   let items: readonly OutboxItem[] = first
   /** What each copy got from this tab, or had when it looked: the difference to `items` is what it still has to do. */
   let inStorage: readonly OutboxItem[] = first
+  /** All that local storage holds, while its number stays the same. */
+  let stored = first
   let inDatabase: readonly OutboxItem[] = []
   let left: string[] = []
   let emptied = false
@@ -120,9 +122,9 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     await running
   }
 
-  function store(stored: readonly OutboxItem[]): void {
+  function store(queue: OutboxItem[]): void {
     number = Math.max(number, readNumber(storage, account)) + 1
-    if (saveOutbox(storage, account, stored, number)) inStorage = items
+    if (saveOutbox(storage, account, queue, number)) [inStorage, stored] = [items, queue]
     if (usable) next ??= write()
   }
 
@@ -138,7 +140,9 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     save(changed: readonly OutboxItem[]): void {
       const isSame = isSameQueue(items, changed)
       items = changed
-      if (!isSame) store(mergeChanges(loadOutbox(storage, account), inStorage, items))
+      if (isSame) return
+      if (readNumber(storage, account) !== number) stored = loadOutbox(storage, account)
+      store(mergeChanges(stored, inStorage, items))
     },
     /** Takes out everything, also what other tabs put in. */
     empty(): void {
@@ -148,15 +152,13 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     },
     /** The tab's entries after what other tabs did to them: took them out, or wrote them to their connection. */
     follow(current: readonly OutboxItem[]): OutboxItem[] {
-      const stored = new Map(loadOutbox(storage, account).map((item) => [item.id, item]))
+      const there = new Map(loadOutbox(storage, account).map((item) => [item.id, item]))
       const had = new Set(inStorage.map(({ id }) => id))
       const after = (list: readonly OutboxItem[]) =>
         list
-          .filter(({ id }) => stored.has(id) || !had.has(id))
+          .filter(({ id }) => there.has(id) || !had.has(id))
           .map((item) =>
-            item.wireAttempted === false && stored.get(item.id)?.wireAttempted
-              ? { ...item, wireAttempted: true }
-              : item,
+            item.wireAttempted === false && there.get(item.id)?.wireAttempted ? { ...item, wireAttempted: true } : item,
           )
       const followed = after(current)
       ;[items, inStorage, inDatabase] = [followed, after(inStorage), after(inDatabase)]
