@@ -5,6 +5,7 @@ import { Card } from '@/look/controls/Card'
 import { Chip } from '@/look/controls/Chip'
 import { Choice } from '@/look/controls/Choice'
 import { EmptyState } from '@/look/controls/EmptyState'
+import { Facts } from '@/look/controls/Facts'
 import { Field, Select, TextArea } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
 import { Notice } from '@/look/controls/Notice'
@@ -203,6 +204,12 @@ function Lists() {
       </Notice>
       <Notice tone="error">Не удалось сохранить фото.</Notice>
       <Notice tone="ok">Копия сохранена.</Notice>
+      <Facts
+        rows={[
+          ['Микрофон', 'Включён'],
+          ['Шифр', 'TLS_AES_128_GCM_SHA256 / AEAD_AES_128_GCM'],
+        ]}
+      />
     </Card>
   )
 }

@@ -4,6 +4,7 @@ import { mediaStatusRows, type StatusRow } from '@/callui/viewer/mediaStatusRows
 import type { ReadSource, ReadVideo } from '@/callui/viewer/viewerSource'
 import { Button } from '@/look/controls/Button'
 import { Select } from '@/look/controls/Field'
+import { Facts } from '@/look/controls/Facts'
 import './viewer.css'
 
 const SAMPLE_EVERY_MS = 2000
@@ -111,14 +112,7 @@ export function MediaStatusPanel({ readVideo, readSource, onClose }: MediaStatus
             ))}
           </Select>
         </div>
-        <dl className="media-status-rows">
-          {shown.map(([label, value]) => (
-            <div key={label}>
-              <dt>{label}</dt>
-              <dd>{value}</dd>
-            </div>
-          ))}
-        </dl>
+        <Facts rows={shown} />
         <p className="media-status-note">Только в памяти до закрытия статуса. Автоматической отправки журнала нет.</p>
       </div>
     </section>

@@ -5,11 +5,13 @@ import { OpenChatView } from '@/chat/open/OpenChatView'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { hapticLight } from '@/core/mobile/haptics'
 import { createSwipeDetector } from '@/core/mobile/swipe'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { closeChat } from '@/shell/main/chatNavigation'
 import { takeDroppedFiles } from '@/shell/main/fileDrop'
+import { joinCabinFromInvite, useJoiningInvite } from '@/shell/main/joinFromInvite'
 
 /** The open chat, or what to do instead. */
 export function ChatArea({ account }: { account: string }) {
@@ -47,6 +49,8 @@ function useSwipeBack() {
   }, [])
 }
 
+const joinFromInvite = (message: ChatMessage) => void joinCabinFromInvite(message)
+
 function ActiveChat({ account, contact }: { account: string; contact: Contact }) {
   const wallpaper = useChatPrefs((prefs) => prefs.get(contact.jid).wallpaper)
   const { over, handlers } = useFileDrop(takeDroppedFiles)
@@ -58,6 +62,8 @@ function ActiveChat({ account, contact }: { account: string; contact: Contact })
         onBack={closeChat}
         onTrustRequired={openOmemoDevices}
         onOmemoHelp={openOmemoDevices}
+        onJoinCabinInvite={joinFromInvite}
+        joiningCabinInviteKey={useJoiningInvite()}
       />
       {over && <p className="chat-area-drop">Отпустите файлы, чтобы отправить</p>}
     </div>
