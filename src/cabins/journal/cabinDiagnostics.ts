@@ -234,7 +234,7 @@ function recipientReviewError(jid: string, code: (typeof RECIPIENT_REVIEW_CODES)
 
 export const cabinDiagnostics = {
   start,
-  subscribe(listener: () => void): () => void {
+  subscribe: (listener: () => void): (() => void) => {
     listeners.add(listener)
     return () => void listeners.delete(listener)
   },

@@ -17,6 +17,7 @@ interface CabinHeaderProps {
   onInvite: () => void
   onAccess: () => void
   onMap: () => void
+  onJournal: () => void
 }
 
 export function CabinHeader({ cabin, mapShown, facesHidden, onBack, onFaces, ...open }: CabinHeaderProps) {
@@ -67,6 +68,7 @@ export function CabinHeader({ cabin, mapShown, facesHidden, onBack, onFaces, ...
           mapShown={mapShown}
           onAccess={open.onAccess}
           onMap={open.onMap}
+          onJournal={open.onJournal}
           onClose={() => setMoreOpen(false)}
         />
       )}

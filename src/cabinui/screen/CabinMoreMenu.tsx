@@ -18,11 +18,12 @@ interface CabinMoreMenuProps {
   mapShown: boolean
   onAccess: () => void
   onMap: () => void
+  onJournal: () => void
   onClose: () => void
 }
 
 /** What one seldom does with a cabin. */
-export function CabinMoreMenu({ cabin, anchor, mapShown, onAccess, onMap, onClose }: CabinMoreMenuProps) {
+export function CabinMoreMenu({ cabin, anchor, mapShown, onAccess, onMap, onJournal, onClose }: CabinMoreMenuProps) {
   const [details, setDetails] = useState(false)
   const { isCircle, mine } = cabin
   const entry = (icon: IconName, title: string, open: () => void, disabled = false) => (
@@ -50,6 +51,7 @@ export function CabinMoreMenu({ cabin, anchor, mapShown, onAccess, onMap, onClos
         <div className="cabin-more">
           {entry('contact', isCircle ? 'Участники круга' : 'Кто видит каюту', onAccess, !isCircle && !mine)}
           {entry('globe', mapShown ? 'Закрыть карту' : 'Карта каюты', onMap)}
+          {entry('bug', 'Журнал каюты', onJournal)}
           {entry('log', 'Журнал ошибок', () => showLocalErrors('shuttle'))}
           <Row leading={<Icon name="more" />} title="Подробнее" onClick={() => setDetails(true)} />
         </div>

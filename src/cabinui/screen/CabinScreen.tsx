@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { cabinList } from '@/cabins/list/cabinList'
 import { CabinChatPane } from '@/cabinui/chat/CabinChatPane'
 import { CabinInviteDialog } from '@/cabinui/dialogs/CabinInviteDialog'
+import { JournalDialog } from '@/cabinui/journal/JournalDialog'
 import { CabinPeople } from '@/cabinui/people/CabinPeople'
 import { memberJid } from '@/cabinui/people/tileState'
 import { CabinAccessDialog } from '@/cabinui/screen/CabinAccessDialog'
@@ -45,7 +46,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const cabin = useOpenCabin()
   const { room, name, account, voice, music, media, sharers, compact } = cabin
   const hideVideo = useSettings((settings) => settings.cabinHideVideo)
-  const [dialog, setDialog] = useState<'invite' | 'access'>()
+  const [dialog, setDialog] = useState<'invite' | 'access' | 'journal'>()
   const [devices, setDevices] = useState<{ jid: string; nick: string }>()
   const [mapShown, setMapShown] = useState(false)
   const [facesHidden, setFacesHidden] = useState(false)
@@ -82,8 +83,8 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
         <CabinRecipientApproval
           room={room}
           name={name}
-          journalOpen={false}
-          onJournal={() => {}}
+          journalOpen={dialog === 'journal'}
+          onJournal={() => setDialog('journal')}
           onDecline={async () => {
             await cabinList.declineEntry(room)
           }}
@@ -97,6 +98,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
         onFaces={() => setFacesHidden(!facesHidden)}
         onInvite={() => setDialog('invite')}
         onAccess={() => setDialog('access')}
+        onJournal={() => setDialog('journal')}
         onMap={toggleMap}
       />
       <div className="cabin-work">
@@ -138,6 +140,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
       )}
       <CabinInviteDialog room={room} name={name} open={dialog === 'invite'} onClose={() => setDialog(undefined)} />
       {dialog === 'access' && <CabinAccessDialog cabin={cabin} onClose={() => setDialog(undefined)} />}
+      {dialog === 'journal' && <JournalDialog onClose={() => setDialog(undefined)} />}
       {devices && (
         <OmemoContactDevicesDialog
           peerJid={devices.jid}

@@ -1,0 +1,54 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { signInWithKeys } from './support/signIn'
+
+const says = (page: Page, text: string) => expect(page.getByText(text).last()).toBeVisible()
+const openSection = (page: Page) => page.getByRole('button', { name: 'Шаттл', exact: true }).click()
+
+test('an invitation in a chat leads into its cabin, until it is gone', async ({ people }) => {
+  test.setTimeout(180_000)
+  const [anna, boris] = await people('anna', 'boris')
+  const [her, his] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris)])
+  await openSection(her)
+  await her.getByRole('button', { name: 'Новая каюта' }).click()
+  await her.getByLabel('Название').fill('Sonata-7')
+  await her.getByLabel('Пинкод').fill('4729')
+  await her.getByRole('button', { name: 'Контакты' }).click()
+  await her.getByRole('checkbox', { name: boris.name }).check()
+  await her.getByRole('button', { name: 'Готово' }).click()
+  await her.getByRole('button', { name: 'Создать', exact: true }).click()
+
+  await says(his, 'Приглашение в каюту «Sonata-7». Войти можно из личного чата.')
+  await his.getByRole('button', { name: anna.name }).click()
+  await says(his, 'Тре! Жду тебя в каюте «Sonata-7»')
+  const enter = his.getByRole('button', { name: 'Войти в каюту' })
+  await enter.click()
+  await his.getByRole('button', { name: 'Разрешить всем' }).click()
+  await says(his, '2 / 10 в голосе')
+
+  // What the journal holds can be shown to anybody.
+  await his.getByRole('button', { name: 'Ещё о каюте' }).click()
+  await his.getByRole('button', { name: 'Журнал каюты' }).click()
+  const journal = his.getByRole('dialog', { name: 'Журнал каюты' })
+  await journal.getByText('Соединения 1').click()
+  await journal.getByText(/Голос · участник 1/).click()
+  await expect(journal.getByText('DTLS-SRTP подключён')).toBeVisible()
+  await expect(journal.getByText(/\d кбит\/с \/ /).first()).toBeVisible()
+  const report = await his.evaluate(() => localStorage.getItem('tremzor.cabin-diagnostics.v1'))
+  expect(report).toContain('VOICE_ON')
+  for (const secret of ['@', boris.name, anna.name, 'Sonata']) expect(report).not.toContain(secret)
+  await journal.getByRole('button', { name: 'Закрыть журнал каюты' }).click()
+
+  await openSection(her)
+  const row = her.getByRole('list', { name: 'Каюты' }).getByRole('button', { name: 'Sonata-7' })
+  await row.click({ button: 'right' })
+  await her.getByRole('menuitem', { name: 'Удалить каюту' }).click()
+  await her.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await says(her, 'Каюта удалена')
+  await says(his, 'Каюту «Sonata-7» удалили')
+  await his.getByRole('button', { name: 'Чаты', exact: true }).click()
+  await his.getByRole('button', { name: anna.name }).click()
+  await enter.click()
+  await says(his, 'Этой каюты больше нет.')
+})
