@@ -1,7 +1,9 @@
 import { loadRoomCalls } from '@/cabinmedia/meshDoor'
 import { type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
+import { NS } from '@/core/namespaces'
 import type { CurrentCabin } from '@/media/ports'
 import type { MusicEngine } from '@/music/engine'
+import type { Element } from '@/xmpp/client/createXmppClient'
 
 let loaded: MusicEngine | undefined
 let loading: Promise<MusicEngine> | undefined
@@ -21,4 +23,10 @@ export const cabinSnapshot = (): MusicRoomSnapshot => loaded?.snapshot() ?? NO_C
 export function currentCabin(): CurrentCabin | null {
   const { room, members } = cabinSnapshot()
   return room ? { room, members } : null
+}
+
+/** Every message of the program passes here. */
+export function takeMusicMessage(message: Element): boolean {
+  if (!message.getChild('music', NS.MUSIC)) return false
+  return loaded?.takeMusic(message) ?? true // without a cabin nobody listens
 }

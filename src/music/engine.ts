@@ -1,6 +1,9 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { setMusicVolume } from '@/music/player/musicVolume'
 import { closeCabin, forgetSession, leaveCabin, leaveQuestion, leaveWarning } from '@/music/session/closeCabin'
+import { dropHostedMusic, hostCabin } from '@/music/host/hostElsewhere'
+import { musicControls } from '@/music/host/musicControls'
+import { takeMusic } from '@/music/host/takeMusic'
 import { openCabin } from '@/music/session/openCabin'
 import { sessionSnapshot } from '@/music/session/sessionSnapshot'
 import { joinVoice, joinVoiceQuestion, leaveVoice } from '@/music/voice/joinVoice'
@@ -12,6 +15,10 @@ export const engine = {
   open: openCabin,
   close: closeCabin,
   forget: forgetSession,
+  takeMusic,
+  controls: musicControls,
+  hostCabin,
+  dropHostedMusic,
   leaveCabin,
   leaveQuestion,
   leaveWarning,

@@ -3,9 +3,10 @@ import { cabinSession } from '@/cabins/ports'
 import { unlockMusicContext as unlockForCalls } from '@/calls/ports'
 import { accountReset } from '@/core/account/accountReset'
 import { currentCabin as currentCabinSlot } from '@/media/ports'
-import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine } from '@/music/door'
+import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine, takeMusicMessage } from '@/music/door'
 import { musicContextOrNull, unlockMusicContext } from '@/music/player/musicContext'
 import { currentStay, onCabinChange } from '@/music/session/cabinSession'
+import { messageTakers } from '@/xmpp/ports'
 
 /** Plugs the open cabin and its music into the rest. */
 export function wireMusic(): void {
@@ -28,6 +29,8 @@ export function wireMusic(): void {
   cabinSession.pttDown.connect(() => musicEngine()?.pttDown())
   cabinSession.pttUp.connect(() => musicEngine()?.pttUp())
   cabinSession.unlockMusicContext.connect(unlock)
+  cabinSession.dropHostedMusic.connect((room) => musicEngine()?.dropHostedMusic(room))
+  messageTakers.join(takeMusicMessage)
 
   openCabin.room.connect(() => currentStay()?.room ?? null)
   openCabin.close.connect(close)

@@ -30,14 +30,14 @@ export interface Arrival {
 export interface JoinedMusic {
   readonly party: MusicParty
   /** From somebody else's nick. */
-  hear(from: string, message: MusicMessage, arrival: Arrival): void
+  hear: (from: string, message: MusicMessage, arrival: Arrival) => void
   /** Once a second. */
-  tick(): void
+  tick: () => void
   /** The room's people, their keys or the own place there may have changed. */
-  followPeople(): void
-  lineLost(): void
-  lineBack(): Promise<void>
-  end(): void
+  followPeople: () => void
+  lineLost: () => void
+  lineBack: () => Promise<void>
+  end: () => void
 }
 
 /** Takes part in the music of a room, from now on until `end`. */

@@ -15,7 +15,8 @@ const COMMANDS_REMEMBERED = 64
 /** "Previous" begins a song again that has played for longer. */
 const RESTART_MS = 4000
 const SONG_RETRY_MS = 3000
-const SONG_TRIES = 20
+/** Longer than the server shows a host whose page died. */
+const SONG_TRIES = 40
 
 const NO_PLACE_TEXT = 'Сначала войдите в каюту'
 const FULL_TEXT = `В очереди уже ${MUSIC_QUEUE_LIMIT} треков`

@@ -1,31 +1,10 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import type { MusicTrack } from '@/cabins/musicRoomSnapshot'
 import { tries } from '@/core/testing/tries'
 import { handMusicTo, claimMusic, successorOf } from '@/music/host/hostProtocol'
 import { nextSong, pauseMusic, queueSong, resumeMusic } from '@/music/host/memberCommands'
-import { modelRoom, type ModelPerson } from '@/music/testing/modelRoom'
+import { evening, modelRoom, type ModelPerson, queueOf, song } from '@/music/testing/modelRoom'
 import { hasHost, isHost, musicHead, musicPlan } from '@/music/host/musicParty'
-
-/** Always the same row of numbers from a seed. */
-function randomFrom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
-    return state / 2_147_483_648
-  }
-}
-
-const song = (id: string, by: string): MusicTrack => ({
-  id,
-  url: `https://a.test/${id}`,
-  title: id,
-  artist: '',
-  durationMs: 180_000,
-  by,
-})
-
-const queueOf = ({ page }: ModelPerson) => page!.party.state?.queue.map(({ id }) => id)
 
 /** What sounds at somebody's, and when it began by the true time. */
 function hears({ page, clock }: ModelPerson): { id: string; startAt: number } | null {
@@ -71,21 +50,13 @@ const step = fc.record({
   wait: fc.constantFrom(0, 30, 300, 1500, 12_000, 70_000),
 })
 
-async function evening(...nicks: string[]) {
-  const room = modelRoom(randomFrom(nicks.length))
-  const people = nicks.map((nick) => new room.Person(nick))
-  for (const person of people) person.enter()
-  await room.pass(3000)
-  return { room, people, party: (index: number) => people[index]!.page!.party }
-}
-
 test('whatever happens in an evening, it ends with one host, one queue and one sound', async () => {
   const evenings = fc.asyncProperty(
     fc.integer({ min: 2, max: 4 }),
     fc.array(step, { maxLength: 8 }),
     fc.nat(),
     async (n, steps, seed) => {
-      const room = modelRoom(randomFrom(seed))
+      const room = modelRoom(seed)
       const people = ['Яна', 'анна', 'Борис', 'Ёж'].slice(0, n).map((nick) => new room.Person(nick))
       for (const person of people) person.enter()
       await room.pass(2000)

@@ -20,24 +20,24 @@ export interface SendOptions {
 /** What surrounds a member of the music: his room, his line and his time. */
 export interface MusicWorld {
   /** In ms; it never jumps. */
-  now(): number
+  now: () => number
   /** The answer calls it off. */
-  later(run: () => void, ms: number): () => void
+  later: (run: () => void, ms: number) => () => void
   /** The own nick; empty while the user has no place in the room. */
-  me(): string
+  me: () => string
   /** This device is the one of the user that is in voice: the music may come to it by itself. */
-  isInVoice(): boolean
+  isInVoice: () => boolean
   /** Everybody who is in voice. */
-  voiceNicks(): readonly string[]
-  seats(): readonly HostSeat[]
+  voiceNicks: () => readonly string[]
+  seats: () => readonly HostSeat[]
   /** The account or device behind somebody in voice. */
-  identityOf(nick: string): string | undefined
+  identityOf: (nick: string) => string | undefined
   /** Whom a message reaches now. */
-  listeners(): readonly string[]
+  listeners: () => readonly string[]
   /** Settles when the message has left. Rejects with a text for the user. */
-  send(message: MusicMessage, options?: SendOptions): Promise<void>
+  send: (message: MusicMessage, options?: SendOptions) => Promise<void>
   /** What sounds or shows may be different now. */
-  changed(): void
+  changed: () => void
 }
 
 /** The queue that sounds, and the time that it goes by. The two belong together: they come from one host. */

@@ -1,5 +1,7 @@
 import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicRoomSnapshot'
 import { log } from '@/core/log/logger'
+import type { JoinedMusic } from '@/music/host/joinMusic'
+import type { MusicParty } from '@/music/host/musicParty'
 
 /** What the snapshot tells of the shared music. */
 export type MusicView = Pick<
@@ -24,6 +26,9 @@ export type MusicView = Pick<
 export interface CabinMusic {
   /** Where it plays, bare. The open cabin, unless the user hosts in another one. */
   readonly room: string
+  readonly party: MusicParty
+  /** From somebody else in the room. */
+  readonly hear: JoinedMusic['hear']
   view(): MusicView
   /** The room's people, their keys or the own nick may have changed: what waited for them can go on. */
   followPeople(): void

@@ -1,13 +1,25 @@
+import type { MusicTrack } from '@/cabins/musicRoomSnapshot'
+import { bareJid } from '@/core/jid'
 import { musicHostCandidates } from '@/music/host/hostChoice'
 import { type Arrival, joinMusic, type JoinedMusic } from '@/music/host/joinMusic'
 import type { SendOptions } from '@/music/host/musicParty'
 import type { MusicMessage } from '@/music/wire/musicMessage'
 
+/** Always the same row of numbers from a seed. */
+function randomFrom(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
+    return state / 2_147_483_648
+  }
+}
+
 /** How long the server shows somebody whose page died. */
 const HIBERNATION_MS = 60_000
 
 /** A made-up room with its own time: sealing, the way and opening take as long as they do in life. */
-export function modelRoom(random: () => number) {
+export function modelRoom(seed: number) {
+  const random = randomFrom(seed)
   const between = (low: number, high: number) => low + random() * (high - low)
   let now = 0
   let counter = 0
@@ -113,7 +125,7 @@ export function modelRoom(random: () => number) {
       this.lastFrom.set(from, opened)
       const arrival: Arrival = {
         at: arrives + this.clock,
-        ...(isPrivate && { private: { peer: `${from}@test`, direct: false } }),
+        ...(isPrivate && { private: { peer: bareJid(`${from}@test`), direct: false } }),
       }
       later(() => this.page === page && page.hear(from, message, arrival), opened - now)
     }
@@ -153,3 +165,23 @@ export function modelRoom(random: () => number) {
 
 export type ModelRoom = ReturnType<typeof modelRoom>
 export type ModelPerson = InstanceType<ModelRoom['Person']>
+
+export const song = (id: string, by: string): MusicTrack => ({
+  id,
+  url: `https://a.test/${id}`,
+  title: id,
+  artist: '',
+  durationMs: 180_000,
+  by,
+})
+
+export const queueOf = ({ page }: ModelPerson) => page!.party.state?.queue.map(({ id }) => id)
+
+/** These people have entered a room where nothing plays yet. */
+export async function evening(...nicks: string[]) {
+  const room = modelRoom(nicks.length)
+  const people = nicks.map((nick) => new room.Person(nick))
+  for (const person of people) person.enter()
+  await room.pass(3000)
+  return { room, people, party: (index: number) => people[index]!.page!.party }
+}

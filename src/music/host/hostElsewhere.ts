@@ -1,0 +1,58 @@
+import { roomPin } from '@/cabinmedia/ports'
+import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
+import { bareJid, isCabinRoom } from '@/core/jid'
+import { cabinMusic } from '@/music/host/cabinMusic'
+import { claimMusic } from '@/music/host/hostProtocol'
+import { hasHost } from '@/music/host/musicParty'
+import { unlockMusicContext } from '@/music/player/musicContext'
+import { cabinContext } from '@/music/session/cabinContext'
+import { cabinContact } from '@/music/session/cabinPeople'
+import { changed, currentStay } from '@/music/session/cabinSession'
+import { openCabin } from '@/music/session/openCabin'
+
+/**
+ * Brings the user's music into a cabin. His voice stays where it is. In his own cabin somebody else may host by then:
+ * he listens, which is no failure.
+ */
+export async function hostCabin(jid: string): Promise<void> {
+  const room = bareJid(jid)
+  if (!isCabinRoom(room)) throw new Error('Это не каюта')
+  if (!currentStay()) await openCabin(room)
+  const { stay, music, check } = cabinContext()
+  if (music.room === room) return takeOver()
+
+  await Promise.race([music.handOn().catch(() => {}), new Promise((resolve) => setTimeout(resolve, 1000))])
+  check()
+  const isGuest = room !== stay.room && !cabinContact(room)?.mucJoined
+  if (room !== stay.room) {
+    const pin = await roomPin(room)
+    check()
+    await joinMusicRoomMuc(room, pin)
+    check()
+  }
+  music.end()
+  stay.music = cabinMusic(stay, room, { isGuest })
+  stay.music.followPeople()
+  changed()
+  await takeOver()
+}
+
+async function takeOver(): Promise<void> {
+  const { music, check } = cabinContext()
+  await unlockMusicContext()
+  check()
+  await claimMusic(music.party).catch((error: unknown) => {
+    if (!hasHost(music.party)) throw error
+  })
+}
+
+/** The cabin is gone: what played there is over, and the own one's music is heard again. */
+export function dropHostedMusic(jid: string): void {
+  const stay = currentStay()
+  const room = bareJid(jid)
+  if (!stay || stay.music.room !== room || stay.room === room) return
+  stay.music.end()
+  stay.music = cabinMusic(stay, stay.room)
+  stay.music.followPeople()
+  changed()
+}

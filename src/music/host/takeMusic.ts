@@ -1,0 +1,28 @@
+import { bareJid, jidResource } from '@/core/jid'
+import {
+  authenticatedHandoverRequester,
+  isAuthenticatedControl,
+  isDirectHandoverControl,
+} from '@/crypto/control/openControl'
+import { nickOf } from '@/music/session/cabinPeople'
+import { currentStay } from '@/music/session/cabinSession'
+import { parseMusicPayload } from '@/music/wire/parseMusic'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { arrivedAt } from '@/xmpp/session/arrivalTimes'
+
+/** Whether the message is about music; what wasn't sealed is dropped. */
+export function takeMusic(message: Element): boolean {
+  const said = parseMusicPayload(message)
+  if (!said) return false
+  const { from, type } = message.attrs
+  const music = currentStay()?.music
+  if (!music || music.room !== bareJid(from) || !isAuthenticatedControl(message)) return true
+  const nick = jidResource(from)
+  if (!nick || nick.toLowerCase() === nickOf(music.room).toLowerCase()) return true
+  const way = { peer: authenticatedHandoverRequester(message), direct: isDirectHandoverControl(message) }
+  music.hear(nick, said, {
+    at: performance.timeOrigin + arrivedAt(message),
+    ...(type === 'chat' && { private: way }),
+  })
+  return true
+}
