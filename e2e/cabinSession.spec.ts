@@ -1,7 +1,7 @@
 import { cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
 import { expect, expectAllHear, heardBy, type Member, test } from './support/voiceRoom'
 
-test('a cabin opens with its voice, comes back with the line, and leaves nothing behind', async ({ people }) => {
+test('a cabin opens with its voice, comes back with the line, and leaves nothing behind', async ({ people, space }) => {
   test.setTimeout(240_000)
   const { room, members } = await gatherInCabin(await people('anna', 'boris'))
   const [anna, boris] = members as [Member, Member]
@@ -30,9 +30,10 @@ test('a cabin opens with its voice, comes back with the line, and leaves nothing
   await expectCabin(boris, { voice: 'on' })
   await expectAllHear(members)
 
-  await boris.page.context().setOffline(true)
-  await expect.poll(() => boris.page.evaluate(() => navigator.onLine)).toBe(false)
-  await boris.page.context().setOffline(false)
+  const returned = boris.page.waitForEvent('console', (line) => line.text().includes('ROOM_CALL_RESUME'))
+  await space.control('cut', boris.person.jid)
+  await returned
+  await expectCabin(boris, { voice: 'on', notice: null, members: [{ isMe: false }, { isMe: true }] as never })
   await expectAllHear(members)
 
   await anna.page.evaluate(() => window.cabinSession.close())

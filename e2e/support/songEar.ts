@@ -110,22 +110,49 @@ function agreement(heard: Float32Array, song: Float32Array, from: number): numbe
 }
 
 const COMPARED = 256
+const SIGNS = 16
+
+/** Which values are above zero, as one number. */
+function signsAt(values: Float32Array, from: number): number {
+  let signs = 0
+  for (let at = from; at < from + SIGNS; at++) signs = signs * 2 + (values[at]! > 0 ? 1 : 0)
+  return signs
+}
+
+const indexes = new WeakMap<NoiseSong, Map<number, number[]>>()
+
+/** Where in the song each row of signs stands. */
+function indexOf(song: NoiseSong): Map<number, number[]> {
+  const known = indexes.get(song)
+  if (known) return known
+  const index = new Map<number, number[]>()
+  for (let from = 0; from + SIGNS <= song.values.length; from++) {
+    const signs = signsAt(song.values, from)
+    const places = index.get(signs)
+    if (places) places.push(from)
+    else index.set(signs, [from])
+  }
+  indexes.set(song, index)
+  return index
+}
 
 /** Which ms of the song the last sample is; null when it is another song, or silence. */
-function placeOf({ samples, rate }: Heard, { values }: NoiseSong): number | null {
+function placeOf({ samples, rate }: Heard, song: NoiseSong): number | null {
+  const index = indexOf(song)
   const step = rate / VALUES_PER_SECOND
   let best = { quality: 0.8, place: null as number | null }
   for (let phase = 0; phase < step; phase++) {
     const first = samples.length - 1 - phase - (COMPARED - 1) * step
     const heard = Float32Array.from({ length: COMPARED }, (_, at) => samples[Math.round(first + at * step)]!)
-    for (let from = 0; from + COMPARED <= values.length; from++) {
-      // Most places differ from the beginning on.
-      if (heard[0]! * values[from]! < 0 || heard[1]! * values[from + 1]! < 0 || heard[2]! * values[from + 2]! < 0)
-        continue
-      const quality = agreement(heard, values, from)
-      if (quality > best.quality)
+    // One value near zero can have the wrong sign, but hardly one in each row.
+    for (let row = 0; row + SIGNS <= COMPARED; row += SIGNS)
+      for (const found of index.get(signsAt(heard, row)) ?? []) {
+        const from = found - row
+        if (from < 0 || from + COMPARED > song.values.length) continue
+        const quality = agreement(heard, song.values, from)
+        if (quality <= best.quality) continue
         best = { quality, place: ((from + COMPARED - 0.5) / VALUES_PER_SECOND) * 1000 + (phase / rate) * 1000 }
-    }
+      }
   }
   return best.place
 }

@@ -6,6 +6,7 @@ import { musicControls } from '@/music/host/musicControls'
 import { takeMusic } from '@/music/host/takeMusic'
 import { openCabin } from '@/music/session/openCabin'
 import { sessionSnapshot } from '@/music/session/sessionSnapshot'
+import { addFiles, addFromUrl } from '@/music/uploads/addFiles'
 import { joinVoice, joinVoiceQuestion, leaveVoice } from '@/music/voice/joinVoice'
 import { pttDown, pttUp, setDeafened, setMicOn, setPtt } from '@/music/voice/microphoneRules'
 
@@ -31,6 +32,8 @@ export const engine = {
   pttDown,
   pttUp,
   setMusicVolume,
+  addFiles,
+  addFromUrl,
   setUserMuted: (nick: string, muted: boolean): void => cabinVoiceMixer.setUserPrefs(nick, { muted }),
   setUserVolume: (nick: string, volume: number): void => cabinVoiceMixer.setUserPrefs(nick, { volume }),
 }

@@ -1,0 +1,63 @@
+import { cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
+import { expectTogether, giveSongEar, noiseSong, type NoiseSong } from './support/songEar'
+import { expect, type Member, test } from './support/voiceRoom'
+
+const addSong = ({ page }: Member, song: NoiseSong) =>
+  page.evaluate(
+    ([name, file]) => {
+      const bytes = Uint8Array.from(atob(file), (character) => character.charCodeAt(0))
+      return window.music.addFiles([new File([bytes], name)])
+    },
+    [song.name, song.buffer.toString('base64')] as const,
+  )
+
+const uploadsOf = async (member: Member) => (await cabinOf(member)).uploads.map(({ phase, error }) => error ?? phase)
+
+test('one adds a song, everybody hears it in step, and what is no song stays out', async ({ people }) => {
+  test.setTimeout(400_000)
+  const sent: string[] = []
+  const { room, members } = await gatherInCabin(await people('anna', 'boris'), async (page, at) => {
+    page.on('websocket', (socket) => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
+    await giveSongEar(page, at === 1 ? 7000 : 0)
+    await page.reload()
+  })
+  const [anna, boris] = members as [Member, Member]
+  await openCabin(anna, room)
+
+  // Alone, and then with somebody who comes later.
+  const song = noiseSong(120)
+  await addSong(anna, song)
+  expect(await uploadsOf(anna)).toEqual(['done'])
+  await expectCabin(anna, { isDj: true, nowPlaying: { track: { artist: 'Шум', title: 'Песня 1' } } as never })
+  await openCabin(boris, room)
+  const pages = [anna.page, boris.page]
+  await expectTogether(pages, song, 60, 60_000)
+
+  await boris.page.evaluate(async () => {
+    const rate = 8000
+    const silence = new Uint8Array(44 + 31 * 60 * rate).fill(128)
+    const header = new DataView(silence.buffer)
+    const words = { 0: 0x52494646, 8: 0x57415645, 12: 0x666d7420, 36: 0x64617461 }
+    for (const [at, word] of Object.entries(words)) header.setUint32(Number(at), word)
+    const numbers = { 4: silence.length - 8, 16: 16, 20: 0x10001, 24: rate, 28: rate, 32: 0x80001, 40: silence.length - 44 }
+    for (const [at, number] of Object.entries(numbers)) header.setUint32(Number(at), number, true)
+    await window.music.addFiles([new File(['Это текст'], 'song.mp3'), new File([silence], 'mix.wav')])
+  })
+  expect(await uploadsOf(boris)).toEqual([
+    'Это не звуковой файл или формат не поддерживается (нужен mp3, m4a, wav, flac)',
+    'Трек длиннее 30 минут',
+  ])
+
+  // The line breaks while a song of a member is on its way.
+  const next = noiseSong(60, 2)
+  const added = addSong(boris, next)
+  await expect.poll(() => uploadsOf(boris)).toContain('upload')
+  await boris.page.context().setOffline(true)
+  await boris.page.waitForTimeout(2000)
+  await boris.page.context().setOffline(false)
+  await added
+  await expect.poll(async () => (await cabinOf(anna)).state?.queue.map(({ title }) => title)).toEqual(['Песня 1', 'Песня 2'])
+  const slots = sent.flatMap((text) => /filename="([^"]*)"/.exec(text)?.[1] ?? [])
+  expect(slots.map((name) => name.replace(/[0-9a-f-]{36}/, 'uuid'))).toEqual(['uuid.bin', 'uuid.bin'])
+  expect(sent.join()).not.toMatch(/Песня|aesgcm/)
+})
