@@ -39,7 +39,15 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
     const header = new DataView(silence.buffer)
     const words = { 0: 0x52494646, 8: 0x57415645, 12: 0x666d7420, 36: 0x64617461 }
     for (const [at, word] of Object.entries(words)) header.setUint32(Number(at), word)
-    const numbers = { 4: silence.length - 8, 16: 16, 20: 0x10001, 24: rate, 28: rate, 32: 0x80001, 40: silence.length - 44 }
+    const numbers = {
+      4: silence.length - 8,
+      16: 16,
+      20: 0x10001,
+      24: rate,
+      28: rate,
+      32: 0x80001,
+      40: silence.length - 44,
+    }
     for (const [at, number] of Object.entries(numbers)) header.setUint32(Number(at), number, true)
     await window.music.addFiles([new File(['Это текст'], 'song.mp3'), new File([silence], 'mix.wav')])
   })
@@ -56,7 +64,9 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
   await boris.page.waitForTimeout(2000)
   await boris.page.context().setOffline(false)
   await added
-  await expect.poll(async () => (await cabinOf(anna)).state?.queue.map(({ title }) => title)).toEqual(['Песня 1', 'Песня 2'])
+  await expect
+    .poll(async () => (await cabinOf(anna)).state?.queue.map(({ title }) => title))
+    .toEqual(['Песня 1', 'Песня 2'])
   const slots = sent.flatMap((text) => /filename="([^"]*)"/.exec(text)?.[1] ?? [])
   expect(slots.map((name) => name.replace(/[0-9a-f-]{36}/, 'uuid'))).toEqual(['uuid.bin', 'uuid.bin'])
   expect(sent.join()).not.toMatch(/Песня|aesgcm/)

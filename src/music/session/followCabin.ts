@@ -2,7 +2,7 @@ import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
 import type { RoomCallEvent } from '@/cabinmedia/voice/roomCallSnapshot'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
-import { cabinModerationState, mayUseMicrophone, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
 import { onTresicStatus } from '@/cabins/tresicStatus'
 import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
@@ -18,7 +18,7 @@ import { type CabinStay, changed, isCurrentStay } from '@/music/session/cabinSes
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
-import { keepMicClosed, keepModeratorMute, syncCabinPresence } from '@/music/voice/microphoneRules'
+import { followModerator, keepMicClosed, syncCabinPresence } from '@/music/voice/microphoneRules'
 import { distrustRoster, feedCues, setPageAsleep, stopCues } from '@/music/voice/presenceCues'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -94,11 +94,8 @@ function followPeople(stay: CabinStay): void {
 }
 
 function followModeration(stay: CabinStay): void {
-  const { room } = stay
-  if (cabinModerationState().room !== room) return
-  keepModeratorMute(stay)
-  const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(room)
-  if (isThere && !mayUseMicrophone(room, nickOf(room))) roomCallManager.setMicOn(false)
+  if (cabinModerationState().room !== stay.room) return
+  followModerator(stay)
   applyVoiceGate(stay)
   changed()
 }

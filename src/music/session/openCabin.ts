@@ -65,6 +65,7 @@ function newStay(room: string, name?: string, pin?: string): CabinStay {
     listenOnly: false,
     failedEntries: 0,
     deafened: false,
+    micHeld: false,
     rosterReady: isListedIn(room),
     error: null,
     notice: null,

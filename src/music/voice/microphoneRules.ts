@@ -48,6 +48,22 @@ function restoreMic(stay: CabinStay, wanted: boolean): void {
   switchMic(wanted)
 }
 
+/**
+ * The moderation changed. With the line goes the knowledge who may speak: the microphone comes back with it, unless
+ * the user or a moderator has silenced it by then.
+ */
+export function followModerator(stay: CabinStay): void {
+  keepModeratorMute(stay)
+  const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
+  if (isThere && !maySpeak(stay)) {
+    stay.micHeld ||= roomCallManager.isMicOn
+    switchMic(false)
+  } else if (stay.micHeld) {
+    stay.micHeld = false
+    if (!startsMuted(stay)) restoreMic(stay, true)
+  }
+}
+
 /** Tells the others what the user's tile shows. */
 export function syncCabinPresence(stay: CabinStay): void {
   const { voice, deafened, room } = stay

@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { testSecrets } from '@/cabins/testing/testSecrets'
+import { useSettings } from '@/core/settings/settingsStore'
+import { currentStay } from '@/music/session/cabinSession'
+import { closeCabin } from '@/music/session/closeCabin'
+import { openCabin } from '@/music/session/openCabin'
+import { rooms } from '@/xmpp/ports'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
+import { connectXmpp } from '@/xmpp/session/connect'
+import { makePeople, serviceUrl } from '@/xmpp/testing/people'
+
+let unplug: () => void
+beforeEach(() => {
+  testSecrets()
+  unplug = rooms.handlePresence.connect(handleMucPresence)
+  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
+})
+afterEach(async () => {
+  await disconnectXmpp()
+  unplug()
+})
+
+test.each([
+  ['the user changes his mind', closeCabin, 'Вход в каюту отменён'],
+  ['the account goes', disconnectXmpp, 'Аккаунт сменился – каюта не открыта'],
+])('a cabin that is only half open leaves nothing behind: %s', async (_what, interrupt, text) => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const room = await createMusicRoom('Соната')
+  const stop = onCabinModerationChange(() => {
+    if (cabinModerationState().room !== room) return
+    stop()
+    void interrupt()
+  })
+  await expect(openCabin(room)).rejects.toThrow(text)
+  expect([currentStay(), cabinModerationState().status]).toEqual([null, 'unavailable'])
+})
+
+test('only cabins open as cabins, and only for somebody', async () => {
+  await expect(openCabin('music-1@groups.test')).rejects.toThrow('Нет аккаунта')
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await expect(openCabin('friends@groups.test')).rejects.toThrow('Это не каюта')
+})
