@@ -82,6 +82,18 @@ test('a cabin is made once, found by who was invited, and gone when his access e
   expect(await cabinList.join(room!, yes)).toBe(false)
   expect(toasts().at(-1)).toMatch(/вас не звали$/)
   expect(useCabinSnapshot.getState().current).toBeNull()
+
+  await annas.client.iqCaller.set(membership(boris, 'member'), room!)
+  const later = invitations[0]!.replace(/"issuedAt":\d+/, `"issuedAt":${Date.now() + 1}`)
+  await handleEncryptedRoomInvite(later, anna.jid, boris.jid)
+  await soon(() => expect(rows()).toMatchObject([{ name: 'Sonata-7', occupants: 1 }]))
+  expect(await cabinList.join(room!, yes)).toBe(true)
+
+  // Who turns around at the door stays outside until he comes again.
+  await cabinList.declineEntry(room!)
+  await cabinList.refresh()
+  await soon(() => expect(useCabinSnapshot.getState()).toMatchObject({ rows: [{ occupants: 0 }], current: null }))
+  expect(await cabinList.join(room!, yes)).toBe(true)
 })
 
 test('a cabin with a PIN asks for it, and no refresh fails over it', async () => {

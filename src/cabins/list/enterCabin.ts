@@ -62,7 +62,7 @@ export function askForPin(room: string, initial?: string): void {
   const enterWith = async (pin: string) => {
     try {
       await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
-        log.warn('room', 'Ключ каталога не сохранился – повторите после освобождения места', { error }),
+        log.warn('room', 'catalog save failed', { error }),
       )
       if (isCurrent()) await join(room)
     } catch (error) {
