@@ -1,5 +1,5 @@
 import fc from 'fast-check'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { loadRoomCatalog, roomPin } from '@/cabins/catalog/roomCatalog'
 import { cabinInviteCandidates, inviteContactToCabin } from '@/cabins/invites/inviteContact'
 import {
@@ -12,36 +12,18 @@ import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
 import { revokeRoomAccess } from '@/cabins/invites/roomAccess'
 import { joinMusicRoomMuc, knownMusicRooms } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
-import { testSecrets } from '@/cabins/testing/testSecrets'
+import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
 import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { tries } from '@/core/testing/tries'
 import { xml } from '@/xmpp/client/createXmppClient'
-import { encryption, rooms } from '@/xmpp/ports'
+import { encryption } from '@/xmpp/ports'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
-import { disconnectXmpp } from '@/xmpp/session/closeSession'
-import { connectXmpp } from '@/xmpp/session/connect'
-import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
+import { makePeople, type Person } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
 
-let unplug: () => void
-beforeEach(() => {
-  testSecrets()
-  unplug = rooms.handlePresence.connect(handleMucPresence)
-  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
-})
-afterEach(async () => {
-  await disconnectXmpp()
-  unplug()
-})
+eachOnNewDevice()
 
-async function signIn({ name, password }: Person): Promise<void> {
-  await disconnectXmpp()
-  await connectXmpp({ user: name, password })
-  await vi.waitFor(() => expect(useSession.getState().contacts.some(({ subscription }) => subscription)).toBe(true))
-}
 const contacts = () => useSession.getState().contacts
 
 test('whoever is invited has the cabin with its name and PIN, until his access ends', async () => {

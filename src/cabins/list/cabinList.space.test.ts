@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
 import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
@@ -7,40 +7,21 @@ import { joinMusicRoomMuc, musicRoomJidFor } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { fetchPrivateCabins } from '@/cabins/service/serviceCabins'
 import { testCabinSession } from '@/cabins/testing/testCabinSession'
-import { testSecrets } from '@/cabins/testing/testSecrets'
+import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
 import { usePromptDialog } from '@/core/ask/prompt'
 import { NS } from '@/core/namespaces'
 import { toastRoot } from '@/core/notify/toast'
-import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { encryption, rooms } from '@/xmpp/ports'
+import { encryption } from '@/xmpp/ports'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { mucRoomExists } from '@/xmpp/rooms/createRoom'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
-import { disconnectXmpp } from '@/xmpp/session/closeSession'
-import { connectXmpp } from '@/xmpp/session/connect'
-import { connectPeer, control, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
+import { connectPeer, control, makePeople, type Person } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
 
-let unplug: () => void
-beforeEach(() => {
-  testSecrets()
-  toastRoot().replaceChildren()
-  unplug = rooms.handlePresence.connect(handleMucPresence)
-  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
-})
-afterEach(async () => {
-  await disconnectXmpp()
-  unplug()
-})
+eachOnNewDevice()
+beforeEach(() => toastRoot().replaceChildren())
 
-async function signIn({ name, password }: Person): Promise<void> {
-  await disconnectXmpp()
-  await connectXmpp({ user: name, password })
-  await vi.waitFor(() => expect(useSession.getState().contacts.some(({ subscription }) => subscription)).toBe(true))
-}
 const yes = () => Promise.resolve(true)
 const rows = () => useCabinSnapshot.getState().rows
 const soon = (look: () => unknown) => vi.waitFor(look, 20_000)

@@ -16,13 +16,13 @@ export function trackLabel({ title, artist }: Pick<MusicTrack, 'title' | 'artist
 
 /** Every cabin that the user may see, by its room; the first source that knows one names it. */
 function namesByRoom({ names, circles, privateRooms }: KnownCabins, open: MusicRoomSnapshot): Map<string, string> {
-  const cabins = new Map([...names].filter(([room]) => isOwnCabin(room)))
-  for (const [room, name] of circles) cabins.set(room, name)
+  const cabins = new Map(circles)
   const add = (room: string, name: string) => {
     // Until a new cabin has its name it isn't shown.
     const isUnborn = name === NAMELESS_CABIN && isCreatingMusicRoom(room)
     if (!cabins.has(room) && isOwnCabin(room) && !isUnborn) cabins.set(room, name)
   }
+  for (const [room, name] of names) add(room, name)
   for (const { jid, name } of knownMusicRooms()) add(jid, name)
   for (const room of privateRooms) add(room, NAMELESS_CABIN)
   const current = bareJid(open.room)

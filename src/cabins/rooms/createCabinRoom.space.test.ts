@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { loadRoomCatalog } from '@/cabins/catalog/roomCatalog'
 import { discoverMusicRooms, joinMusicRoomMuc, knownMusicRooms, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom, destroyMusicRoom } from '@/cabins/rooms/createCabinRoom'
@@ -6,31 +6,17 @@ import { isUnfinishedRoom, watchForUnfinishedRooms } from '@/cabins/rooms/unfini
 import { scanCabinBookmarks } from '@/cabins/service/bookmarkedCabins'
 import { fetchCircleCabinAccess, fetchCircleCabins, fetchPrivateCabins } from '@/cabins/service/serviceCabins'
 import { NS } from '@/core/namespaces'
-import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { rooms } from '@/xmpp/ports'
 import { mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
-import { connectXmpp } from '@/xmpp/session/connect'
-import { connectPeer, control, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
-import { testSecrets } from '@/cabins/testing/testSecrets'
+import { connectPeer, control, makePeople } from '@/xmpp/testing/people'
+import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
 
-let unplug: () => void
-beforeEach(() => {
-  testSecrets()
-  unplug = rooms.handlePresence.connect(handleMucPresence)
-  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
-})
-afterEach(async () => {
-  await disconnectXmpp()
-  unplug()
-})
+eachOnNewDevice()
 
-const signIn = ({ name, password }: Person) => connectXmpp({ user: name, password })
 const admin = (...items: Record<string, string>[]) =>
   xml('query', { xmlns: NS.MUC_ADMIN }, ...items.map((item) => xml('item', item)))
 
@@ -78,7 +64,7 @@ test('a cabin that refuses says why', async () => {
 })
 
 test('a room whose form fails does not stay, not even when the line is gone by then', async () => {
-  const [anna] = await makePeople('anna')
+  const [anna] = await makePeople('anna', 'boris')
   watchForUnfinishedRooms()
   await signIn(anna!)
   const client = getXmpp()!
