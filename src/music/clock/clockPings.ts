@@ -24,8 +24,9 @@ export function clockPings(party: MusicParty): ClockPings {
   const { world } = party
   /** By id: when each question left, or is about to. */
   const open = new Map<string, number>()
-  /** How long the last answers took to seal. */
+  /** How long the last messages took to seal. */
   let sealings: readonly number[] = []
+  const noteSealing = (begun: number) => (sealings = [...sealings, world.now() - begun].slice(-SEALINGS_KEPT))
   let cancelNext: (() => void) | undefined
   let host = ''
   let count = 0
@@ -45,7 +46,10 @@ export function clockPings(party: MusicParty): ClockPings {
     for (const [old, at] of open) if (t1 - at > PING_LIFE_MS) open.delete(old)
     open.set(id, t1)
     // Sealing takes longer than the way: the question counts from its leaving.
-    const onLeaving = () => open.has(id) && open.set(id, world.now())
+    const onLeaving = () => {
+      noteSealing(t1)
+      if (open.has(id)) open.set(id, world.now())
+    }
     world.send({ kind: 'ping', id, t1 }, { to: host, onLeaving }).catch(() => open.delete(id))
   }
 
@@ -73,7 +77,7 @@ export function clockPings(party: MusicParty): ClockPings {
     answer(to, id, t1, arrivedAt) {
       const begun = world.now()
       const t3 = begun + (sealings.length > 0 ? Math.min(...sealings) : 0)
-      const onLeaving = () => (sealings = [...sealings, world.now() - begun].slice(-SEALINGS_KEPT))
+      const onLeaving = () => noteSealing(begun)
       world.send({ kind: 'pong', id, t1, t2: arrivedAt, t3 }, { to, onLeaving }).catch(() => {}) // he asks again
     },
     hear({ id, t2, t3 }, t4) {

@@ -180,20 +180,38 @@ export function isMusicPlaying(party: MusicParty): boolean {
 
 /** A smaller change of the host's clock moves nothing. */
 const STEADY_MS = 4
+/** From that many exchanges on the estimate is better than what we go by. */
+const SETTLED_SAMPLES = 6
+
+/**
+ * By which clock to hear a host's state. The first answers of a host can be far off: as long as they allow it, the
+ * music stays where it is.
+ */
+function offsetFor(state: MusicState, clock: MusicClock, heard: HeardMusic | null, now: number): number {
+  const { offsetMs, rttMs, samples } = clock
+  if (!heard) return offsetMs
+  const tolerance = samples < SETTLED_SAMPLES ? Math.max(STEADY_MS, rttMs / 2) : STEADY_MS
+  let kept = heard.offsetMs
+  if (heard.state.dj !== state.dj) {
+    const [before, after] = [musicPositionAt(heard.state, now + heard.offsetMs), musicPositionAt(state, now + offsetMs)]
+    const isSame = heard.state.queue[before.index]?.id === state.queue[after.index]?.id
+    if (!isSame || heard.stoppedAt !== undefined || state.paused) return offsetMs
+    kept = after.startAt - (before.startAt - heard.offsetMs)
+  }
+  return Math.abs(kept - offsetMs) <= tolerance ? kept : offsetMs
+}
 
 /**
  * Takes over what should sound, once both the host's own state and an estimate of his clock are there. Until then the
  * music of the host before plays on, unless the new one says that it doesn't.
  */
 export function hearState(party: MusicParty): void {
-  const { state, clock, heard, isTold } = party
+  const { state, clock, heard, isTold, world } = party
   if (!state || !isTold) return
   if (isHost(party)) party.heard = { state, offsetMs: 0 }
-  else if (clock) {
-    const isSteady = heard?.state.dj === state.dj && Math.abs(clock.offsetMs - heard.offsetMs) <= STEADY_MS
-    party.heard = { state, offsetMs: isSteady ? heard.offsetMs : clock.offsetMs }
-  } else if (heard) {
-    const sounding = heard.state.queue[musicPositionAt(heard.state, party.world.now() + heard.offsetMs).index]
+  else if (clock) party.heard = { state, offsetMs: offsetFor(state, clock, heard, world.now()) }
+  else if (heard) {
+    const sounding = heard.state.queue[musicPositionAt(heard.state, world.now() + heard.offsetMs).index]
     const goesOn = !state.paused && sounding !== undefined && state.queue[state.cur]?.id === sounding.id
     if (!goesOn) party.heard = null
   }
