@@ -4,6 +4,7 @@ import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Chip } from '@/look/controls/Chip'
 import { Choice } from '@/look/controls/Choice'
+import { Disclosure } from '@/look/controls/Disclosure'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Facts } from '@/look/controls/Facts'
 import { Field, Select, TextArea } from '@/look/controls/Field'
@@ -11,7 +12,7 @@ import { IconButton } from '@/look/controls/IconButton'
 import { Notice } from '@/look/controls/Notice'
 import { PasswordField } from '@/look/controls/PasswordField'
 import { Progress } from '@/look/controls/Progress'
-import { Row } from '@/look/controls/Row'
+import { CheckRow, Row } from '@/look/controls/Row'
 import { SearchField } from '@/look/controls/SearchField'
 import { Slider } from '@/look/controls/Slider'
 import { Spinner } from '@/look/controls/Spinner'
@@ -19,6 +20,7 @@ import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
 import { Icon } from '@/look/icons/Icon'
 import { Cabins } from './Cabins'
+import { CabinSection } from './CabinSection'
 import { CallPickers } from './CallPickers'
 import { Calls } from './Calls'
 import { IconSheet } from './IconSheet'
@@ -39,6 +41,7 @@ export function Lookbook() {
         <Buttons />
         <Overlays />
         <CallPickers />
+        <CabinSection />
         <Fields />
         <Choices />
         <Lists />
@@ -100,6 +103,8 @@ function Buttons() {
         <IconButton icon="more" label="Ещё" />
         <IconButton icon="mic-off" label="Микрофон" disabled />
         <IconButton icon="phone-down" label="Завершить" danger />
+        <IconButton icon="mic" label="Микрофон" aria-pressed off={false} />
+        <IconButton icon="mic-off" label="Микрофон" aria-pressed={false} off />
       </div>
     </Card>
   )
@@ -179,6 +184,7 @@ function Choices() {
 }
 
 function Lists() {
+  const [ticked, setTicked] = useState(true)
   return (
     <Card title="Строки">
       <div>
@@ -197,6 +203,7 @@ function Lists() {
         <Row leading={<Icon name="file" />} title="Смета.pdf" detail="1,2 МБ">
           <IconButton icon="download" label="Скачать" />
         </Row>
+        <CheckRow leading={<Icon name="contact" />} title="Борис" label="Борис" checked={ticked} onChange={setTicked} />
       </div>
       <Notice>Новое устройство вошло в ваш аккаунт.</Notice>
       <Notice tone="warn" title="Нет соединения" action={<Button>Повторить</Button>}>
@@ -210,6 +217,9 @@ function Lists() {
           ['Шифр', 'TLS_AES_128_GCM_SHA256 / AEAD_AES_128_GCM'],
         ]}
       />
+      <Disclosure icon="shield" title="Что нужно немногим">
+        Здесь оно и лежит.
+      </Disclosure>
     </Card>
   )
 }

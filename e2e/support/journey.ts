@@ -34,6 +34,8 @@ interface PerWorker {
   oldClients: boolean
   /** Whether the server decides which of an account's devices has the voice. */
   voiceOwner: boolean
+  /** False: it knows nothing of cabins, as a stock server. */
+  cabins: boolean
   space: Space
   /** Where the built page is served. */
   pageAddress: string
@@ -52,6 +54,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   fileLimit: [undefined, { option: true, scope: 'worker' }],
   oldClients: [true, { option: true, scope: 'worker' }],
   voiceOwner: [false, { option: true, scope: 'worker' }],
+  cabins: [true, { option: true, scope: 'worker' }],
 
   ports: [
     async ({ build }, provide) => {
@@ -66,9 +69,9 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   pageAddress: [({ ports }, provide) => provide(`http://localhost:${ports.page}/`), { scope: 'worker' }],
 
   space: [
-    async ({ ports, fileLimit, oldClients, voiceOwner }, provide) => {
+    async ({ ports, fileLimit, oldClients, voiceOwner, cabins }, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'space-'))
-      const options = { forTests: true, fileLimit, oldClients, voiceOwner, turn: true }
+      const options = { forTests: true, fileLimit, oldClients, voiceOwner, cabins, turn: true }
       const space = await startSpace({ folder, port: ports.space, ...options })
       await provide(space)
       await space.stop()

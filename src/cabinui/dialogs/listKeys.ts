@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { isEnabled } from '@/look/menu/keyboard'
 
 const ROW_HEIGHT = 46
 
@@ -19,7 +20,7 @@ export function listKeyTarget(key: string, index: number, count: number, listHei
 
 /** Moves the focus through the rows of a list; a list without any takes it itself. */
 export function walkList(event: KeyboardEvent, list: HTMLElement): void {
-  const rows = [...list.querySelectorAll<HTMLElement>('button:enabled, input:enabled')]
+  const rows = [...list.querySelectorAll<HTMLElement>('button, input')].filter(isEnabled)
   const index = rows.findIndex((row) => row === document.activeElement)
   const target = listKeyTarget(event.key, index, rows.length, list.clientHeight)
   if (target === undefined) return

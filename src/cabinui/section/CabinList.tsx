@@ -92,6 +92,7 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
           Откройте каюту – песня будет предложена там
         </Notice>
       )}
+      <CabinNews onOpen={onOpen} />
       {rows.length > 0 ? (
         <ul className="cabin-list" aria-label="Каюты">
           {rows.map((cabin) => (
@@ -113,6 +114,26 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
         />
       )}
     </div>
+  )
+}
+
+/** What keeps the open cabin silent is said on its own screen, which the user hasn't seen yet. */
+function CabinNews({ onOpen }: Pick<CabinListProps, 'onOpen'>) {
+  const open = useCabinSnapshot(({ rows }) => rows.find(({ here }) => here))
+  const news = useCabinSnapshot(({ error, notice }) => error ?? notice)
+  const isSilent = useCabinSnapshot(({ voice }) => voice === 'off')
+  if (!open || !news || !isSilent) return null
+  return (
+    <Notice
+      tone="warn"
+      action={
+        <Button small onClick={() => onOpen(open)}>
+          Открыть каюту
+        </Button>
+      }
+    >
+      {news}
+    </Notice>
   )
 }
 

@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { attempt } from '@/cabinui/attempt'
+import { useCabinBar } from '@/cabinui/bar/barDoor'
 import { CabinScreen } from '@/cabinui/screen/CabinScreen'
 import { CabinList } from '@/cabinui/section/CabinList'
 import { EMPTY_DRAFT } from '@/cabinui/section/newCabinDraft'
@@ -43,6 +44,10 @@ function Cabins({ onBack, onEnterCabin }: CabinsScreenProps) {
   const chatOpen = inCabin && chatOf === current
   const closeChat = useCallback(() => setChatOf(null), [])
 
+  useLayoutEffect(() => {
+    useCabinBar.setState({ atCabin: inCabin })
+    return () => useCabinBar.setState({ atCabin: false })
+  }, [inCabin])
   const showCurrent = useEffectEvent(() => {
     closeDetails()
     closeChat()

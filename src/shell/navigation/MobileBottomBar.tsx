@@ -52,7 +52,7 @@ export function MobileBottomBar({ on, unread, onOpen }: MobileBottomBarProps) {
   const tab = (id: Tab) => ({ lit: on === id, onClick: () => onOpen(id) })
   return (
     <nav className="bottom-bar" aria-label="Разделы">
-      <OpenCabinBar />
+      <OpenCabinBar onPhone />
       <TabButton
         {...tab('passport')}
         name="Паспорт"

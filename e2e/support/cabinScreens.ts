@@ -1,0 +1,33 @@
+import { expect, type Locator, type Page } from '@playwright/test'
+import type { Someone } from './journey'
+
+/* What people do in the section of the cabins. */
+
+export const says = (page: Page, text: string | RegExp) => expect(page.getByText(text).last()).toBeVisible()
+
+export const openSection = (page: Page) => page.getByRole('button', { name: 'Шаттл', exact: true }).click()
+
+export const cabinsOf = (page: Page): Locator => page.getByRole('list', { name: 'Каюты' }).getByRole('button')
+export const rowOf = (page: Page, name: string): Locator => cabinsOf(page).filter({ hasText: name })
+
+/** For oneself and these people. Impatient hands press twice. */
+export async function createCabin(page: Page, name: string, guests: readonly Someone[] = []): Promise<void> {
+  await page.getByRole('button', { name: 'Новая каюта' }).click()
+  await page.getByLabel('Название').fill(name)
+  await page.getByLabel('Пинкод').fill('47a29')
+  if (guests.length > 0) {
+    await page.getByRole('button', { name: 'Контакты' }).click()
+    for (const guest of guests) await page.getByRole('checkbox', { name: guest.name }).check()
+    await page.getByRole('button', { name: 'Готово' }).click()
+  }
+  await page.getByRole('button', { name: 'Создать', exact: true }).dblclick()
+  await expect(rowOf(page, name)).toContainText('вы здесь', { timeout: 30_000 })
+}
+
+export async function removeCabin(page: Page, name: string): Promise<void> {
+  await rowOf(page, name).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Удалить каюту' }).click()
+  await says(page, `Удалить каюту «${name}» у всех? Вернуть нельзя.`)
+  await page.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await says(page, 'Каюта удалена')
+}
