@@ -5,7 +5,6 @@ import type { RawClient } from './support/rawClient'
 import { signInWithKeys, untilRemembered } from './support/signIn'
 
 const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
-const shot = (page: Page, n: string) => page.screenshot({ path: `/tmp/shots/${n}.png` })
 
 /** The room itself asks for the PIN from now on. */
 async function demandPin(owner: RawClient, pin: string): Promise<void> {
@@ -24,7 +23,7 @@ async function demandPin(owner: RawClient, pin: string): Promise<void> {
 test('a cabin is made and entered once, asks for its PIN, and closes to a guest on all his devices', async ({
   people,
 }) => {
-  test.setTimeout(240_000)
+  test.setTimeout(180_000)
   const [anna, boris] = await people('anna', 'boris')
   const her = await anna.opens({ viewport: { width: 1280, height: 800 } })
   const his = await boris.opens(phone)
@@ -65,12 +64,10 @@ test('a cabin is made and entered once, asks for its PIN, and closes to a guest 
   await prompt.getByRole('textbox').fill('4729')
   await prompt.getByRole('button', { name: 'Войти' }).click()
   await expect(rowOf(second, 'Каюта')).toContainText('вы здесь')
-  await shot(second, 'd1')
 
   await rowOf(her, 'Sonata-7').click()
   await her.getByRole('button', { name: 'Ещё о каюте' }).click()
   await her.getByRole('button', { name: 'Кто видит каюту' }).click()
-  await shot(her, 'd2')
   await her.getByRole('checkbox', { name: boris.name }).uncheck()
   await says(her, `Доступ снят: ${boris.name}`)
   await says(his, 'Вас убрали из каюты «Sonata-7»')
@@ -79,7 +76,6 @@ test('a cabin is made and entered once, asks for its PIN, and closes to a guest 
   await his.getByRole('button', { name: anna.name }).click()
   await his.getByRole('button', { name: 'Войти в каюту' }).click()
   await says(his, /вас не звали/)
-  await shot(his, 'd3')
 })
 
 /** As a service that is newer than the program, or broken. */
@@ -97,7 +93,7 @@ test('names stay, the head of the space removes what is not his, and a circle ha
   people,
   space,
 }) => {
-  test.setTimeout(240_000)
+  test.setTimeout(120_000)
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const [her, his, hers] = await Promise.all([anna.opens(), boris.opens(phone), vera.opens()])
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris), signInWithKeys(hers, vera)])
@@ -110,8 +106,9 @@ test('names stay, the head of the space removes what is not his, and a circle ha
   await openSection(his)
   for (const name of ['Альфа', 'Бета']) await expect(rowOf(his, name)).toBeVisible()
   await says(his, 'Список обновлён не полностью. Сохранённые каюты оставлены – попробуйте снова.')
-  await shot(his, 'e1')
 
+  const logged: string[] = []
+  her.on('console', (line) => logged.push(line.text()))
   await her
     .getByRole('button', { name: /паспорт/i })
     .first()
@@ -119,15 +116,15 @@ test('names stay, the head of the space removes what is not his, and a circle ha
   await her.getByText('Управление пространством').click()
   const password = her.getByLabel('Мастер-пароль', { exact: true })
   const confirm = her.getByRole('button', { name: 'Подтвердить' })
-  await password.fill('wrong')
+  await password.fill('Nebula-42')
   await confirm.click()
   await says(her, 'Мастер-пароль не подошёл')
   await expect(password).toHaveValue('')
   await password.fill('master')
   await confirm.click()
   await says(her, 'Вы глава этого пространства – до выхода из аккаунта.')
-  await shot(her, 'e2')
-  expect(await her.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toContain('"master"')
+  const stored = await her.evaluate(() => Object.values(localStorage).join())
+  expect(logged.join() + stored).not.toMatch(/\bmaster\b|Nebula-42/)
   await openSection(her)
   await her.getByRole('button', { name: 'К списку' }).click()
   await removeCabin(her, 'Бета')
@@ -139,11 +136,11 @@ test('names stay, the head of the space removes what is not his, and a circle ha
   await her.getByRole('menuitem', { name: 'Войти' }).click()
   await expect(rowOf(her, 'Экипаж')).toContainText('вы здесь')
   await rowOf(her, 'Экипаж').click()
+  await her.getByRole('button', { name: 'Разрешить всем' }).click()
   await her.getByRole('button', { name: 'Ещё о каюте' }).click()
   await her.getByRole('button', { name: 'Участники круга' }).click()
   const circle = her.getByRole('dialog', { name: 'Контакты' })
   for (const name of ['Вы', boris.name]) await expect(circle.getByText(name, { exact: true })).toBeVisible()
-  await shot(her, 'e3')
   await circle.getByRole('button', { name: 'Готово' }).click()
   await space.control('circle', `Экипаж ${boris.name}`)
   await says(her, 'Вас убрали из каюты «Экипаж»')

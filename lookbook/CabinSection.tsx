@@ -2,6 +2,7 @@ import { CabinCallBar } from '@/cabinui/bar/CabinCallBar'
 import { CabinRow } from '@/cabinui/section/CabinRow'
 import '@/cabinui/section/section.css'
 import type { CabinRow as Cabin } from '@/cabins/list/cabinListSnapshot'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { Card } from '@/look/controls/Card'
 
 const EMPTY = { inVoice: [], occupants: 0, here: false, joining: false }
@@ -19,7 +20,9 @@ const ROWS: Cabin[] = [
   { ...EMPTY, jid: '4', name: 'Каюта с таким длинным названием, что места ему не хватит ни на одном телефоне' },
 ]
 
-/** The list of cabins, and the bar of the one that `Cabins` opens. */
+useCabinSnapshot.setState({ rows: ROWS, current: '1', voice: 'on', micOn: false })
+
+/** The list of cabins, and the bar of the open one. */
 export const CabinSection = () => (
   <Card title="Каюты">
     <ul className="cabin-list">

@@ -78,7 +78,7 @@ export function CabinContactsDialog<P extends NamedContact>(props: CabinContacts
                 Все
               </Chip>
               <Chip selected={onlyChecked} onClick={() => narrow(() => setOnlyChecked(true))}>
-                Выбранные · {checked.size}
+                Выбранные · {people.filter(({ jid }) => checked.has(jid)).length}
               </Chip>
             </>
           )}

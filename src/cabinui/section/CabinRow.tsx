@@ -56,7 +56,8 @@ export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinR
           {summarizeNames(inVoice)}
           {playing && (
             <span className="cabin-song">
-              <Icon name="music" size={14} /> {playing}
+              <Icon name="music" size={14} />
+              <span>{playing}</span>
             </span>
           )}
         </>

@@ -59,6 +59,7 @@ function InviteButton({ chat, message }: PartProps) {
   const joining = chat.joiningCabinInviteKey === messageIdentity(message)
   return (
     <span
+      className="msg-invite"
       onDoubleClick={(event) => event.stopPropagation()}
       onTouchStart={(event) => event.stopPropagation()}
       onClick={(event) => event.stopPropagation()}
