@@ -35,6 +35,8 @@ interface State {
   screens?: readonly string[]
   silenced?: readonly string[]
   chat?: boolean
+  /** They interrupt each other. */
+  lively?: boolean
 }
 
 const THREE = [member('anna'), member('boris', { speaking: true }), member('vera', { volume: 1.5 })]
@@ -57,6 +59,11 @@ const STATES: Record<string, State> = {
     },
     silenced: ['egor'],
     cameras: ['vera'],
+  },
+  'Все говорят': {
+    music: { members: [...THREE, ...NICKS.map((nick) => member(nick))] },
+    chat: true,
+    lively: true,
   },
   'Не в голосе': { music: { members: THREE.map((one) => ({ ...one, inVoice: !one.isMe })), voice: 'off' } },
   Входим: { music: { members: [member('anna', { inVoice: false })], voice: 'joining' } },
@@ -90,8 +97,8 @@ function madeUpVideo(hue: number, width = 640, height = 360): MediaStream {
   return canvas.captureStream(5)
 }
 
-function show({ music = {}, cameras = [], screens = [], silenced = [] }: State): void {
-  const snapshot: MusicRoomSnapshot = {
+function show({ music = {}, cameras = [], screens = [], silenced = [], lively }: State): void {
+  let snapshot: MusicRoomSnapshot = {
     ...NO_CABIN,
     room: ROOM,
     roomName: 'Sonata-7',
@@ -102,6 +109,17 @@ function show({ music = {}, cameras = [], screens = [], silenced = [] }: State):
     ...music,
   }
   cabinSession.snapshot.connect(() => snapshot)
+  const listeners = new Set<() => void>()
+  cabinSession.on.connect((listener) => {
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
+  })
+  if (lively)
+    setInterval(() => {
+      const speak = (one: MusicMember) => ({ ...one, speaking: Math.random() < 0.2 ? !one.speaking : one.speaking })
+      snapshot = { ...snapshot, members: snapshot.members.map(speak) }
+      for (const listener of listeners) listener()
+    }, 100)
   const { voice, micOn, deafened, ptt, notice, error, members } = snapshot
   const inVoice = members.filter((one) => one.inVoice).map(({ nick }) => nick)
   const row = { jid: ROOM, name: 'Sonata-7', inVoice, occupants: members.length, here: true, joining: false }

@@ -60,7 +60,13 @@ export function CabinPeople({ cabin, onlyFilmed, showDevices, watchScreen }: Cab
         <ContextMenu
           {...menu}
           header={!chosen.isMe && <PersonVolume member={chosen} />}
-          items={cabinMemberMenuItems(chosen, { ...cabin, cabinName: name, showDevices, watchScreen })}
+          items={cabinMemberMenuItems(chosen, {
+            ...cabin,
+            cabinName: name,
+            hostsMusic: music.isDj,
+            showDevices,
+            watchScreen,
+          })}
           onClose={() => setMenu(undefined)}
         />
       )}

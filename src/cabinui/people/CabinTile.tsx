@@ -100,7 +100,9 @@ function CabinTilePlanet({ tile, video }: Pick<CabinTileProps, 'tile' | 'video'>
           <Icon name="star" size={14} />
         </i>
       ))}
-      <ParticipantAudioBadges {...audio} />
+      <span className="cabin-tile-audio">
+        <ParticipantAudioBadges {...audio} />
+      </span>
     </span>
   )
 }

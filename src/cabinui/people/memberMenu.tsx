@@ -13,6 +13,7 @@ import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { copyText } from '@/core/window/copyText'
 import type { ContextMenuItem } from '@/look/menu/ContextMenu'
+import { loadMusicEngine } from '@/music/door'
 
 export interface MemberMenuAround {
   room: string
@@ -26,6 +27,8 @@ export interface MemberMenuAround {
   /** Of this room. */
   moderation: Pick<CabinModerationState, 'status' | 'compatible'> | null
   sharers: readonly string[]
+  /** The user plays the cabin's music. */
+  hostsMusic: boolean
   showDevices: (jid: string, nick: string) => void
   watchScreen: (nick: string) => void
 }
@@ -112,6 +115,13 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
       label: 'Смотреть экран',
       onClick: () => around.watchScreen(nick),
     },
+    around.hostsMusic &&
+      inVoice && {
+        id: 'handover',
+        icon: 'music',
+        label: 'Передать TREsic',
+        onClick: () => attempt(async () => (await loadMusicEngine()).controls.handOver(nick)),
+      },
   ]
   return items.filter((item) => item !== false)
 }

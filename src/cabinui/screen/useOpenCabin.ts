@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { cabinRoomPeople, cabinScreenState, onCabinScreenState, tresicNicks } from '@/cabinmedia/state/cabinMediaState'
 import { isSpaceHeadUnlocked, onSpaceHeadChange } from '@/cabins/head/masterPassword'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
@@ -13,9 +13,17 @@ import { myMucAffiliation } from '@/xmpp/rooms/roomState'
 
 const COMPACT_PX = 1000
 
-function onResize(listener: () => void): () => void {
-  window.addEventListener('resize', listener)
-  return () => window.removeEventListener('resize', listener)
+const isCompact = () => isMobileShell() || innerWidth <= COMPACT_PX
+
+/** On phones, and wherever people and chat don't fit beside each other. */
+function useCompactLayout(): boolean {
+  const [compact, setCompact] = useState(isCompact)
+  useEffect(() => {
+    const look = () => setCompact(isCompact())
+    window.addEventListener('resize', look)
+    return () => window.removeEventListener('resize', look)
+  }, [])
+  return compact
 }
 
 /** Everything that the screen of the open cabin tells. */
@@ -28,8 +36,7 @@ export function useOpenCabin() {
   const account = useSession(({ jid }) => bareJid(jid))
   const room = current ?? ''
   const cabin = useSession(({ contacts }) => contactByJid(contacts, room))
-  // On phones, and wherever people and chat don't fit beside each other.
-  const compact = useSyncExternalStore(onResize, () => isMobileShell() || innerWidth <= COMPACT_PX)
+  const compact = useCompactLayout()
 
   const row = rows.find(({ jid }) => jid === room)
   const { people, sharers } = cabinRoomPeople(room)

@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { type ComponentType, memo, useEffect, useState } from 'react'
 import { callRouteIcon, isCallAudioSupported, type RouteWord } from '@/calls/sound/callRoute'
 import { CallButton } from '@/callui/CallButton'
 import { useRouteChoice } from '@/callui/pickers/useRouteChoice'
@@ -34,8 +34,9 @@ const WORDS = {
 }
 
 /** The button that leads the sound elsewhere, where that is possible. */
-export const AudioOutputSlot = ({ variant = 'call' }: { variant?: Variant }) =>
-  (variant === 'cabin' || isCallAudioSupported()) && <AudioOutputPicker variant={variant} />
+export const AudioOutputSlot = memo(function AudioOutputSlot({ variant = 'call' }: { variant?: Variant }) {
+  return (variant === 'cabin' || isCallAudioSupported()) && <AudioOutputPicker variant={variant} />
+})
 
 export function AudioOutputPicker({ variant = 'call' }: { variant?: Variant }) {
   const [open, setOpen] = useState(false)
@@ -121,9 +122,11 @@ function OutputDialog({ variant, choice, onClose }: OutputDialogProps) {
           )}
         </>
       )}
-      <p className="call-route-notice" role="status">
-        {notice}
-      </p>
+      {(android || variant === 'call') && (
+        <p className="call-route-notice" role="status">
+          {notice}
+        </p>
+      )}
       {variant === 'cabin' && <CabinControls nativeOutput={android} />}
     </Dialog>
   )
