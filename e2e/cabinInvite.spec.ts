@@ -6,7 +6,7 @@ const says = (page: Page, text: string) => expect(page.getByText(text).last()).t
 const openSection = (page: Page) => page.getByRole('button', { name: 'Шаттл', exact: true }).click()
 
 test('an invitation in a chat leads into its cabin, until it is gone', async ({ people }) => {
-  test.setTimeout(180_000)
+  test.setTimeout(240_000)
   const [anna, boris] = await people('anna', 'boris')
   const [her, his] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris)])
@@ -40,15 +40,25 @@ test('an invitation in a chat leads into its cabin, until it is gone', async ({ 
   for (const secret of ['@', boris.name, anna.name, 'Sonata']) expect(report).not.toContain(secret)
   await journal.getByRole('button', { name: 'Закрыть журнал каюты' }).click()
 
-  await openSection(her)
+  // The old invitation opens nothing any more.
   const row = her.getByRole('list', { name: 'Каюты' }).getByRole('button', { name: 'Sonata-7' })
+  await row.click()
+  await her.getByRole('button', { name: 'Ещё о каюте' }).click()
+  await her.getByRole('button', { name: 'Кто видит каюту' }).click()
+  await her.getByRole('checkbox', { name: boris.name }).uncheck()
+  await says(his, 'Вас убрали из каюты «Sonata-7»')
+  await her.getByRole('button', { name: 'Готово' }).click()
+  await his.getByRole('button', { name: 'Чаты', exact: true }).click()
+  await his.getByRole('button', { name: anna.name }).click()
+  await enter.click()
+  await expect(his.getByText(/вас не звали$/)).toBeVisible()
+  await expect(his.getByRole('toolbar', { name: 'Каюта' })).toBeHidden()
+
+  await her.getByRole('button', { name: /^К списку/ }).click()
   await row.click({ button: 'right' })
   await her.getByRole('menuitem', { name: 'Удалить каюту' }).click()
   await her.getByRole('button', { name: 'Удалить', exact: true }).click()
   await says(her, 'Каюта удалена')
-  await says(his, 'Каюту «Sonata-7» удалили')
-  await his.getByRole('button', { name: 'Чаты', exact: true }).click()
-  await his.getByRole('button', { name: anna.name }).click()
   await enter.click()
   await says(his, 'Этой каюты больше нет.')
 })
