@@ -14,6 +14,8 @@ const EMPTY_VAULT: NotesVault = { v: 1, notes: [], trash: [] }
 
 /** The notes, for backups. Without them nothing is there to save, and nothing can be restored. */
 export const notesVault = {
+  /** Brings the notes in and reads the account's: the others answer for it from then on. */
+  load: port((_account: string): Promise<void> => Promise.resolve()),
   readVaultState: port((_account: string): { status: string } => ({ status: 'missing' })),
   /** With the edits that aren't written yet. */
   readCurrentVault: port((_account: string): NotesVault => EMPTY_VAULT),

@@ -23,6 +23,8 @@ const keys = [
   'tremzor.chatDrafts',
   'tremzor.chatDrafts.owner',
   'tremzor.local-errors.v1',
+  `tremzor.zozazud.v1:${anna}`,
+  'tremzor.zozazud.notes',
   'tremzor.omemo.diagnostics.v1',
 ]
 

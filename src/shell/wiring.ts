@@ -18,6 +18,7 @@ import { wireSettings } from '@/settings/wiring'
 import { afterStart } from '@/core/afterStart'
 import { startApkUpdater } from '@/core/ports'
 import { flushOmemoNow } from '@/crypto/keys/snapshotFlush'
+import { notesVault } from '@/crypto/notesPorts'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
 import { startDuties } from '@/shell/duties/startDuties'
 import { loadAhead } from '@/look/controls/Late'
@@ -68,4 +69,5 @@ export function followSession(): void {
 }
 
 /** Writes what isn't written yet: the program ends. */
-export const flushAccount = (): Promise<unknown> => Promise.allSettled([flushLocalHistoryNow(), flushOmemoNow()])
+export const flushAccount = (): Promise<unknown> =>
+  Promise.allSettled([notesVault.flushZozazudNow(), flushLocalHistoryNow(), flushOmemoNow()])

@@ -12,6 +12,7 @@ export const readableNotes = (account: string): boolean =>
 
 /** Merges the notes of a backup into the account's. `check` throws once another account signed in. */
 export async function restoreNotes(account: string, backup: NotesVault, check: () => void): Promise<NotesOutcome> {
+  await notesVault.load(account)
   const { status, vault } = notesVault.validateVault(backup)
   if (status !== 'ok') return 'broken'
   if (!hasNotes(vault)) return 'none'

@@ -7,8 +7,9 @@ import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { notesVault } from '@/crypto/notesPorts'
 import { exportAllHistory } from '@/xmpp/history/localHistory'
 
+const unreadableNotes = () => new Error('Заметки не прочитались. Копия не создана.')
 const requireReadableNotes = (account: string): void => {
-  if (!readableNotes(account)) throw new Error('Заметки не прочитались. Копия не создана.')
+  if (!readableNotes(account)) throw unreadableNotes()
 }
 
 /** Seals the signed-in account's keys, texts and notes. Every part was opened again before this resolves. */
@@ -25,6 +26,11 @@ export async function createBackup(password: string): Promise<BackupEnvelope> {
   }
   try {
     if (!account) throw new Error('Сначала войдите')
+    await step(
+      notesVault.load(account).catch(() => {
+        throw unreadableNotes()
+      }),
+    )
     requireReadableNotes(account)
     const snapshot = await step(exportIdentitySnapshot(account))
     if (!snapshotHasIdentity(snapshot)) throw new Error('На этом устройстве ещё нет ключа шифрования')
@@ -38,7 +44,7 @@ export async function createBackup(password: string): Promise<BackupEnvelope> {
     await step(notesVault.flushZozazudNow())
     requireReadableNotes(account)
     const { status, vault } = notesVault.validateVault(notesVault.readCurrentVault(account))
-    if (status !== 'ok') throw new Error('Заметки не прочитались. Копия не создана.')
+    if (status !== 'ok') throw unreadableNotes()
     const notes = hasNotes(vault) ? await seal(vault) : undefined
 
     return {

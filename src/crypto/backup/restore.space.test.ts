@@ -74,9 +74,14 @@ it('encryption goes on with the old keys when the file is somebody else’s', as
 it('notes that cannot be restored are told, and keep nobody from his keys', async () => {
   const { here, notesVault, ...backup } = await twoPeople()
   const vault = { v: 1 as const, notes: [{ id: 'one' }], trash: [] }
-  const unplug = notesVault.readCurrentVault.connect(() => vault)
+  let unplug = () => {}
+  // The notes only answer once they were asked to come.
+  const forget = notesVault.load.connect(async () => {
+    unplug = notesVault.readCurrentVault.connect(() => vault)
+  })
   const envelope = await backup.createBackup(PASSWORD)
   unplug()
+  forget()
   const opened = await backup.openBackup(PASSWORD, envelope)
   expect(opened.notes).toEqual(vault)
   expect(await backup.restoreBackup(opened)).toBe('error')

@@ -22,8 +22,13 @@ export interface OpenedBackup {
 }
 
 /** Damaged notes don't keep anybody from his keys and texts. */
-async function openNotes(password: string, block: BackupBlock): Promise<Pick<OpenedBackup, 'notes' | 'notesBroken'>> {
+async function openNotes(
+  account: string,
+  password: string,
+  block: BackupBlock,
+): Promise<Pick<OpenedBackup, 'notes' | 'notesBroken'>> {
   try {
+    await notesVault.load(account)
     const { status, vault } = notesVault.validateVault(await openJson(password, block))
     return status === 'ok' ? { notes: vault } : { notesBroken: true }
   } catch (error) {
@@ -41,7 +46,7 @@ export async function openBackup(password: string, envelope: BackupEnvelope): Pr
     ...(typeof deviceId === 'number' && { deviceId }),
     identity,
     chats: envelope.hist ? ((await openJson(password, envelope.hist)) as OpenedBackup['chats']) : {},
-    ...(envelope.syn && (await openNotes(password, envelope.syn))),
+    ...(envelope.syn && (await openNotes(bareJid(envelope.account), password, envelope.syn))),
   }
 }
 

@@ -5,6 +5,7 @@ import { bareJid } from '@/core/jid'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { isDialogOpen, isSearchShortcut } from '@/core/window/shortcuts'
 import { openChat } from '@/shell/main/chatNavigation'
 import { isServiceId } from '@/core/screens'
 import { goTo, openRooms, showScreen, toggleChats, toggleRail, useShell } from '@/shell/main/shellStore'
@@ -23,19 +24,13 @@ function hideRooms(): void {
   if (useShell.getState().screen === 'rooms') showScreen('chats')
 }
 
-/** Ctrl or Cmd with K, on a Russian keyboard too. */
-function isServicesShortcut(event: KeyboardEvent): boolean {
-  const { ctrlKey, metaKey, altKey, shiftKey, key, code } = event
-  return (ctrlKey || metaKey) && !altKey && !shiftKey && (/^[kл]$/i.test(key) || code === 'KeyK')
-}
-
 function canOpenServices(): boolean {
   if (!useSession.getState().jid || isBlocked() || useSettings.getState().open) return false
-  return !document.querySelector('[aria-modal="true"], dialog[open]')
+  return !isDialogOpen()
 }
 
 function onKeyDown(event: KeyboardEvent): void {
-  if (event.defaultPrevented || !isServicesShortcut(event) || !canOpenServices()) return
+  if (event.defaultPrevented || !isSearchShortcut(event) || !canOpenServices()) return
   event.preventDefault()
   goTo('services')
 }

@@ -29,7 +29,12 @@ export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
     relayLead: 'Подписка, сроки и линии – ваш VPN из бота.',
   },
   link: { icon: 'link', iconSize: 20, lead: 'Показ экрана, передача файлов и помощь с компьютером на расстоянии.' },
-  zozazud: { icon: 'notes', iconSize: 20, lead: 'Заметки и связи между ними.' },
+  zozazud: {
+    icon: 'notes',
+    iconSize: 20,
+    lead: 'Заметки и связи между ними.',
+    load: async () => (await import('@/notes/screen/ZozazudScreen')).ZozazudScreen,
+  },
   shop: { icon: 'bag', iconSize: 20, lead: 'Подписки и цифровые услуги.' },
   sos: { icon: 'warning', iconSize: 20, lead: 'Выберите задачу – поможем компании или человеку.' },
   rooms: {

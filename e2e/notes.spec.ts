@@ -1,0 +1,107 @@
+import { readFile } from 'node:fs/promises'
+import type { Page } from '@playwright/test'
+import { unzipSync } from 'fflate'
+import { expect, test } from './support/journey'
+import { signIn, untilRemembered } from './support/signIn'
+
+const openNotes = (page: Page) => page.getByRole('button', { name: 'Dodizo' }).first().click()
+const textOf = (page: Page) => page.getByRole('textbox', { name: 'Текст заметки' })
+const titleOf = (page: Page) => page.getByRole('textbox', { name: 'Название заметки' })
+const saved = (page: Page) => expect(page.getByText('Сохранено на устройстве')).toBeVisible()
+
+/** Writes what the keyboard would, with the list of links at each bracket. */
+async function writeNote(page: Page, title: string, text: string) {
+  await page.getByRole('button', { name: 'Новая', exact: true }).click()
+  await expect(titleOf(page)).toBeFocused()
+  await page.keyboard.type(title)
+  await page.keyboard.press('Enter')
+  await page.keyboard.insertText(text)
+}
+
+test('thoughts link to each other, come from files and leave as files', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await page.evaluate(() => Reflect.deleteProperty(window, 'showSaveFilePicker'))
+  await signIn(page, anna)
+  await openNotes(page)
+  await expect(page.getByText('Здесь начнётся ваша следующая идея.')).toBeVisible()
+
+  await writeNote(page, 'Полёт', 'Сначала `[[Пл]]`, потом [[Пл')
+  await expect(page.getByRole('option', { name: 'Создать «Пл» и связать' })).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(textOf(page)).toHaveValue('Сначала `[[Пл]]`, потом [[Пл]]')
+  await page.getByRole('button', { name: 'Пл', exact: true }).click()
+  await titleOf(page).fill('План')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Связи', exact: true }).click()
+  await expect(page.getByText('Ссылаются сюда 1')).toBeVisible()
+  await page.getByRole('complementary').getByRole('button', { name: 'Полёт' }).click()
+  await expect(textOf(page)).toHaveValue('Сначала `[[Пл]]`, потом [[План]]')
+
+  await page.getByRole('button', { name: 'Импорт Markdown' }).click()
+  await page.getByLabel('Файлы Markdown').setInputFiles([
+    { name: 'Из окна.md', mimeType: 'text/markdown', buffer: Buffer.from('раз\r\nдва\r\nтри') },
+    { name: 'Старая.md', mimeType: 'text/markdown', buffer: Buffer.from([0xcf, 0xf0, 0xe8, 0xe2, 0xe5, 0xf2]) },
+  ])
+  await expect(page.getByText('Новые: 1 · Найдены папки: 0 · Уже есть: 0')).toBeVisible()
+  await expect(page.getByText('Старая.md · Формат не поддерживается')).toBeVisible()
+  await page.getByRole('button', { name: 'Применить импорт' }).click()
+  await page.getByRole('button', { name: /^Из окна/ }).click()
+  await textOf(page).evaluate((area: HTMLTextAreaElement) => area.setSelectionRange(7, 7))
+  await page.getByRole('button', { name: 'Связать', exact: true }).click()
+  await page.getByRole('option', { name: 'План' }).click()
+  await expect(textOf(page)).toHaveValue('раз\nдва [[План]]\nтри')
+  await saved(page)
+
+  await page.getByRole('button', { name: 'Выгрузить' }).click()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Архив .zip' }).click()
+  const files = unzipSync(await readFile(await (await download).path()))
+  expect(Object.keys(files).toSorted()).toEqual(['Из окна.md', 'План.md', 'Полёт.md'])
+  expect(new TextDecoder().decode(files['Полёт.md'])).toContain('потом [[План.md]]')
+
+  await page.getByRole('button', { name: 'Граф' }).click()
+  await page
+    .getByRole('button', { name: /^План 3/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: /← Полёт/ }).click()
+  await expect(textOf(page)).toBeFocused()
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('[[План]]')
+})
+
+test('one window writes, the other follows; when both wrote, both texts stay', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await untilRemembered(page)
+  await openNotes(page)
+  await writeNote(page, 'Общая', 'первая строка')
+  await saved(page)
+
+  const second = await page.context().newPage()
+  await second.goto(page.url())
+  await openNotes(second)
+  await expect(second.getByText('Заметки открыты для записи в другом окне')).toBeVisible()
+  await expect(textOf(second)).not.toBeEditable()
+  await textOf(page).fill('вторая строка')
+  await expect(textOf(second)).toHaveValue('вторая строка')
+
+  // A program that takes no lock writes in between.
+  await textOf(page).fill('наш текст')
+  await second.evaluate(() => {
+    const key = Object.keys(localStorage).find((name) => name.startsWith('tremzor.zozazud.v1:'))!
+    const vault = JSON.parse(localStorage.getItem(key)!) as { notes: { body: string; updated: number }[] }
+    Object.assign(vault.notes[0]!, { body: 'чужой текст', updated: Date.now() + 60_000 })
+    localStorage.setItem(key, JSON.stringify(vault))
+  })
+  await expect(page.getByText('Черновик только в этом окне')).toBeVisible()
+  await page.getByRole('button', { name: 'Повторить запись' }).click()
+  await saved(page)
+  await expect(page.getByRole('button', { name: /^Общая чужой текст/ })).toBeVisible()
+  await expect(page.getByRole('button', { name: /^Общая \(конфликт\) наш текст/ })).toBeVisible()
+
+  await page.close()
+  await second.getByRole('button', { name: 'Разрешить запись' }).click()
+  await expect(textOf(second)).toBeEditable()
+})

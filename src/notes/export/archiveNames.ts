@@ -1,0 +1,62 @@
+import { type Note, normalizeNoteFolder } from '@/notes/store/vaultFormat'
+
+const NAME_LENGTH = 80
+
+/** A name that every system takes. */
+function safeName(name: string): string {
+  const plain = name
+    .normalize('NFC')
+    .replace(/(?:[\\/:*?"<>|#[\]]|\p{Cc})+/gu, '_')
+    .replace(/\s+/g, ' ')
+    .replace(/^[.\s]+|[.\s]+$/g, '')
+  let kept = ''
+  for (const char of plain) {
+    if (kept.length + char.length > NAME_LENGTH) break
+    kept += char
+  }
+  kept = kept.trim() || 'без названия'
+  return /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i.test(kept) ? `_${kept}` : kept
+}
+
+/** A name ending in ".md" that nobody in `used` has; it joins them. */
+export function noteFileName(name: string, used: Set<string>): string {
+  const safe = safeName(name)
+  let fileName = `${safe}.md`
+  for (let count = 2; used.has(fileName.toLowerCase()); count++) fileName = `${safe} (${count}).md`
+  used.add(fileName.toLowerCase())
+  return fileName
+}
+
+/** Where each note lies in an archive. */
+export function archiveNames(notes: readonly Note[]): ReadonlyMap<Note, string> {
+  const folders = new Map<string, string>([['', '']])
+  /** By archive folder: the names in it. */
+  const used = new Map<string, Set<string>>()
+  const usedIn = (folder: string): Set<string> => {
+    const names = used.get(folder) ?? new Set<string>()
+    used.set(folder, names)
+    return names
+  }
+  const folderOf = ({ folder }: Note) => normalizeNoteFolder(folder) ?? ''
+
+  for (const note of notes) {
+    let path = ''
+    for (const part of folderOf(note).split('/')) {
+      const parent = path
+      path = parent ? `${parent}/${part}` : part
+      if (folders.has(path)) continue
+      const place = folders.get(parent)!
+      const names = usedIn(place)
+      const name = noteFileName(part, names).slice(0, -'.md'.length)
+      names.add(name.toLowerCase())
+      folders.set(path, place ? `${place}/${name}` : name)
+    }
+  }
+  return new Map(
+    notes.map((note) => {
+      const place = folders.get(folderOf(note))!
+      const name = noteFileName(note.title, usedIn(place))
+      return [note, place ? `${place}/${name}` : name]
+    }),
+  )
+}

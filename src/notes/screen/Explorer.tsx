@@ -1,0 +1,193 @@
+import { type RefObject, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { Button } from '@/look/controls/Button'
+import { Chip } from '@/look/controls/Chip'
+import { Row } from '@/look/controls/Row'
+import { SearchField } from '@/look/controls/SearchField'
+import { inFolder, listFolders } from '@/notes/folders/folderList'
+import { ZozazudFolderNav } from '@/notes/folders/ZozazudFolderNav'
+import { MarkdownImportPanel } from '@/notes/import/MarkdownImportPanel'
+import { createNote, openNote } from '@/notes/screen/noteActions'
+import { TrashList } from '@/notes/screen/TrashList'
+import { applyImport, exportNotes } from '@/notes/screen/vaultActions'
+import { isStorageBlocked, isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
+import type { Note } from '@/notes/store/vaultFormat'
+import { NO_ACCOUNT } from '@/notes/store/vaultStore'
+import { type NoteHit, searchNotes, tagCounts } from '@/notes/text/noteSearch'
+import { isLinkableTitle } from '@/notes/text/renameNote'
+
+const SHOWN_TAGS = 12
+/** Rows drawn at first, and more of them whenever the end comes near. */
+const ROWS = 100
+
+function Hits({ hits, notes }: { hits: readonly NoteHit[]; notes: readonly Note[] }) {
+  const workspace = useWorkspace()
+  const selectedId = useShown((state) => state.selectedId)
+  const [shown, setShown] = useState({ hits, rows: ROWS })
+  const rows = shown.hits === hits ? shown.rows : ROWS
+  const end = useRef<HTMLLIElement>(null)
+  const folders = useMemo(() => new Map(notes.map(({ id, folder }) => [id, folder])), [notes])
+  useEffect(() => {
+    if (!end.current) return undefined
+    const observer = new IntersectionObserver(
+      ([entry]) => entry!.isIntersecting && setShown({ hits, rows: rows + ROWS }),
+      { rootMargin: '600px' },
+    )
+    observer.observe(end.current)
+    return () => observer.disconnect()
+  }, [hits, rows])
+  return (
+    <ul className="notes-hits">
+      {hits.slice(0, rows).map(({ id, title, snippet }) => {
+        const folder = folders.get(id)
+        return (
+          <li key={id}>
+            <Row
+              title={title || 'без названия'}
+              detail={
+                (folder || snippet) && (
+                  <>
+                    {folder && <span className="notes-hit-folder">{folder}</span>}
+                    {snippet}
+                  </>
+                )
+              }
+              selected={id === selectedId}
+              onClick={() => openNote(workspace, id)}
+            />
+          </li>
+        )
+      })}
+      {hits.length > rows && <li ref={end} key="end" />}
+    </ul>
+  )
+}
+
+function emptyText(search: string, blocked: boolean): string {
+  if (search.trim()) return 'Ничего не найдено. Попробуйте другие слова или метку.'
+  return blocked ? 'Источник сохранён. Ожидаем восстановления.' : 'Здесь начнётся ваша следующая идея.'
+}
+
+function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null> }) {
+  const workspace = useWorkspace()
+  const notes = useShown((state) => state.notes)
+  const folder = useShown((state) => state.folder)
+  const search = useShown((state) => state.search)
+  const blocked = useShown(isWritingBlocked)
+  const wanted = useDeferredValue(search)
+
+  const folders = useMemo(() => listFolders(notes), [notes])
+  const filter = folder && !folders.some(({ path }) => path === folder) ? undefined : folder
+  const section = useMemo(
+    () => (filter === undefined ? notes : notes.filter((note) => inFolder(filter, note.folder))),
+    [notes, filter],
+  )
+  const rootCount = useMemo(() => notes.filter((note) => !note.folder).length, [notes])
+  const tags = useMemo(() => tagCounts(section).slice(0, SHOWN_TAGS), [section])
+  const { hits, error } = useMemo(() => searchNotes(section, wanted), [section, wanted])
+
+  const status =
+    error ??
+    (search.trim()
+      ? `Найдено: ${hits.length}`
+      : filter === undefined
+        ? `Всего заметок: ${notes.length}`
+        : `В разделе: ${section.length}`)
+  const offered = search.trim()
+  const canCreate = hits.length === 0 && !error && !blocked && isLinkableTitle(search) && !offered.startsWith('#')
+  return (
+    <>
+      <ZozazudFolderNav
+        folders={folders}
+        selected={filter}
+        total={notes.length}
+        rootCount={rootCount}
+        onSelect={(next) => workspace.show({ folder: next })}
+      />
+      <SearchField
+        ref={searchRef}
+        label="Поиск заметок"
+        placeholder="Поиск · слова или #метка"
+        value={search}
+        onChange={(next) => workspace.show({ search: next })}
+      />
+      {tags.length > 0 && (
+        <div className="notes-chips notes-tags">
+          {tags.map(({ tag, count }) => (
+            <Chip
+              key={tag}
+              aria-label={`Метка ${tag}, заметок: ${count}`}
+              onClick={() => workspace.show({ search: `#${tag}` })}
+            >
+              #{tag} <small>{count}</small>
+            </Chip>
+          ))}
+        </div>
+      )}
+      <p className="notes-count" role="status">
+        {status}
+      </p>
+      {hits.length > 0 ? (
+        <Hits hits={hits} notes={notes} />
+      ) : (
+        !error && <p className="notes-empty">{emptyText(search, blocked)}</p>
+      )}
+      {canCreate && (
+        <Button wide icon="plus" onClick={() => createNote(workspace, search)}>
+          Создать «{offered}»
+        </Button>
+      )}
+    </>
+  )
+}
+
+export function Explorer({ searchRef }: { searchRef: RefObject<HTMLInputElement | null> }) {
+  const workspace = useWorkspace()
+  const { vault, trashOpen, exportOpen, exportMessage, pending, titleEdit } = useShown((state) => state)
+  const blocked = useShown(isWritingBlocked)
+  const storageBlocked = useShown(isStorageBlocked)
+  const deleted = vault.trash.length
+  return (
+    <section className="notes-explorer" aria-label="Проводник заметок">
+      <div className="notes-explorer-head">
+        <b>{workspace.account === NO_ACCOUNT ? 'Заметки устройства' : 'Мои заметки'}</b>
+        <span>{vault.notes.length}</span>
+      </div>
+      <div className="notes-buttons notes-tools">
+        <Button
+          small
+          kind="plain"
+          aria-pressed={trashOpen}
+          onClick={() => workspace.commitTitle() && workspace.show({ trashOpen: !trashOpen })}
+        >
+          Корзина{deleted > 0 && ` · ${deleted}`}
+        </Button>
+        <Button
+          small
+          kind="plain"
+          aria-expanded={exportOpen}
+          disabled={vault.notes.length === 0 || (storageBlocked && !pending && !titleEdit)}
+          onClick={() => workspace.show({ exportOpen: !exportOpen })}
+        >
+          Выгрузить
+        </Button>
+        {exportOpen && (
+          <div className="notes-export" role="group" aria-label="Выгрузить">
+            <Button small onClick={() => void exportNotes(workspace, 'zip')}>
+              Архив .zip
+            </Button>
+            <Button small onClick={() => void exportNotes(workspace, 'md')}>
+              Один .md
+            </Button>
+          </div>
+        )}
+        <MarkdownImportPanel
+          disabled={blocked}
+          getVault={() => workspace.state.vault}
+          onApply={(base, next) => applyImport(workspace, base, next)}
+        />
+      </div>
+      {exportMessage && <p role="status">{exportMessage}</p>}
+      {trashOpen ? <TrashList /> : <NoteList searchRef={searchRef} />}
+    </section>
+  )
+}

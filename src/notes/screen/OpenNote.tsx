@@ -1,0 +1,187 @@
+import { useEffect, useMemo, useRef } from 'react'
+import { Button } from '@/look/controls/Button'
+import { Choice } from '@/look/controls/Choice'
+import { NoteSourceEditor } from '@/notes/editor/NoteSourceEditor'
+import { toShownPosition } from '@/notes/editor/textAreaPositions'
+import { listFolders } from '@/notes/folders/folderList'
+import { NoteFolderPicker } from '@/notes/folders/NoteFolderPicker'
+import { MarkdownReader } from '@/notes/reader/MarkdownReader'
+import {
+  backToList,
+  followLink,
+  insertNoteLink,
+  moveOpenNote,
+  trashOpenNote,
+  updateOpenNote,
+} from '@/notes/screen/noteActions'
+import { saveStateText } from '@/notes/screen/saveStateText'
+import {
+  isStorageBlocked,
+  isWritingBlocked,
+  useShown,
+  useWorkspace,
+  type WorkspaceState,
+} from '@/notes/screen/workspace'
+import type { Note } from '@/notes/store/vaultFormat'
+
+const MODES = [
+  { id: 'source', label: 'Писать' },
+  { id: 'read', label: 'Читать' },
+] as const
+const lengthFormat = new Intl.NumberFormat('ru-RU')
+
+function SaveState() {
+  const text = useShown(saveStateText)
+  const status = useShown((state) => (isWritingBlocked(state) ? 'blocked' : state.saveState))
+  const waits = useShown(({ pending, titleEdit }) => pending || titleEdit !== undefined)
+  return (
+    <span className="notes-save" data-state={status} data-waits={waits || undefined} role="status">
+      {text}
+    </span>
+  )
+}
+
+function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
+  const workspace = useWorkspace()
+  const blocked = useShown(isWritingBlocked)
+  const titleEdit = useShown((state) => state.titleEdit)
+  const renameMessage = useShown((state) => state.renameMessage)
+  const nameNote = useShown((state) => state.nameNote)
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (nameNote !== note.id) return
+    field.current?.focus()
+    field.current?.select()
+    workspace.show({ nameNote: undefined })
+  }, [nameNote, note.id, workspace])
+  return (
+    <>
+      <input
+        ref={field}
+        className="notes-title"
+        aria-label="Название заметки"
+        placeholder="Название"
+        autoComplete="off"
+        readOnly={blocked}
+        value={titleEdit?.id === note.id ? titleEdit.value : note.title}
+        onChange={({ target }) =>
+          workspace.show({ titleEdit: { id: note.id, value: target.value }, renameMessage: '' })
+        }
+        onBlur={() => workspace.commitTitle()}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Enter') {
+            event.preventDefault()
+            if (workspace.commitTitle() && workspace.state.mode === 'source') onEnter()
+          } else if (event.key === 'Escape' && workspace.state.titleEdit) {
+            event.stopPropagation()
+            workspace.show({ titleEdit: undefined, renameMessage: '' })
+            event.currentTarget.blur()
+          }
+        }}
+      />
+      {renameMessage && (
+        <p className="notes-message" role="status">
+          {renameMessage}
+        </p>
+      )}
+    </>
+  )
+}
+
+function NoteView({ note }: { note: Note }) {
+  const workspace = useWorkspace()
+  const notes = useShown((state) => state.notes)
+  const mode = useShown((state) => state.mode)
+  const blocked = useShown(isWritingBlocked)
+  const selection = useShown((state) => state.selection)
+  const text = useRef<HTMLTextAreaElement>(null)
+  const folders = useMemo(() => listFolders(notes), [notes])
+
+  useEffect(() => {
+    if (selection?.id !== note.id || mode !== 'source' || !text.current) return
+    const { start, end } = selection
+    text.current.focus()
+    text.current.setSelectionRange(toShownPosition(note.body, start), toShownPosition(note.body, end))
+    workspace.show({ selection: undefined })
+  }, [selection, note, mode, workspace])
+
+  const setMode = (next: WorkspaceState['mode']) => {
+    if (next === 'source' || workspace.commitTitle()) workspace.show({ mode: next })
+  }
+  return (
+    <>
+      <div className="notes-note-bar">
+        <Choice label="Вид заметки" hideLabel options={MODES} value={mode} onChange={setMode} />
+        <span className="notes-length">{lengthFormat.format(note.body.length)} знаков</span>
+      </div>
+      <div className="notes-page">
+        <Title note={note} onEnter={() => text.current?.focus()} />
+        {blocked ? (
+          note.folder && <p className="notes-folder">{note.folder}</p>
+        ) : (
+          <NoteFolderPicker
+            key={note.id}
+            current={note.folder ?? ''}
+            folders={folders}
+            onMove={(folder) => moveOpenNote(workspace, folder)}
+          />
+        )}
+        <NoteSourceEditor
+          key={`text ${note.id}`}
+          id={note.id}
+          body={note.body}
+          notes={notes}
+          blocked={blocked}
+          hidden={mode !== 'source'}
+          inputRef={text}
+          onChange={(body) => updateOpenNote(workspace, body)}
+          onLink={(request) => insertNoteLink(workspace, request)}
+        />
+        {mode === 'read' && <MarkdownReader body={note.body} onWikiLink={(target) => followLink(workspace, target)} />}
+      </div>
+      <div className="notes-note-foot">
+        <span>Связать мысли: [[Название заметки]]</span>
+        <Button small kind="plain" icon="trash" disabled={blocked} onClick={() => trashOpenNote(workspace)}>
+          В корзину
+        </Button>
+      </div>
+    </>
+  )
+}
+
+export function OpenNote() {
+  const workspace = useWorkspace()
+  const note = useShown(({ vault, selectedId }) => vault.notes.find(({ id }) => id === selectedId))
+  const blocked = useShown(isWritingBlocked)
+  const storageBlocked = useShown(isStorageBlocked)
+  const linksOpen = useShown((state) => state.linksOpen)
+  return (
+    <section className="notes-note" aria-label="Открытая заметка">
+      <div className="notes-note-top">
+        <Button className="notes-back" small kind="plain" icon="arrow-left" onClick={() => backToList(workspace)}>
+          К заметкам
+        </Button>
+        <SaveState />
+        <Button
+          small
+          icon="link"
+          aria-expanded={linksOpen}
+          onClick={() => workspace.show({ linksOpen: !linksOpen, linkChoice: undefined })}
+        >
+          Связи
+        </Button>
+      </div>
+      {note ? (
+        <NoteView note={note} />
+      ) : (
+        <div className="notes-none">
+          <p>
+            {storageBlocked ? 'Заметки скрыты до восстановления хранилища' : 'Пока пусто. Создайте первую заметку.'}
+          </p>
+          {!blocked && <p>Запишите идею, добавьте #метку и свяжите её с другими мыслями.</p>}
+        </div>
+      )}
+    </section>
+  )
+}

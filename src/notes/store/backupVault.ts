@@ -1,0 +1,41 @@
+import { wait } from '@/core/wait'
+import { notesVault } from '@/crypto/notesPorts'
+import { mergeVaults } from '@/notes/store/mergeVaults'
+import { flushVault, flushZozazudNow } from '@/notes/store/noteSaver'
+import { type NotesVault, validateVault } from '@/notes/store/vaultFormat'
+import {
+  acquireVaultWriter,
+  openVault,
+  readCurrentVault,
+  readVaultState,
+  vaultOnDisk,
+  vaultsOnDisk,
+  writeVault,
+} from '@/notes/store/vaultStore'
+
+/** The program ends, whether the database is done or not. */
+const QUIT_MS = 1000
+
+let plugged = false
+
+/** Reads an account's notes, and lets backups and the program's end reach them. */
+export async function plugNotesVault(account: string): Promise<void> {
+  if (!plugged) {
+    plugged = true
+    notesVault.readVaultState.connect(readVaultState)
+    notesVault.readCurrentVault.connect(readCurrentVault)
+    notesVault.validateVault.connect(validateVault)
+    notesVault.flushZozazudNow.connect(() => {
+      flushZozazudNow()
+      return Promise.race([vaultsOnDisk(), wait(QUIT_MS)])
+    })
+    notesVault.flushVault.connect((of) => Promise.resolve(flushVault(of)))
+    notesVault.acquireVaultWriter.connect(acquireVaultWriter)
+    notesVault.mergeVaults.connect((current, incoming) => mergeVaults(current as NotesVault, incoming as NotesVault))
+    notesVault.writeVault.connect(async (of, vault) => {
+      const status = writeVault(of, vault as NotesVault)
+      return status === 'ok' ? vaultOnDisk(of) : status
+    })
+  }
+  await openVault(account)
+}
