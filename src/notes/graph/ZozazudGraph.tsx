@@ -47,7 +47,7 @@ function AreaButtons(props: { label: string; areas: readonly GraphArea[]; onOpen
     <div className="notes-chips" role="group" aria-label={label}>
       {areas.map(({ id, title, nodes }, index) => (
         <Chip key={id} className={`notes-tint-${index % TINTS}`} onClick={() => onOpen(id)}>
-          {title} <small>{nodes.length}</small>
+          <span className="notes-dot" /> {title} <small>{nodes.length}</small>
         </Chip>
       ))}
     </div>

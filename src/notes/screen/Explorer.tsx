@@ -45,10 +45,10 @@ function Hits({ hits, notes }: { hits: readonly NoteHit[]; notes: readonly Note[
               title={title || 'без названия'}
               detail={
                 (folder || snippet) && (
-                  <>
+                  <span className="notes-snippet">
                     {folder && <span className="notes-hit-folder">{folder}</span>}
                     {snippet}
-                  </>
+                  </span>
                 )
               }
               selected={id === selectedId}
