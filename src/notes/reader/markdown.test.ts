@@ -43,7 +43,7 @@ it.each([
 ])('inline: %s', (text, result) => {
   const [block] = formatMarkdown(text).blocks
   expect(block).toMatchObject({ kind: 'paragraph' })
-  expect(show((block as { content: Inline[] }).content)).toBe(result)
+  expect(show((block as { content: readonly Inline[] }).content)).toBe(result)
 })
 
 it('blocks, each up to its end', () => {
