@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Cast } from './cast'
-import { type Random, seededRandom } from './random'
+import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import { oneAtATime, until } from './waiting'
 import type { World } from './world'
 import type { Writing } from './writing'

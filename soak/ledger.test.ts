@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { planFaults, ALL_FAULTS } from './faults'
 import { compare, overclaims, repeats, type Written } from './ledger'
-import { seededRandom } from './random'
+import { seededRandom } from '@/core/testing/seededRandom'
 import type { Row } from './readRows'
 
 const text = (name: string, at: number, more?: Partial<Written>): Written => ({

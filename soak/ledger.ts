@@ -26,6 +26,16 @@ export interface Finding {
   id?: string
 }
 
+/** How many of which kind at whom. */
+export function outline(findings: readonly Finding[]): string {
+  const counts = new Map<string, number>()
+  for (const { kind, reader } of findings) {
+    const what = `${kind} at ${reader}`
+    counts.set(what, (counts.get(what) ?? 0) + 1)
+  }
+  return [...counts].map(([what, count]) => `${what} ${count}`).join(', ')
+}
+
 /** Texts of one writer that came closer than this may stand in any order: the archive knows whole seconds only. */
 const FREE_ORDER_MS = 1000
 const ON_SERVER = 'На сервере'

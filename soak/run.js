@@ -14,7 +14,7 @@ const { values } = parseArgs({
 setUp({ tests: true })
 process.chdir(join(import.meta.dirname, '..'))
 const { runnerImport } = await import('vite')
-const { module } = await runnerImport('./soak/program.ts')
+const { module } = await runnerImport('./soak/program.ts', { resolve: { tsconfigPaths: true } })
 await module.run({
   texts: Number(values.texts ?? 200),
   seed: Number(values.seed ?? Date.now() % 100_000),

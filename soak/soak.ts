@@ -1,10 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { appendFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, gather, peerOf, ROOM } from './cast'
 import { ALL_FAULTS, disturb, type Fault, planFaults } from './faults'
-import { compare, type Finding, KINDS, type Reading, withIds, type Written } from './ledger'
-import { seededRandom } from './random'
+import { compare, type Finding, KINDS, outline, type Reading, withIds, type Written } from './ledger'
+import { seededRandom } from '@/core/testing/seededRandom'
 import type { Witness } from './witness'
 import { createWorld } from './world'
 import { startWriting, type Writing } from './writing'
@@ -50,6 +50,7 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
 
     let settled = Infinity
     let fewest = Infinity
+    let told = ''
     let result: Awaited<ReturnType<typeof readAll>>
     let isLastLook: boolean
     do {
@@ -61,8 +62,12 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
         fewest = result.findings.length
         settled = Date.now() + SETTLING_MS
         isLastLook = false
-        if (fewest > 0) tell(`not right yet: ${fewest}`)
       }
+      const seen = outline(result.findings) || 'all is right'
+      if (seen !== told) tell(`looked: ${seen}`)
+      told = seen
+      const look = { at: new Date().toISOString(), findings: result.findings }
+      appendFileSync(join(world.logs, 'looks.jsonl'), `${JSON.stringify(look)}\n`)
     } while (result.findings.length > 0 && !isLastLook)
     const findings = [...result.findings, ...writing.noticed()]
     writeFileSync(join(world.logs, 'ledger.json'), JSON.stringify({ ...result, findings }, null, 1))

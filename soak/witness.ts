@@ -7,7 +7,8 @@ interface Witnessed {
   displayed?: string
   from: string
   inRoom: boolean
-  signedIn: string
+  /** Who was in the room. */
+  present: string
 }
 
 /** What the server itself saw, whatever the programs say. Every answer is that of this very moment. */
@@ -15,7 +16,7 @@ export interface Witness {
   has(id: string): boolean
   /** Whether the other person has marked this text, or one that came after it, as read. */
   wasRead(id: string): boolean
-  /** The ids of the room's texts that reached the server while this person had a session there. */
+  /** The ids of the room's texts that reached the server while this person was in it. */
   roomTextsFor(person: string): Set<string>
 }
 
@@ -52,7 +53,7 @@ export function openWitness(spaceFolder: string): Witness {
     },
     roomTextsFor(person) {
       catchUp()
-      return new Set(roomTexts.filter(({ signedIn }) => signedIn.split(' ').includes(person)).map(({ id }) => id!))
+      return new Set(roomTexts.filter(({ present }) => present.split(' ').includes(person)).map(({ id }) => id!))
     },
   }
 }

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, peerOf, ROOM } from './cast'
 import type { Device } from './device'
 import { type Finding, overclaims, repeats, type Written } from './ledger'
-import { type Random, seededRandom } from './random'
+import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import type { Row } from './readRows'
 import type { Witness } from './witness'
 

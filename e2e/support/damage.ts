@@ -1,4 +1,4 @@
-import { type Random, seededRandom } from '../../soak/random'
+import { type Random, seededRandom } from '@/core/testing/seededRandom'
 
 /** The same few inputs every time, or many new ones under `npm run fuzz`. */
 export const fuzz = {

@@ -1,6 +1,7 @@
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
@@ -13,7 +14,7 @@ export function noteCallEvent(peer: string, kind: keyof typeof TEXTS): void {
   const mine = kind === 'no-answer'
   const [from, to] = mine ? [own, peer] : [peer, own]
   try {
-    addMessage({ id: makeId('callev'), from, to, body: TEXTS[kind], ts: Date.now(), mine, callEvent: kind })
+    addMessage({ id: makeId('callev'), from, to, body: TEXTS[kind], ts: serverNow(), mine, callEvent: kind })
   } catch (error) {
     log.warn('call', 'не записали событие звонка', error)
   }
