@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { publishCabinScreenState, setCabinPerson } from '@/cabinmedia/state/cabinMediaState'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { applyModerationState, beginModeration } from '@/cabins/moderation/moderationState'
-import { type MusicMember, type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
+import { type MusicMember, type MusicRoomSnapshot, type MusicTrack, NO_CABIN } from '@/cabins/musicRoomSnapshot'
 import { cabinSession } from '@/cabins/ports'
 import { CabinScreen } from '@/cabinui/screen/CabinScreen'
 import { wireCabinScreens } from '@/cabinui/wiring'
@@ -42,6 +42,35 @@ interface State {
 const THREE = [member('anna'), member('boris', { speaking: true }), member('vera', { volume: 1.5 })]
 const NICKS = ['gleb', 'daria', 'egor', 'zhanna', 'igor', 'константин-константинопольский', 'lev']
 
+const SONGS = ['Река времени', 'Очень длинное название песни, которое никуда не помещается', 'Дом'].map(
+  (title, at): MusicTrack => ({
+    id: `s${at}`,
+    url: '',
+    title,
+    artist: at === 2 ? '' : 'Сосны',
+    durationMs: 200_000 + at * 31_000,
+    by: NICKS[at]!,
+  }),
+)
+const concert = (dj: string): Partial<MusicRoomSnapshot> => ({
+  members: THREE,
+  isDj: dj === 'anna',
+  djPresent: true,
+  clock: dj === 'anna' ? null : { offsetMs: 0, rttMs: 14, samples: 9, at: 0 },
+  state: {
+    rev: 3,
+    dj,
+    t0: 0,
+    cur: 0,
+    pos: 0,
+    paused: false,
+    queue: SONGS,
+    wishes: [{ id: 'w', url: 'https://a.test/x', title: 'Песня для Веры', by: 'vera', ts: 0 }],
+  },
+  head: { index: 0, positionMs: 75_000, playing: true, startAt: 0 },
+  nowPlaying: { track: SONGS[0]!, loaded: { id: 's0', buffer: {} as AudioBuffer, tags: {}, bytes: 1 } },
+})
+
 const STATES: Record<string, State> = {
   'Трое в голосе': { music: { members: [...THREE, member('gleb', { inVoice: false })] } },
   'С чатом': { music: { members: THREE }, chat: true },
@@ -67,6 +96,21 @@ const STATES: Record<string, State> = {
   },
   'Не в голосе': { music: { members: THREE.map((one) => ({ ...one, inVoice: !one.isMe })), voice: 'off' } },
   Входим: { music: { members: [member('anna', { inVoice: false })], voice: 'joining' } },
+  'TREsic у меня': {
+    music: {
+      ...concert('anna'),
+      handoverRequests: ['boris', 'vera'],
+      handoverTargets: ['boris', 'vera'].map((nick) => ({ nick, identity: nick })),
+      uploads: [
+        { id: 'u1', name: 'Новая песня.mp3', phase: 'upload' },
+        { id: 'u2', name: 'Список.txt', phase: 'error', error: 'Это не звуковой файл или формат не поддерживается' },
+      ],
+    },
+  },
+  'TREsic у другого': {
+    music: { ...concert('boris'), handoverFeedback: 'Ведущий получил запрос.', handoverPending: true },
+  },
+  'TREsic без ведущего': { music: { ...concert('boris'), djPresent: false, nowPlaying: null, head: null } },
   'Микрофон ограничен': {
     music: {
       members: THREE,

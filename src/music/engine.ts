@@ -1,9 +1,12 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import type { TimelinePosition } from '@/cabins/musicRoomSnapshot'
 import { setMusicVolume } from '@/music/player/musicVolume'
 import { closeCabin, forgetSession, leaveCabin, leaveQuestion, leaveWarning } from '@/music/session/closeCabin'
 import { dropHostedMusic, hostCabin } from '@/music/host/hostElsewhere'
 import { musicControls } from '@/music/host/musicControls'
+import { musicHead } from '@/music/host/musicParty'
 import { takeMusic } from '@/music/host/takeMusic'
+import { currentStay } from '@/music/session/cabinSession'
 import { openCabin } from '@/music/session/openCabin'
 import { sessionSnapshot } from '@/music/session/sessionSnapshot'
 import { addFiles, addFromUrl } from '@/music/uploads/addFiles'
@@ -18,6 +21,11 @@ export const engine = {
   forget: forgetSession,
   takeMusic,
   controls: musicControls,
+  /** Where the music is at this moment. */
+  head: (): TimelinePosition | null => {
+    const party = currentStay()?.music.party
+    return party ? musicHead(party) : null
+  },
   hostCabin,
   dropHostedMusic,
   leaveCabin,

@@ -30,6 +30,10 @@ export function wireMusic(): void {
   cabinSession.pttUp.connect(() => musicEngine()?.pttUp())
   cabinSession.unlockMusicContext.connect(unlock)
   cabinSession.dropHostedMusic.connect((room) => musicEngine()?.dropHostedMusic(room))
+  cabinSession.propose.connect((url, title) => {
+    const music = musicEngine()
+    return music?.snapshot().djPresent ? music.controls.propose(url, title) : null
+  })
   messageTakers.join(takeMusicMessage)
 
   openCabin.room.connect(() => currentStay()?.room ?? null)

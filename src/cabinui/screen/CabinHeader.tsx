@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { BELONGING } from '@/cabins/invites/inviteTrust'
 import { CabinMoreMenu } from '@/cabinui/screen/CabinMoreMenu'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { TresicTrigger } from '@/cabinui/tresic/TresicTrigger'
 import { CABIN_VOICE_LIMIT } from '@/core/jid'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
@@ -34,6 +35,7 @@ export function CabinHeader({ cabin, mapShown, facesHidden, onBack, onFaces, ...
           {inVoice} / {CABIN_VOICE_LIMIT} в голосе
         </span>
       </div>
+      <TresicTrigger cabin={cabin} />
       {musicLive && (
         <IconButton
           icon="eye"

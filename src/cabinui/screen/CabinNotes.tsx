@@ -1,14 +1,16 @@
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { RequestBar } from '@/cabinui/tresic/RequestBar'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 
 /** What people in the cabin should know while it lasts. */
-export function CabinNotes({ cabin: { room, media, moderation } }: { cabin: OpenCabin }) {
+export function CabinNotes({ cabin: { room, media, moderation, music } }: { cabin: OpenCabin }) {
   const status = moderation?.status
   const isSilent = media.room === room && media.sharing && media.sharingAudio === 'unavailable'
   return (
     <>
+      <RequestBar music={music} />
       {(status === 'loading' || status === 'unavailable') && (
         <Notice
           action={

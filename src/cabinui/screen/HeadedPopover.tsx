@@ -9,12 +9,13 @@ interface HeadedPopoverProps {
   closeLabel: string
   anchor: RefObject<HTMLElement | null>
   onClose: () => void
+  wide?: boolean
   children: ReactNode
 }
 
 /** A panel at a button of the cabin that says what it is, and has a cross. */
-export const HeadedPopover = ({ icon, title, closeLabel, anchor, onClose, children }: HeadedPopoverProps) => (
-  <Popover anchor={anchor} label={title} onClose={onClose}>
+export const HeadedPopover = ({ icon, title, closeLabel, anchor, onClose, wide, children }: HeadedPopoverProps) => (
+  <Popover anchor={anchor} label={title} onClose={onClose} wide={wide}>
     <header className="cabin-panel-head">
       <Icon name={icon} />
       <h3>{title}</h3>

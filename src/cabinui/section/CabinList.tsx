@@ -9,6 +9,7 @@ import { isSpaceHeadUnlocked } from '@/cabins/head/masterPassword'
 import { cabinList } from '@/cabins/list/cabinList'
 import type { CabinRow as Cabin } from '@/cabins/list/cabinListSnapshot'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
+import { TresicListButton } from '@/cabinui/tresic/TresicListButton'
 import { countOf } from '@/core/countOf'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
@@ -54,6 +55,7 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
   const actions = (
     <div className="cabins-actions">
       <span>{rows.length > 0 && cabinCounts(rows)}</span>
+      <TresicListButton />
       <IconButton
         icon="refresh"
         label="Обновить список"

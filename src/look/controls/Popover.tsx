@@ -8,13 +8,16 @@ type PopoverProps = {
   label: string
   /** A press elsewhere or Escape. The caller then stops rendering it. */
   onClose: () => void
+  /** For more than a small form: wider, and it scrolls before it fills the window. */
+  wide?: boolean
   children: ReactNode
 }
 
 const GAP = 6
+const WIDE_HEIGHT = 420
 
 /** A small panel beside its button: below it where there is room, else above. */
-export function Popover({ anchor, label, onClose, children }: PopoverProps) {
+export function Popover({ anchor, label, onClose, wide = false, children }: PopoverProps) {
   const [place, setPlace] = useState<{ left: number; top: number; maxHeight: number }>()
   const panel = useRef<HTMLDivElement>(null)
 
@@ -24,11 +27,12 @@ export function Popover({ anchor, label, onClose, children }: PopoverProps) {
     if (!element || !button) return
     const arrange = () => {
       const at = button.getBoundingClientRect()
-      const box = { width: element.offsetWidth, height: element.scrollHeight + 2 }
+      const most = wide ? WIDE_HEIGHT : Infinity
+      const box = { width: element.offsetWidth, height: Math.min(most, element.scrollHeight + 2) }
       const below = innerHeight - at.bottom - GAP - WINDOW_MARGIN
       const above = at.top - GAP - WINDOW_MARGIN
       const under = box.height <= below || below >= above
-      const maxHeight = under ? below : above
+      const maxHeight = Math.min(most, under ? below : above)
       const y = under ? at.bottom + GAP : at.top - GAP - Math.min(box.height, maxHeight)
       // Right edges meet when the button stands in the right half.
       const x = at.left + at.width / 2 > innerWidth / 2 ? at.right - box.width : at.left
@@ -45,7 +49,7 @@ export function Popover({ anchor, label, onClose, children }: PopoverProps) {
       removeEventListener('resize', arrange)
       removeEventListener('scroll', arrange, true)
     }
-  }, [anchor])
+  }, [anchor, wide])
 
   return (
     <Overlay
@@ -53,7 +57,13 @@ export function Popover({ anchor, label, onClose, children }: PopoverProps) {
       keeps={(pressed) => anchor.current?.contains(pressed) ?? false}
       firstFocus={(element) => element.querySelector<HTMLElement>('input, textarea, select, button')}
     >
-      <div ref={panel} className="ui-popover" role="dialog" aria-label={label} style={place}>
+      <div
+        ref={panel}
+        className={`ui-popover${wide ? ' ui-popover-wide' : ''}`}
+        role="dialog"
+        aria-label={label}
+        style={place}
+      >
         {children}
       </div>
     </Overlay>

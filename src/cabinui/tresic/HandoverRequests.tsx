@@ -1,0 +1,91 @@
+import { useState } from 'react'
+import type { MusicRoomSnapshot } from '@/cabins/musicRoomSnapshot'
+import { reportTresicError } from '@/cabinui/reportTresicError'
+import { withMusic } from '@/cabinui/tresic/withMusic'
+import { Button } from '@/look/controls/Button'
+import { Select } from '@/look/controls/Field'
+import { loadMusicEngine } from '@/music/door'
+
+/** The host's answer to somebody who asks for the music. */
+export function HandoverRequestActions({ nick }: { nick: string }) {
+  const [busy, setBusy] = useState(false)
+  const answer = (accept: boolean) => {
+    setBusy(true)
+    loadMusicEngine()
+      .then(({ controls }) => controls.respondToHandover(nick, accept))
+      .catch(reportTresicError)
+      .finally(() => setBusy(false))
+  }
+  return (
+    <div className="tresic-buttons">
+      <Button small disabled={busy} onClick={() => answer(true)}>
+        Дать доступ
+      </Button>
+      <Button small kind="plain" disabled={busy} onClick={() => answer(false)}>
+        Отклонить
+      </Button>
+    </div>
+  )
+}
+
+/** Who asks, and whom the host can give the music to. */
+export function HandOver({ music: { handoverRequests, handoverTargets } }: { music: MusicRoomSnapshot }) {
+  const [chosen, setChosen] = useState('')
+  const [busy, setBusy] = useState(false)
+  const target = handoverTargets.find(({ identity }) => identity === chosen)
+  const hand = () => {
+    if (!target) return
+    setBusy(true)
+    loadMusicEngine()
+      .then(({ controls }) => controls.handOver(target.nick, target.identity))
+      .catch(reportTresicError)
+      .finally(() => setBusy(false))
+  }
+  return (
+    <>
+      {handoverRequests.length > 0 && (
+        <ul className="tresic-requests" aria-label="Запросы TREsic">
+          {handoverRequests.map((nick) => (
+            <li key={nick}>
+              <span>
+                <strong>{nick}</strong> просит управление
+              </span>
+              <HandoverRequestActions nick={nick} />
+            </li>
+          ))}
+        </ul>
+      )}
+      {handoverTargets.length > 0 && (
+        <div className="tresic-hand">
+          <Select
+            label="Передать управление"
+            value={target ? chosen : ''}
+            onChange={(event) => setChosen(event.target.value)}
+          >
+            <option value="" disabled>
+              Выберите участника
+            </option>
+            {handoverTargets.map(({ nick, identity }) => (
+              <option key={identity} value={identity}>
+                {nick}
+              </option>
+            ))}
+          </Select>
+          <Button disabled={!target} busy={busy} onClick={hand}>
+            Передать
+          </Button>
+        </div>
+      )}
+    </>
+  )
+}
+
+/** A listener asks for the music. */
+export const AskForMusic = ({ music: { handoverPending, handoverFeedback } }: { music: MusicRoomSnapshot }) => (
+  <div className="tresic-ask">
+    <Button small disabled={handoverPending} onClick={() => withMusic(({ controls }) => controls.requestHandover())}>
+      Попросить управление
+    </Button>
+    <span role="status">{handoverFeedback}</span>
+  </div>
+)
