@@ -1,19 +1,22 @@
 import { Card } from '@/look/controls/Card'
-import type { ConnectionStatus } from '@/shell/navigation/connectionStatus'
+import type { ConnectionStatus } from '@/settings/status/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import '@/shell/navigation/navigation.css'
 
-const update = (phase: 'available' | 'downloading' | 'ready', title: string): ConnectionStatus => ({
+type State = Pick<ConnectionStatus, 'state' | 'update'> & { title: string }
+
+const state = (name: ConnectionStatus['state'], title: string): State => ({ state: name, title, update: null })
+const update = (phase: 'available' | 'downloading' | 'ready', title: string): State => ({
   state: 'update',
   title,
-  update: { phase, percent: 60 },
+  update: { phase, percent: 60, version: '1', web: false },
 })
 
-const STATES: ConnectionStatus[] = [
-  { state: 'ok', title: 'На связи' },
-  { state: 'connecting', title: 'Подключаемся' },
-  { state: 'offline', title: 'Нет связи' },
-  { state: 'human', title: 'Нужны вы' },
+const STATES: State[] = [
+  state('ok', 'На связи'),
+  state('connecting', 'Подключаемся'),
+  state('offline', 'Нет связи'),
+  state('human', 'Нужны вы'),
   update('available', 'Обновление'),
   update('downloading', 'Скачивается'),
   update('ready', 'Готово'),

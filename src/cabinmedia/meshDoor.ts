@@ -28,6 +28,9 @@ export async function leaveWithCabin(): Promise<void> {
 }
 export const leaveForPersonalCall = async (): Promise<void> => loaded?.leaveForPersonalCall()
 
+/** Whether the user is in the voice of a room, or on his way into it. */
+export const isInRoomVoice = (): boolean => Boolean(loaded?.currentRoom ?? loaded?.joiningRoom)
+
 let screens: RoomScreenManager | undefined
 let loadingScreens: Promise<RoomScreenManager> | undefined
 

@@ -43,6 +43,9 @@ export const answerCabinKeys = async (iq: Element): Promise<Element | null> =>
 
 export const hangUpSilently = async (): Promise<void> => loaded?.callController.hangup({ silent: true })
 
+/** One that rings counts too. */
+export const isInCall = (): boolean => isLiveCall(loaded?.callController.current)
+
 /** On a back step: the call shrinks to its bar. One that rings here stays as it is. */
 export function minimizeCall(): boolean {
   const calls = loaded?.callController

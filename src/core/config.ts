@@ -3,6 +3,8 @@ import { jidDomain, normalizeHost } from '@/core/jid'
 
 /** The version that the program reports where no shell tells its own. */
 export const APP_VERSION = '0.6.55'
+/** The same for the Android app, which counts its builds. */
+export const ANDROID_VERSION_CODE = 154
 
 const filled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 

@@ -25,6 +25,26 @@ export const TELEGRAM_DOMAIN = new URL(TELEGRAM_API_BASE).hostname.split('.').sl
 /** Id of the one bot whose token must never be used. */
 export const DENIED_TELEGRAM_BOT = env.VITE_DENIED_TELEGRAM_BOT ?? '1000000001'
 
+/** Where the Android app finds its own updates. */
+export const ANDROID_UPDATES = `https://${UPDATE_HOST}/android/`
+
+/** Of the push gateway's key pair, as browsers want it: 87 characters of base64url. Without it they get no pushes. */
+export const PUSH_SERVER_KEY = env.VITE_PUSH_SERVER_KEY ?? ''
+/** The browsers' own push services that the gateway delivers to. */
+export const PUSH_HOSTS: readonly string[] = (
+  env.VITE_PUSH_HOSTS ?? 'fcm.googleapis.com updates.push.services.mozilla.com'
+).split(' ')
+
+/** What the network radar asks: A and B at home, C abroad, W in a cloud at home. By default all are the space's own. */
+export const RADAR_TARGETS: readonly { label: string; address: string }[] = [
+  { label: 'A messenger ', address: env.VITE_RADAR_A1 ?? `${DEFAULT_XMPP_DOMAIN}/` },
+  { label: 'A search    ', address: env.VITE_RADAR_A2 ?? `web.${DEFAULT_XMPP_DOMAIN}/` },
+  { label: 'B static    ', address: env.VITE_RADAR_B ?? `share.${DEFAULT_XMPP_DOMAIN}/` },
+  { label: 'C empty     ', address: env.VITE_RADAR_C1 ?? `one.abroad.${DEFAULT_XMPP_DOMAIN}/generate_204` },
+  { label: 'C trace     ', address: env.VITE_RADAR_C2 ?? `two.abroad.${DEFAULT_XMPP_DOMAIN}/cdn-cgi/trace` },
+  { label: 'W gateway   ', address: env.VITE_RADAR_W ?? `${UPDATE_HOST}/` },
+]
+
 /** The chat in which people of the space answer questions. */
 export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `https://${TELEGRAM_DOMAIN}/tremzor`
 

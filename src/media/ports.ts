@@ -6,10 +6,11 @@ import { port } from '@/core/ports'
 export interface DeveloperReport {
   kind: 'media' | 'omemo' | 'call' | 'video-call'
   title: string
-  body: string
-  extra: Record<string, string>
-  /** Whether the program's log goes along. */
-  withLog: boolean
+  /** Read at the press: a report may grow while it shows. */
+  getText: () => string
+  extra?: Record<string, string>
+  /** The program's log goes along. */
+  withAppLog?: boolean
 }
 
 /** The button that sends a report to the developers. */

@@ -77,9 +77,8 @@ export function CallReportPanel({ onClose }: { onClose?: () => void }) {
         <SendToDevelopersButton
           kind={lines.some(({ text }) => /видео|video/i.test(text)) ? 'video-call' : 'call'}
           title="Отчёт о звонке"
-          body={callReportText()}
-          extra={{}}
-          withLog
+          getText={callReportText}
+          withAppLog
         />
       </footer>
     </section>

@@ -90,9 +90,9 @@ export function ProcessTraceDialog({ traceId, recovery, onClose }: ProcessTraceD
           <SendToDevelopersButton
             kind={isMedia ? 'media' : 'omemo'}
             title={trace.title}
-            body={traceText(traceId)}
-            extra={{ traceId: traceId.slice(0, 12) }} // the whole id holds the link with its key
-            withLog={isMedia}
+            getText={() => traceText(traceId)}
+            extra={isMedia ? { traceId: traceId.slice(0, 12) } : undefined} // the whole id holds the link with its key
+            withAppLog={isMedia}
           />
         </>
       }

@@ -11,8 +11,9 @@ import { Card } from '@/look/controls/Card'
 import { Choice } from '@/look/controls/Choice'
 import { Notice } from '@/look/controls/Notice'
 import { PlanetStage } from '@/look/stage/PlanetStage'
+import { useConnectionStatus } from '@/settings/status/statusStore'
+import { describeStatus, statusTitle } from '@/settings/status/statusTexts'
 import { AccountPhoto } from '@/shell/main/AccountPhoto'
-import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
 
 function LogoutButton() {
@@ -31,8 +32,13 @@ function LogoutButton() {
 
 /** Says in words what the planet shows. */
 function ConnectionNotice() {
-  const { state, title } = useConnectionStatus()
-  return state === 'offline' && <Notice tone="warn">{title}</Notice>
+  const status = useConnectionStatus()
+  if (status.state === 'ok') return null
+  return (
+    <Notice tone={status.state === 'update' ? 'info' : 'warn'} title={statusTitle(status)}>
+      {describeStatus(status)}
+    </Notice>
+  )
 }
 
 const FLIGHTS = { ok: 'steady', offline: 'offline', connecting: 'connecting', human: 'attention' } as const

@@ -8,9 +8,9 @@ import { ScreenBody } from '@/shell/main/ScreenBody'
 import type { ScreenId } from '@/core/screens'
 import { bottomBarTab } from '@/shell/main/screens'
 import { goTo, isChatListHidden, useShell } from '@/shell/main/shellStore'
-import { useStatusWiring } from '@/shell/navigation/connectionStatus'
 import { DesktopNavigationPortal } from '@/shell/navigation/DesktopRail'
 import { MobileBottomBar } from '@/shell/navigation/MobileBottomBar'
+import { StatusWiring } from '@/shell/navigation/StatusWiring'
 import './layout.css'
 
 /** The parts of the main window; `layout.css` decides which of them show, by these class names. */
@@ -36,7 +36,6 @@ function useLayoutClasses(): string {
 }
 
 function Navigation() {
-  useStatusWiring()
   const mobile = useMobileShell()
   const screen = useShell((shell) => shell.screen)
   const unread = useSession((session) => session.totalUnread())
@@ -55,6 +54,7 @@ export function MainLayout({ account }: { account: string }) {
       <RetiredSpaceBanner account={account} />
       <ChatListPane account={account} onOpenChat={openChat} />
       <ScreenBody account={account} />
+      <StatusWiring />
       <Navigation />
     </main>
   )

@@ -5,9 +5,10 @@ import { serviceTitles } from '@/core/serviceTitles'
 import { EmblemIcon, Icon } from '@/look/icons/Icon'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 import type { ScreenId } from '@/core/screens'
+import { useConnectionStatus } from '@/settings/status/statusStore'
+import { statusTitle } from '@/settings/status/statusTexts'
 import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
 import { OpenCabinBar } from '@/shell/navigation/OpenCabinBar'
-import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
 import { useVersionLabel } from '@/shell/navigation/useVersionLabel'
@@ -29,8 +30,9 @@ export function DesktopNavigationPortal(props: DesktopRailProps) {
 
 function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
   const status = useConnectionStatus()
+  const title = statusTitle(status)
   const version = useVersionLabel()
-  const passportHint = [`${status.title}. Паспорт`, version].filter(Boolean).join(' · ')
+  const passportHint = [`${title}. Паспорт`, version].filter(Boolean).join(' · ')
   const button = (id: ScreenId, label: string, title = label) => ({
     type: 'button' as const,
     className: 'rail-button',
@@ -41,7 +43,7 @@ function DesktopRail({ screen, unread, onOpen }: DesktopRailProps) {
   })
   return (
     <nav className="rail" aria-label="Разделы">
-      <button {...button('passport', `${status.title}, паспорт`, passportHint)} aria-description={version}>
+      <button {...button('passport', `${title}, паспорт`, passportHint)} aria-description={version}>
         <LiquidPassportIcon status={status} />
       </button>
       <button {...button('chats', chatsLabel(unread))}>

@@ -2,13 +2,15 @@ import { useEffect, useRef } from 'react'
 import { animate } from '@/look/canvas/frameLoop'
 import { type ThemeSnapshot, useThemeSnapshot } from '@/look/canvas/themeSnapshot'
 import { Icon } from '@/look/icons/Icon'
-import type { ConnectionStatus, UpdateView } from '@/shell/navigation/connectionStatus'
+import type { ConnectionStatus } from '@/settings/status/connectionStatus'
+import type { UpdateView } from '@/settings/status/updateView'
 import { drawLiquid } from '@/shell/navigation/drawLiquid'
 import { flow, kick, lean, type Liquid, STILL } from '@/shell/navigation/liquid'
 
 /** The passport: a small glass of liquid with the state of the connection at its corner. */
-export function LiquidPassportIcon({ status }: { status: ConnectionStatus }) {
-  const { state, update = AVAILABLE } = status
+export function LiquidPassportIcon({ status }: { status: Pick<ConnectionStatus, 'state' | 'update'> }) {
+  const { state } = status
+  const update = status.update ?? AVAILABLE
   const { palette } = useThemeSnapshot()
   const picture = useRef<HTMLCanvasElement>(null)
   useEffect(() => (picture.current ? stir(picture.current, palette) : undefined), [palette])
@@ -31,12 +33,14 @@ export function LiquidPassportIcon({ status }: { status: ConnectionStatus }) {
   )
 }
 
+type Ring = Pick<UpdateView, 'phase' | 'percent'>
+
 /** In CSS pixels. */
 const SIDE = 26
-const AVAILABLE: UpdateView = { phase: 'available', percent: 0 }
+const AVAILABLE: Ring = { phase: 'available', percent: 0 }
 
 /** An orbit that fills while the update comes. */
-function UpdateRing({ phase, percent }: UpdateView) {
+function UpdateRing({ phase, percent }: Ring) {
   const done = { available: 20, downloading: Math.max(0, Math.min(100, percent)), ready: 100 }[phase]
   return (
     <>

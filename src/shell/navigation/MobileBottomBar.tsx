@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react'
 import { serviceTitles } from '@/core/serviceTitles'
 import { EmblemIcon } from '@/look/icons/Icon'
+import { useConnectionStatus } from '@/settings/status/statusStore'
+import { statusTitle } from '@/settings/status/statusTexts'
 import type { Tab } from '@/shell/main/screens'
 import { ChatsIcon, chatsLabel } from '@/shell/navigation/ChatsIcon'
 import { OpenCabinBar } from '@/shell/navigation/OpenCabinBar'
-import { useConnectionStatus } from '@/shell/navigation/connectionStatus'
 import { LiquidPassportIcon } from '@/shell/navigation/LiquidPassportIcon'
 import { StatusAnnouncement } from '@/shell/navigation/StatusAnnouncement'
 import { useVersionLabel } from '@/shell/navigation/useVersionLabel'
@@ -48,7 +49,7 @@ const TabButton = ({ name, label = name, lit, hint = label, description, onClick
 export function MobileBottomBar({ on, unread, onOpen }: MobileBottomBarProps) {
   const status = useConnectionStatus()
   const version = useVersionLabel()
-  const passport = status.state === 'ok' ? 'Паспорт' : `Паспорт. ${status.title}`
+  const passport = status.state === 'ok' ? 'Паспорт' : `Паспорт. ${statusTitle(status)}`
   const tab = (id: Tab) => ({ lit: on === id, onClick: () => onOpen(id) })
   return (
     <nav className="bottom-bar" aria-label="Разделы">

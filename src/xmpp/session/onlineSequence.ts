@@ -5,7 +5,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { refreshReferenceClock } from '@/core/window/referenceClock'
-import { isElsewhereError, KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
+import { isElsewhereError, KEYS_ELSEWHERE, KEYS_FAILED, KEYS_UNSUPPORTED, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { xml } from '@/xmpp/client/createXmppClient'
 import {
   clearReconnectTimer,
@@ -36,7 +36,6 @@ import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session
 const HISTORY_WAIT_MS = 5000
 const KEYS_FIRST_PAUSE_MS = 2000
 const KEYS_LONGEST_PAUSE_MS = 60_000
-const KEYS_FAILED = 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
 
 /**
  * Brings a session into service, once per client. After every wait the session is checked again; the steps that serve
@@ -131,8 +130,7 @@ async function enableCarbons(session: LiveSession): Promise<void> {
 function keysFailure(error: unknown): string {
   const text = String(error)
   if (isElsewhereError(error)) return KEYS_ELSEWHERE
-  if (text.includes('OMEMO_BROWSER_LOCK_UNAVAILABLE'))
-    return 'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.'
+  if (text.includes('OMEMO_BROWSER_LOCK_UNAVAILABLE')) return KEYS_UNSUPPORTED
   return KEYS_FAILED
 }
 

@@ -1,0 +1,82 @@
+import { useEffect } from 'react'
+import { isInCall } from '@/calls/engineDoor'
+import { isInRoomVoice } from '@/cabinmedia/meshDoor'
+import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { platformBridge, type UpdateState } from '@/core/platform/bridgeTypes'
+import { downloadedText } from '@/settings/status/statusTexts'
+import { useStatusStore } from '@/settings/status/statusStore'
+
+const COUNTDOWN_S = 5
+
+/** The user asked for the download himself: the installation follows by itself. */
+let installAfterDownload = false
+/** Views that show the countdown. Without one nobody could stop it. */
+let hosts = 0
+let timer: ReturnType<typeof setInterval> | undefined
+
+export function installOnceDownloaded(wanted: boolean): void {
+  installAfterDownload = wanted
+}
+
+/** A new version would end the call. */
+export const isCallBusy = (): boolean => isInCall() || isInRoomVoice()
+
+/** The one way to an installation. During a call nothing happens, and all stays as it is. */
+function install(): void {
+  if (isCallBusy()) return
+  const failed = (error: unknown) => log.warn('app', 'update install failed', error)
+  try {
+    platformBridge()?.updateInstall?.()?.catch(failed)
+  } catch (error) {
+    failed(error)
+  }
+}
+
+function stopInstallCountdown(): void {
+  clearInterval(timer)
+  timer = undefined
+  if (useStatusStore.getState().countdown !== null) useStatusStore.getState().setCountdown(null)
+}
+
+function startInstallCountdown(): void {
+  stopInstallCountdown()
+  useStatusStore.getState().setCountdown(COUNTDOWN_S)
+  timer = setInterval(() => {
+    const { countdown, setCountdown } = useStatusStore.getState()
+    if (countdown === null || isCallBusy() || hosts === 0) return stopInstallCountdown()
+    if (countdown > 1) return setCountdown(countdown - 1)
+    stopInstallCountdown()
+    install()
+  }, 1000)
+}
+
+/** Every state that the shell's updater reports by itself comes in here. */
+export function onBridgeUpdateState(state: UpdateState): void {
+  useStatusStore.getState().setUpdate(state)
+  if (state.status !== 'error' && state.status !== 'ready') return
+  const due = installAfterDownload && state.status === 'ready'
+  installAfterDownload = false
+  if (due && !isCallBusy() && hosts > 0) startInstallCountdown()
+}
+
+/** The user pressed "install". */
+export function installUpdateNow(): void {
+  stopInstallCountdown()
+  const { update, readyVer } = useStatusStore.getState()
+  if (isCallBusy()) showToast(downloadedText(readyVer ?? update.version ?? ''))
+  else install()
+}
+
+export const cancelUpdateCountdown = stopInstallCountdown
+
+/** For a view that shows the countdown: it runs only while there is one. */
+export function useUpdateCountdownHost(): void {
+  useEffect(() => {
+    hosts++
+    return () => {
+      hosts = Math.max(0, hosts - 1)
+      if (hosts === 0) stopInstallCountdown()
+    }
+  }, [])
+}

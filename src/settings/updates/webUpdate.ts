@@ -1,0 +1,100 @@
+import { errorText } from '@/core/errorText'
+import { log } from '@/core/log/logger'
+
+/* A new version of the web page comes through its service worker. Shells bring their own updates. */
+
+const SCRIPT = 'sw.js'
+const INSTALL_LIMIT_MS = 15_000
+
+let waitingWorker: ServiceWorker | null = null
+let registered = false
+const listeners = new Set<() => void>()
+
+const workers = (): ServiceWorkerContainer | undefined =>
+  'serviceWorker' in navigator ? navigator.serviceWorker : undefined
+
+function noteWaiting(worker: ServiceWorker): void {
+  waitingWorker = worker
+  for (const listener of listeners) listener()
+}
+
+/** Whether a new version of the page is ready to take over. */
+export const hasWebUpdate = (): boolean => waitingWorker !== null
+
+export function onWebUpdate(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+/** The page then loads anew, by itself. */
+export const applyWebUpdate = (): void => waitingWorker?.postMessage('skipWaiting')
+
+function followInstalling(worker: ServiceWorker | null, container: ServiceWorkerContainer): void {
+  worker?.addEventListener('statechange', () => {
+    if (worker.state !== 'installed') return
+    if (container.controller) noteWaiting(worker)
+    else worker.postMessage('skipWaiting') // the first one: nothing older runs
+  })
+}
+
+export async function initWebServiceWorker(): Promise<void> {
+  const container = workers()
+  if (!__WEB_SHELL__ || !container || registered) return
+  registered = true
+  // A page that had no worker yet shows the newest version already.
+  let controlled = Boolean(container.controller)
+  container.addEventListener('controllerchange', () => {
+    if (controlled) location.reload()
+    controlled = true
+  })
+  try {
+    const registration = await container.register(SCRIPT)
+    if (registration.waiting && container.controller) noteWaiting(registration.waiting)
+    followInstalling(registration.installing, container)
+    registration.addEventListener('updatefound', () => followInstalling(registration.installing, container))
+    log.info('app', 'service worker registered')
+  } catch (error) {
+    log.warn('app', 'sw register failed', error)
+  }
+}
+
+function waitWorkerInstalled(worker: ServiceWorker): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const limit = setTimeout(
+      () => reject(new Error('Проверка новой версии страницы заняла слишком много времени')),
+      INSTALL_LIMIT_MS,
+    )
+    const look = () => {
+      if (worker.state === 'redundant') reject(new Error('Не удалось подготовить новую версию страницы'))
+      else if (['installed', 'activating', 'activated'].includes(worker.state)) resolve()
+      else return
+      clearTimeout(limit)
+      worker.removeEventListener('statechange', look)
+    }
+    worker.addEventListener('statechange', look)
+    look()
+  })
+}
+
+export interface WebUpdateCheck {
+  ok: boolean
+  available: boolean
+  error?: string
+}
+
+export async function checkWebUpdate(): Promise<WebUpdateCheck> {
+  const container = workers()
+  if (!__WEB_SHELL__) return { ok: false, available: false, error: 'не веб' }
+  if (!container) return { ok: false, available: false, error: 'браузер без service worker' }
+  try {
+    await initWebServiceWorker()
+    const registration = (await container.getRegistration()) ?? (await container.register(SCRIPT))
+    await registration.update()
+    if (!registration.waiting && registration.installing) await waitWorkerInstalled(registration.installing)
+    const { waiting } = registration
+    if (waiting && (registration.active || container.controller) && waiting !== waitingWorker) noteWaiting(waiting)
+    return { ok: true, available: hasWebUpdate() }
+  } catch (error) {
+    return { ok: false, available: false, error: errorText(error) }
+  }
+}
