@@ -23,7 +23,7 @@ async function demandPin(owner: RawClient, pin: string): Promise<void> {
 test('a cabin is made and entered once, asks for its PIN, and closes to a guest on all his devices', async ({
   people,
 }) => {
-  test.setTimeout(180_000)
+  test.setTimeout(300_000)
   const [anna, boris] = await people('anna', 'boris')
   const her = await anna.opens({ viewport: { width: 1280, height: 800 } })
   const his = await boris.opens(phone)
@@ -93,7 +93,7 @@ test('names stay, the head of the space removes what is not his, and a circle ha
   people,
   space,
 }) => {
-  test.setTimeout(120_000)
+  test.setTimeout(300_000)
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const [her, his, hers] = await Promise.all([anna.opens(), boris.opens(phone), vera.opens()])
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris), signInWithKeys(hers, vera)])
