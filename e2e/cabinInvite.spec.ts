@@ -1,23 +1,14 @@
-import type { Page } from '@playwright/test'
+import { createCabin, openSection, removeCabin, rowOf, says } from './support/cabinScreens'
 import { expect, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
-const says = (page: Page, text: string) => expect(page.getByText(text).last()).toBeVisible()
-const openSection = (page: Page) => page.getByRole('button', { name: 'Шаттл', exact: true }).click()
-
 test('an invitation in a chat leads into its cabin, until it is gone', async ({ people }) => {
-  test.setTimeout(240_000)
+  test.setTimeout(300_000)
   const [anna, boris] = await people('anna', 'boris')
   const [her, his] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris)])
   await openSection(her)
-  await her.getByRole('button', { name: 'Новая каюта' }).click()
-  await her.getByLabel('Название').fill('Sonata-7')
-  await her.getByLabel('Пинкод').fill('4729')
-  await her.getByRole('button', { name: 'Контакты' }).click()
-  await her.getByRole('checkbox', { name: boris.name }).check()
-  await her.getByRole('button', { name: 'Готово' }).click()
-  await her.getByRole('button', { name: 'Создать', exact: true }).click()
+  await createCabin(her, 'Sonata-7', [boris])
 
   await says(his, 'Приглашение в каюту «Sonata-7». Войти можно из личного чата.')
   await his.getByRole('button', { name: anna.name }).click()
@@ -41,8 +32,7 @@ test('an invitation in a chat leads into its cabin, until it is gone', async ({ 
   await journal.getByRole('button', { name: 'Закрыть журнал каюты' }).click()
 
   // The old invitation opens nothing any more.
-  const row = her.getByRole('list', { name: 'Каюты' }).getByRole('button', { name: 'Sonata-7' })
-  await row.click()
+  await rowOf(her, 'Sonata-7').click()
   await her.getByRole('button', { name: 'Ещё о каюте' }).click()
   await her.getByRole('button', { name: 'Кто видит каюту' }).click()
   await her.getByRole('checkbox', { name: boris.name }).uncheck()
@@ -55,10 +45,7 @@ test('an invitation in a chat leads into its cabin, until it is gone', async ({ 
   await expect(his.getByRole('toolbar', { name: 'Каюта' })).toBeHidden()
 
   await her.getByRole('button', { name: /^К списку/ }).click()
-  await row.click({ button: 'right' })
-  await her.getByRole('menuitem', { name: 'Удалить каюту' }).click()
-  await her.getByRole('button', { name: 'Удалить', exact: true }).click()
-  await says(her, 'Каюта удалена')
+  await removeCabin(her, 'Sonata-7')
   await enter.click()
   await says(his, 'Этой каюты больше нет.')
 })

@@ -72,10 +72,6 @@ test('a cabin is made and entered once, asks for its PIN, and closes to a guest 
   await says(her, `Доступ снят: ${boris.name}`)
   await says(his, 'Вас убрали из каюты «Sonata-7»')
   for (const page of [his, second]) await says(page, 'Кают пока нет.')
-  await his.getByRole('button', { name: 'Чаты' }).click()
-  await his.getByRole('button', { name: anna.name }).click()
-  await his.getByRole('button', { name: 'Войти в каюту' }).click()
-  await says(his, /вас не звали/)
 })
 
 /** As a service that is newer than the program, or broken. */

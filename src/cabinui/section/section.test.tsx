@@ -1,12 +1,17 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CabinsScreen } from '@/cabinui/section/CabinsScreen'
 import { cabinCounts } from '@/cabinui/section/CabinList'
 import { summarizeNames } from '@/cabinui/section/CabinRow'
 import { pinOf } from '@/cabinui/section/newCabinDraft'
 import { useSharedLink } from '@/cabinui/section/useSharedLink'
 import type { CabinRow } from '@/cabins/list/cabinListSnapshot'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
+import { requestOpenScreen } from '@/chat/drafts/openScreenIntent'
 import { announce } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
+import { handleBackNavigation } from '@/core/window/backNavigation'
 import { mount } from '@/look/testMount'
 import { peekSharedLink, startShareIntake } from '@/media/share/shareIntake'
 
@@ -56,4 +61,23 @@ test('a shared song waits until a cabin has it, and comes there once', async () 
   expect(propose).toHaveBeenCalledTimes(2)
   expect(document.querySelector('output')!.textContent).toBe('')
   expect(peekSharedLink()).toBeUndefined()
+})
+
+test('a cabin that somebody asked about is shown; steps back lead to the list and out of the section', async () => {
+  const account = 'anna@kavinta.test'
+  useSession.setState({ jid: account, conn: 'online' })
+  const row = { jid: ROOM, name: 'Соната', inVoice: ['anna'], occupants: 3, here: false, joining: false }
+  useCabinSnapshot.setState({ rows: [row], loaded: true })
+  requestOpenScreen({ kind: 'cabin', id: ROOM, jid: account })
+  const leave = vi.fn()
+  unmount = mount(<CabinsScreen onBack={leave} onEnterCabin={() => {}} />)
+  await act(async () => {})
+  expect(document.body.textContent).toContain('Соната' + 'Участников: 3 · В голосе: 1')
+
+  await act(handleBackNavigation)
+  expect(document.querySelector('[aria-label="Каюты"]')!.textContent).toContain('Соната')
+  expect(document.body.textContent).toContain('Нет связи – обновите список после подключения')
+  expect(leave).not.toHaveBeenCalled()
+  await act(handleBackNavigation)
+  expect(leave).toHaveBeenCalledOnce()
 })
