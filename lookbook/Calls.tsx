@@ -1,4 +1,8 @@
 import { useState } from 'react'
+import type { RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
+import { GroupCallCard } from '@/callui/group/GroupCallCard'
+import { GroupVoiceButtons } from '@/callui/group/GroupCallOverlay'
+import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { newCallView } from '@/callui/callView'
 import { AudioOutputPicker } from '@/callui/pickers/AudioOutputPicker'
 import type { CallSession } from '@/calls/lifecycle/callSession'
@@ -50,6 +54,7 @@ const STATES: State[] = [
   { title: 'Соединение', call: { state: 'connecting' } },
   { title: 'На линии', call: ACTIVE, view: TALKED },
   { title: 'Функции', call: ACTIVE, view: { ...TALKED, fanOpen: true } },
+  { title: 'Добавить участника', call: ACTIVE, view: { ...TALKED, inviteOpen: true } },
   { title: 'Слабая связь', call: ACTIVE, view: TALKED, poor: true },
   { title: 'Связь потеряна', call: { state: 'connecting' }, view: TALKED },
   {
@@ -110,10 +115,44 @@ export function Calls() {
             </div>
           </figure>
         ))}
+        {[1, 3, 10].map((count) => (
+          <figure key={count}>
+            <figcaption>Звонок группы, {count}</figcaption>
+            <div
+              className="book-window"
+              data-mobile={size === 'desktop' ? undefined : '1'}
+              style={{ width, height, '--app-h': `${height}px` } as object}
+            >
+              <div className="call-veil" style={{ animation: 'none' }}>
+                <GroupCallCard
+                  name="Поход на Эльбрус"
+                  room="group@kavinta.test"
+                  people={groupCallPeople(groupCall(count), [], 'anna@kavinta.test', 7)}
+                  reportOpen={false}
+                  act={{ toggleReport() {}, minimize() {}, callIn() {}, leave() {} }}
+                  voice={<GroupVoiceButtons micOn />}
+                />
+              </div>
+            </div>
+          </figure>
+        ))}
       </div>
     </Card>
   )
 }
+
+const NICKS = ['Борис', 'Вера', 'Глеб', 'Дарья', 'Евгений Александрович', 'Жанна', 'Зоя', 'Игорь', 'Клара']
+
+const groupCall = (count: number): RoomCallSnapshot => ({
+  room: 'group@kavinta.test',
+  myNick: 'Анна',
+  micOn: true,
+  peers: NICKS.slice(0, count - 1).map((nick, i) => ({
+    nick,
+    state: (['active', 'failed', 'connecting'] as const)[i % 3]!,
+    stream: new MediaStream(),
+  })),
+})
 
 function OneCall({ state: { call, view, poor, bar, name = 'Борис Петров' }, phone }: { state: State; phone: boolean }) {
   const card = callCardOf(
@@ -126,6 +165,7 @@ function OneCall({ state: { call, view, poor, bar, name = 'Борис Петро
       flipInRow: phone,
       canShare: true,
       canChangeShare: true,
+      canInvite: true,
     },
   )
   if (bar) return <CallBar card={card} act={act} />

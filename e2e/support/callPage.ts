@@ -16,8 +16,11 @@ export const card = (page: Page) => page.getByRole('dialog', { name: /звоно
 /** How loud the peer's sound is that the page plays, from 0 to 1. */
 export const heard = (page: Page): Promise<number> =>
   page.evaluate(() => {
-    const player = [...document.querySelectorAll('audio')].find(({ srcObject, paused }) => srcObject && !paused)
-    return player ? window.loudest(player.srcObject as MediaStream) : 0
+    const playing = [...document.querySelectorAll('audio')].filter(({ paused }) => !paused)
+    const voice = playing
+      .map(({ srcObject }) => srcObject as MediaStream | null)
+      .find((one) => one?.getAudioTracks()[0])
+    return voice ? window.loudest(voice) : 0
   })
 
 /** Whether the peer's picture goes on; in a window of its own it is the only one. */

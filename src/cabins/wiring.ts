@@ -4,6 +4,7 @@ import { bindSpaceHeadAccount, forgetMasterPassword } from '@/cabins/head/master
 import type { cabinDiagnostics } from '@/cabins/journal/cabinDiagnostics'
 import { isCabinModStanza } from '@/cabins/moderation/moderationDoor'
 import { afterStart } from '@/core/afterStart'
+import { callCabins } from '@/callui/ports'
 import { noteRecipientReview } from '@/crypto/ports'
 import { callIqs, isPlainRoomInvite, messageTakers, roomInvites, spaceHead } from '@/xmpp/ports'
 
@@ -14,6 +15,7 @@ function inJournal(add: (journal: typeof cabinDiagnostics) => void): void {
 
 /** Plugs the cabins into the rest. */
 export function wireCabins(): void {
+  callCabins.connect(() => async () => (await import('@/cabins/rooms/roomForCall')).roomForCall)
   roomInvites.authenticate.connect(authenticatedRoomInvite)
   roomInvites.keep.connect(async (...invite) => {
     const { handleEncryptedRoomInvite } = await import('@/cabins/invites/keepInvite')

@@ -23,7 +23,7 @@ import {
 } from '@/calls/engineDoor'
 import { setToneAudioContext } from '@/calls/sound/toneContext'
 import { microphoneConstraints } from '@/chat/ports'
-import { applyAudioOutput, ensureAndroidCamPermission, transferIceServers } from '@/media/ports'
+import { applyAudioOutput, ensureAndroidCamPermission, keepMusicPlaying, transferIceServers } from '@/media/ports'
 import { callIqs, callIqTakers, hangUpSilently as hangUpSlot, messageTakers } from '@/xmpp/ports'
 
 /** Plugs calls into the session. The engine behind the door loads once the chats stand, or with the first signal. */
@@ -45,6 +45,7 @@ export function wireCalls(): void {
   ensureAndroidCamPermission.connect(async () =>
     (await import('@/calls/sound/nativeCallAudio')).ensureAndroidCamPermission(),
   )
+  keepMusicPlaying.connect(async () => (await import('@/calls/sound/nativeCallAudio')).keepMusicPlaying())
   captureSupportedSlot.connect(displayCaptureSupported)
   androidScreenSlot.connect(androidScreenCaptureAvailable)
   androidDisplaySources.connect(async () => (await import('@/calls/capture/androidScreen')).androidDisplaySources())

@@ -1,13 +1,16 @@
 import type { ComponentType } from 'react'
 import { observableStore } from '@/core/observableStore'
 
-/** The window of one-to-one calls, once it has come. */
-export const useCallWindow = observableStore<{ Window: ComponentType | null }>(() => ({ Window: null }))
+/** The screens of calls, once they have come. */
+export const useCallScreens = observableStore<{
+  Window: ComponentType | null
+  GroupCall: ComponentType | null
+}>(() => ({ Window: null, GroupCall: null }))
 
 /** Brings the window along with the engine: a call may ring before anybody opens anything. */
 export async function loadCallWindow(): Promise<void> {
   const { CallWindow, followCall } = await import('@/callui/window/CallWindow')
-  if (useCallWindow.getState().Window) return
+  if (useCallScreens.getState().Window) return
   followCall()
-  useCallWindow.setState({ Window: CallWindow })
+  useCallScreens.setState({ Window: CallWindow })
 }

@@ -7,3 +7,19 @@ import { port } from '@/core/ports'
 export const loadCabinAudioControls = port((): Promise<ComponentType<{ nativeOutput: boolean }> | null> =>
   Promise.resolve(null),
 )
+
+/** Cabins, in which a call can go on with more people. Whatever fails rejects with a text for the user. */
+export interface CallCabins {
+  /** Answers the new room. */
+  createMusicRoom: (name: string, pin: string | undefined, limits: { maxUsers: number }) => Promise<string>
+  destroyMusicRoom: (room: string) => Promise<void>
+  /** Lets somebody in and tells him so. */
+  inviteToRoom: (room: string, name: string, account: string) => Promise<void>
+  /** Enters the cabin; its voice may begin by itself. */
+  open: (room: string, name: string) => Promise<void>
+  joinVoice: () => Promise<void>
+  snapshot: () => { readonly voice: string }
+}
+
+/** Loads them. Without cabins nobody can be added to a call. */
+export const callCabins = port((): (() => Promise<CallCabins>) | null => null)

@@ -2,11 +2,13 @@ import { besideCallEngine } from '@/calls/ports'
 import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { ChatCallButtons } from '@/callui/bar/ChatCallButtons'
 import { loadCallWindow } from '@/callui/callScreens'
+import { JoinGroupCall } from '@/callui/group/JoinGroupCall'
 import { chatPlaces } from '@/chat/ports'
 
 /** Plugs the call screens into the rest. */
 export function wireCallScreens(): void {
   chatPlaces.CallButtons.connect(ChatCallButtons)
+  chatPlaces.GroupCallButton.connect(JoinGroupCall)
   chatPlaces.CallDock.connect(CallPipDock)
   besideCallEngine.join(loadCallWindow)
 }

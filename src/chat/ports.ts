@@ -14,6 +14,8 @@ export const chatPlaces = {
   /** Chooses the way of encryption, where there is a choice. */
   SignalModeSlot: place<{ account: string; peer: string }>(),
   CallButtons: place<{ peer: string }>(),
+  /** Leads into the call of a group that is no cabin. */
+  GroupCallButton: place<{ room: string }>(),
   /** Where a call shrinks to. */
   CallDock: place<object>(),
 }

@@ -21,6 +21,7 @@ interface CallAudioPlugin {
   requestCallPermissions(media: { video: boolean }): Promise<Record<string, unknown>>
   openAppSettings(): Promise<unknown>
   checkPermissions(): Promise<Record<string, unknown>>
+  keepMusicPlaying(): Promise<unknown>
   setCamera(state: { on: boolean }): Promise<unknown>
   getRoute(): Promise<unknown>
   start(mode: CallMode & { speaker: false }): Promise<unknown>
@@ -77,6 +78,11 @@ export async function inspectAndroidCallPermissions(): Promise<Record<'microphon
     .catch(() => undefined)
   const word = (value: unknown) => PERMISSIONS.find((known) => known === value) ?? 'unknown'
   return { microphone: word(answer?.microphone), camera: word(answer?.camera) }
+}
+
+/** Android stops other apps' music when a microphone opens; this lets it play on. */
+export async function keepMusicPlaying(): Promise<void> {
+  await callAudioPlugin()?.keepMusicPlaying()
 }
 
 /** Tells an Android phone whether a call uses its camera. */

@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback } from 'react'
 import { CallButton } from '@/callui/CallButton'
+import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { pressable } from '@/callui/press'
 import { CallCipherBadge } from '@/callui/stage/CallCipherBadge'
 import { CallStage } from '@/callui/stage/CallStage'
@@ -31,7 +32,7 @@ interface CallCardProps {
 
 /** A call in full: who it is and how it stands, its stage, and the buttons. The three keep their places. */
 export function CallCard({ card, act, voices, picture, pictureActions, output }: CallCardProps) {
-  const { hasVideo, fullscreen, state, fanOpen, reportOpen, code } = card
+  const { id, peer, hasVideo, fullscreen, state, fanOpen, reportOpen, inviteOpen, canInvite, code } = card
   const over = state === 'ended'
   const fan = fanOpen && !over && <CallFunctions card={card} act={act} picture={pictureActions} />
   const form = `${hasVideo ? ' call-card-wide' : ''}${fullscreen ? ' call-card-full' : ''}`
@@ -43,6 +44,11 @@ export function CallCard({ card, act, voices, picture, pictureActions, output }:
           {hasVideo ? picture : <VoiceStage card={card} act={act} voices={voices} />}
           {fan}
           {!hasVideo && state === 'active' && <CallCipherBadge code={code} />}
+          {inviteOpen && canInvite && (
+            <div className="call-panel">
+              <CallInvitePanel callId={id} peer={peer} onClose={act.toggleInvite} />
+            </div>
+          )}
           {reportOpen && !over && (
             <div className="call-panel">
               <CallReportPanel onClose={act.toggleReport} />
@@ -56,7 +62,7 @@ export function CallCard({ card, act, voices, picture, pictureActions, output }:
 }
 
 function CallHead({ card, act, voices }: CallCardProps) {
-  const { name, peer, title, reason, note, warning, state, ringsHere, hasVideo, code } = card
+  const { name, peer, title, reason, note, warning, state, ringsHere, hasVideo, code, canInvite, inviteOpen } = card
   const tone = state === 'failed' ? ' call-line-failed' : warning ? ' call-line-warning' : ''
   const over = state === 'ended' || state === 'failed'
   return (
@@ -81,6 +87,9 @@ function CallHead({ card, act, voices }: CallCardProps) {
         )}
         {hasVideo && state === 'active' && <CallCipherBadge code={code} />}
       </div>
+      {canInvite && (
+        <CallButton small icon="contact" label="Добавить участника" pressed={inviteOpen} onClick={act.toggleInvite} />
+      )}
       {!over && !ringsHere && (
         <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.minimize} />
       )}

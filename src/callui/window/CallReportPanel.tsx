@@ -34,7 +34,10 @@ export function CallReportPanel({ onClose }: { onClose?: () => void }) {
   const own = useSession(({ jid }) => bareJid(jid))
   const [saving, setSaving] = useState(false)
   const list = useRef<HTMLOListElement>(null)
-  useEffect(() => list.current?.scrollTo({ top: list.current.scrollHeight }), [lines])
+  useEffect(() => {
+    // Newer browsers answer a promise, which React would take for a way to undo the effect.
+    list.current?.scrollTo({ top: list.current.scrollHeight })
+  }, [lines])
 
   const save = async () => {
     setSaving(true)

@@ -6,6 +6,7 @@ import { callForm, type CallView, patchCallView, useCallView } from '@/callui/ca
 import { AudioOutputSlot } from '@/callui/pickers/AudioOutputPicker'
 import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import { listDisplaySources } from '@/callui/pickers/shareLists'
+import { callCabins } from '@/callui/ports'
 import { usePeerDisplayName } from '@/callui/peerName'
 import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
 import { useProfileLevel } from '@/callui/useProfileLevel'
@@ -24,13 +25,18 @@ import { Overlay } from '@/look/overlay/Overlay'
 
 export { followCall } from '@/callui/window/followCall'
 
-/** The one screen of a one-to-one call: in full, as a bar, or nothing while there is none. */
-export function CallWindow() {
-  const form = useCallView(callForm)
-  return form !== 'none' && <CurrentCall bar={form === 'bar'} />
+export interface CallWindowProps {
+  /** Over a locked phone: whoever holds it doesn't get to see the contacts. */
+  locked?: boolean
 }
 
-function CurrentCall({ bar }: { bar: boolean }) {
+/** The one screen of a one-to-one call: in full, as a bar, or nothing while there is none. */
+export function CallWindow({ locked = false }: CallWindowProps) {
+  const form = useCallView(callForm)
+  return form !== 'none' && <CurrentCall bar={form === 'bar'} locked={locked} />
+}
+
+function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
   const call = useCallView(useShallow((view) => view.call && { id: view.call.id, state: view.call.state }))
   const remote = useCallView((view) => view.remote?.stream)
   const local = useCallView((view) => view.local?.stream)
@@ -44,6 +50,7 @@ function CurrentCall({ bar }: { bar: boolean }) {
     flipInRow: useMobileShell(),
     canShare: displayCaptureSupported(),
     canChangeShare: detectPlatform() !== 'android',
+    canInvite: !locked && callCabins() !== null,
   }
   const card = useCallView(useShallow((view) => callCardOf(view as CallView & { call: CallSession }, around)))
   return bar ? <CallBar card={card} act={callActions} /> : <FullCall card={card} voices={voices} />

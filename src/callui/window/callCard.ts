@@ -15,6 +15,7 @@ export const callStateLabel = (state: CallState): string => STATE_LABELS[state] 
 
 /** Everything that the card and the bar draw of a call: plain values, the same for the same picture. */
 export interface CallCardState {
+  id: string
   peer: string
   name: string
   state: CallState
@@ -43,6 +44,8 @@ export interface CallCardState {
   canShare: boolean
   /** The source can be changed while it is shown. */
   canChangeShare: boolean
+  /** The talk can go on in a cabin, with more people. */
+  canInvite: boolean
   /** Profile levels, 1 to 25. */
   myLevel: number
   peerLevel: number
@@ -74,7 +77,7 @@ function stateLine(call: CallSession, scene: CallScene, video: boolean): string 
 /** What the card needs beside the call. */
 export interface CallSurroundings extends Pick<
   CallCardState,
-  'name' | 'myLevel' | 'peerLevel' | 'flipInRow' | 'canShare' | 'canChangeShare'
+  'name' | 'myLevel' | 'peerLevel' | 'flipInRow' | 'canShare' | 'canChangeShare' | 'canInvite'
 > {
   quality: CallQuality
 }
@@ -89,6 +92,8 @@ export function callCardOf(view: CallView & { call: CallSession }, around: CallS
   const offersVideo = call.media.includes('video')
   return {
     ...rest,
+    canInvite: rest.canInvite && call.state === 'active',
+    id: call.id,
     peer: call.peerJid,
     state: call.state,
     ringsHere: rings,

@@ -6,6 +6,7 @@ import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { chatPlaces } from '@/chat/ports'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
 import { GeoMiniButton } from '@/chat/widgets/GeoMiniButton'
+import { isCabinRoom } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -33,7 +34,7 @@ export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtons
   const peer = contact.jid
   const inRoom = isRoom(contact)
   const withPerson = !saved && !inRoom && !contact.mucNick
-  const { SignalModeSlot, CallButtons } = chatPlaces
+  const { SignalModeSlot, CallButtons, GroupCallButton } = chatPlaces
   return (
     <>
       {withPerson && <SignalModeSlot account={account} peer={peer} />}
@@ -48,6 +49,7 @@ export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtons
         />
       )}
       {withPerson && <CallButtons peer={peer} />}
+      {contact.kind === 'group' && !isCabinRoom(peer) && <GroupCallButton room={peer} />}
       {inRoom && (
         <IconButton
           className="only-wide"

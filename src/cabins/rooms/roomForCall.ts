@@ -1,0 +1,14 @@
+import type { CallCabins } from '@/callui/ports'
+import { inviteToRoom } from '@/cabins/invites/sendInvite'
+import { cabinSession } from '@/cabins/ports'
+import { createMusicRoom, destroyMusicRoom } from '@/cabins/rooms/createCabinRoom'
+
+/** A call of two that gets more people goes on in a cabin. */
+export const roomForCall: CallCabins = {
+  createMusicRoom,
+  destroyMusicRoom,
+  inviteToRoom: (room, name, account) => inviteToRoom(room, name, account),
+  open: (room, name) => cabinSession.open(room, name),
+  joinVoice: () => cabinSession.joinVoice(),
+  snapshot: () => cabinSession.snapshot(),
+}

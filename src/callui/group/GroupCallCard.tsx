@@ -1,0 +1,103 @@
+import type { ReactNode } from 'react'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { CallButton } from '@/callui/CallButton'
+import type { GroupCallPerson } from '@/callui/group/groupCallPeople'
+import { CompanionStage, type VoiceLevels } from '@/callui/stage/CompanionStage'
+import { CallReportPanel } from '@/callui/window/CallReportPanel'
+import { CABIN_VOICE_LIMIT } from '@/core/jid'
+import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
+import { Button } from '@/look/controls/Button'
+import { Row } from '@/look/controls/Row'
+import '@/callui/window/call.css'
+import './groupCall.css'
+
+interface GroupCallCardProps {
+  name: string
+  room: string
+  people: readonly GroupCallPerson[]
+  reportOpen: boolean
+  act: { toggleReport: () => void; minimize: () => void; callIn: () => void; leave: () => void }
+  /** Microphone and output. */
+  voice: ReactNode
+}
+
+/** How loud each one is, by nick. */
+function readLevels(): VoiceLevels {
+  const { local, remote } = roomCallManager.speakingLevels()
+  const own = roomCallManager.snapshot()?.myNick
+  return { ...Object.fromEntries(remote), ...(own !== undefined && { [own]: local ?? 0 }) }
+}
+
+/** The call of a group in full, in the bands of any call: who it is, the people, the buttons. */
+export function GroupCallCard({ name, room, people, reportOpen, act, voice }: GroupCallCardProps) {
+  return (
+    <div className="call-frame">
+      <section className="call-card">
+        <header className="call-head">
+          <ProfileAvatar name={name} jid={room} size={56} />
+          <div className="call-who">
+            <small>Звонок группы</small>
+            <h2 title={name}>
+              <bdi>{name}</bdi>
+            </h2>
+            <p className="call-line" role="status">
+              {people.length > 1
+                ? `Участников: ${people.length} / ${CABIN_VOICE_LIMIT}`
+                : 'Пока вы одни – заходите, кто хочет'}
+            </p>
+          </div>
+          <CallButton
+            small
+            icon="log"
+            label="Отчёт о звонке – что происходит с соединением"
+            pressed={reportOpen}
+            onClick={act.toggleReport}
+          />
+          <CallButton small icon="chat" label="В чат (звонок продолжается)" onClick={act.minimize} />
+        </header>
+        <div className="call-stage">
+          <div className="call-group">
+            <div className="call-group-orbit">
+              <CompanionStage people={people} readLevels={readLevels} />
+            </div>
+            <ul tabIndex={0} aria-label="Участники звонка">
+              {people.map((person) => (
+                <Person key={person.id} person={person} />
+              ))}
+            </ul>
+          </div>
+          {reportOpen && (
+            <div className="call-panel">
+              <CallReportPanel onClose={act.toggleReport} />
+            </div>
+          )}
+        </div>
+        <div className="call-controls" role="toolbar" aria-label="Управление звонком">
+          <div className="call-group-buttons">
+            {voice}
+            <Button icon="chat" title="Написать в чат, что звонок начался" onClick={act.callIn}>
+              Позвать
+            </Button>
+          </div>
+          <CallButton className="call-end" icon="phone-off" label="Выйти из звонка" tone="drop" onClick={act.leave} />
+        </div>
+      </section>
+    </div>
+  )
+}
+
+const Person = ({ person: { name, jid, line, active, failed } }: { person: GroupCallPerson }) => (
+  <li className={failed ? 'call-group-failed' : undefined}>
+    <Row
+      leading={<ProfileAvatar name={name} jid={jid} size={36} />}
+      title={
+        <b>
+          <bdi>{name}</bdi>
+        </b>
+      }
+      detail={line}
+    >
+      {active && <i className="call-group-live" />}
+    </Row>
+  </li>
+)

@@ -1,0 +1,111 @@
+import { useEffect, useReducer, useState } from 'react'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import {
+  callRouteActionTitle,
+  callRouteIcon,
+  cycleCallRoute,
+  getCallRoute,
+  isCallAudioSupported,
+  onCallAudioChange,
+} from '@/calls/sound/callRoute'
+import { CallPip } from '@/callui/bar/CallPip'
+import { CallButton } from '@/callui/CallButton'
+import { GroupCallCard } from '@/callui/group/GroupCallCard'
+import { groupCallPeople } from '@/callui/group/groupCallPeople'
+import { useGroupCall } from '@/callui/group/groupCallView'
+import { usePeerDisplayName } from '@/callui/peerName'
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { useContactLevel } from '@/look/ports'
+import { Overlay } from '@/look/overlay/Overlay'
+
+const shrink = (minimized: boolean) => useGroupCall.setState({ minimized })
+
+/** The two things that a call can always be asked for, in full and as a bar. */
+export function GroupVoiceButtons({ micOn, small }: { micOn: boolean; small?: boolean }) {
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0)
+  useEffect(() => onCallAudioChange(drawAgain), [])
+  const route = getCallRoute()
+  return (
+    <>
+      <CallButton
+        icon="mic"
+        label={micOn ? 'Выключить микрофон' : 'Включить микрофон'}
+        off={!micOn}
+        small={small}
+        onClick={() => roomCallManager.setMicOn(!micOn)}
+      />
+      {isCallAudioSupported() && (
+        <CallButton
+          icon={callRouteIcon(route)}
+          label={callRouteActionTitle()}
+          pressed={route === 'speaker'}
+          small={small}
+          onClick={() => void cycleCallRoute()}
+        />
+      )}
+    </>
+  )
+}
+
+const leave = () => void roomCallManager.leave()
+
+async function callPeopleIn(): Promise<void> {
+  try {
+    await roomCallManager.announceInChat()
+    showToast('В чат группы ушло: начался групповой звонок')
+  } catch (error) {
+    showToast(errorText(error))
+  }
+}
+
+/** The call of a group: in full, as a bar, or nothing while the user is in none. */
+export function GroupCallOverlay() {
+  const { call, minimized } = useGroupCall()
+  return call && <OpenGroupCall call={call} minimized={minimized} />
+}
+
+function OpenGroupCall({
+  call,
+  minimized,
+}: {
+  call: NonNullable<ReturnType<typeof useGroupCall.getState>['call']>
+  minimized: boolean
+}) {
+  const name = usePeerDisplayName(call.room)
+  const contacts = useSession((session) => session.contacts)
+  const own = useSession(({ jid }) => bareJid(jid))
+  const myLevel = useContactLevel(own)
+  const [reportOpen, setReportOpen] = useState(false)
+  const toggleReport = () => setReportOpen(!reportOpen)
+  if (minimized) {
+    const talking = call.peers.filter(({ state }) => state === 'active').length + 1
+    return (
+      <CallPip title={`Звонок группы · ${talking}`} name={name}>
+        <GroupVoiceButtons small micOn={call.micOn} />
+        <CallButton small icon="fullscreen" label="Развернуть звонок" onClick={() => shrink(false)} />
+        <CallButton small icon="phone-off" label="Выйти из звонка" tone="drop" onClick={leave} />
+      </CallPip>
+    )
+  }
+  return (
+    <Overlay
+      modal
+      onDismiss={(by) => by === 'back' && (reportOpen ? setReportOpen(false) : shrink(true))}
+      firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
+    >
+      <div className="call-veil" role="dialog" aria-modal aria-label={`Звонок группы, ${name}`} tabIndex={-1}>
+        <GroupCallCard
+          name={name}
+          room={call.room}
+          people={groupCallPeople(call, contacts, own, myLevel)}
+          reportOpen={reportOpen}
+          act={{ toggleReport, minimize: () => shrink(true), callIn: () => void callPeopleIn(), leave }}
+          voice={<GroupVoiceButtons micOn={call.micOn} />}
+        />
+      </div>
+    </Overlay>
+  )
+}

@@ -1,0 +1,48 @@
+import type { RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
+import type { CompanionPerson } from '@/callui/stage/CompanionStage'
+import { bareJid } from '@/core/jid'
+import type { Contact } from '@/core/session/contact'
+import { contactByJid, findContact } from '@/core/session/contactList'
+
+/** Somebody in the call of a group. */
+export interface GroupCallPerson extends CompanionPerson {
+  /** His account, where the room tells it. */
+  jid: string
+  /** In the words of the list. */
+  line: string
+  failed: boolean
+}
+
+/** How the connection to somebody stands. */
+export function lineStateText({ state, error }: Pick<RoomCallPeer, 'state' | 'error'>): string {
+  if (state === 'active') return 'На линии'
+  return state === 'failed' ? error || 'Нет связи' : 'Соединение…'
+}
+
+/** The user first, then the others by their nicks. */
+export function groupCallPeople(
+  { room, myNick, micOn, peers }: RoomCallSnapshot,
+  contacts: readonly Contact[],
+  own: string,
+  myLevel: number | undefined,
+): GroupCallPerson[] {
+  const levelOf = (jid: string) => (jid ? contactByJid(contacts, jid)?.profileLevel : undefined)
+  const accounts = findContact(contacts, room)?.mucOccupantJids ?? {}
+  const me = {
+    id: myNick,
+    name: `${myNick} (вы)`,
+    jid: own,
+    level: myLevel ?? levelOf(own),
+    muted: !micOn,
+    line: micOn ? 'Микрофон вкл' : 'Микрофон выкл',
+    active: true,
+    failed: false,
+  }
+  const others = peers.map((peer) => {
+    const jid = bareJid(accounts[peer.nick])
+    const active = peer.state === 'active'
+    const failed = peer.state === 'failed'
+    return { id: peer.nick, name: peer.nick, jid, level: levelOf(jid), line: lineStateText(peer), active, failed }
+  })
+  return [me, ...others]
+}

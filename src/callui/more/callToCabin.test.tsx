@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { newCall } from '@/calls/lifecycle/call'
+import { currentCall, endLocally, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
+import { addParticipant, continueInCabin, moveOf } from '@/callui/more/callToCabin'
+import { type CallCabins, callCabins } from '@/callui/ports'
+import { onAnnounced } from '@/core/appBus'
+import { toastRoot } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { plug } from '@/xmpp/testing/plug'
+
+const BORIS = 'boris@kavinta.test'
+const CLARA = 'clara@kavinta.test'
+const ROOM = 'music-1@groups.kavinta.test'
+const OVER = 'Этот звонок уже завершён'
+
+let done: string[]
+let cabins: CallCabins
+
+beforeEach(() => {
+  done = []
+  const step = (name: string) => (_room?: string, _name?: unknown, account?: unknown) => {
+    done.push([name, typeof account === 'string' ? account : ''].join(' ').trim())
+    return Promise.resolve()
+  }
+  cabins = {
+    createMusicRoom: () => Promise.resolve(ROOM),
+    destroyMusicRoom: step('destroy'),
+    inviteToRoom: step('invite'),
+    open: step('open'),
+    joinVoice: step('voice'),
+    snapshot: () => ({ voice: 'off' }),
+  }
+  plug(callCabins, () => () => Promise.resolve(cabins))
+  useSession.getState().setOnline('anna@kavinta.test/a')
+  setXmpp({} as XmppClient)
+})
+afterEach(() => {
+  const call = currentCall()
+  if (call) endLocally(call, 'ended')
+  setXmpp(null)
+  useSession.getState().reset()
+})
+
+let calls = 0
+
+function talk(): string {
+  const id = `c${++calls}`
+  const session = {
+    id,
+    peerJid: BORIS,
+    direction: 'outgoing',
+    media: ['audio'],
+    state: 'active',
+    startedAt: 0,
+  } as const
+  setCurrentCall(newCall(session, 'initiator', `${BORIS}/b`))
+  return id
+}
+
+test('a talk gets a third person, and goes on in the cabin although its call is over', async () => {
+  const id = talk()
+  const opened: string[] = []
+  for (const event of ['tremzor-open-rooms', 'tremzor-open-cabin'] as const)
+    onAnnounced(event, () => opened.push(event))
+  await Promise.all([addParticipant(id, BORIS, CLARA), addParticipant(id, BORIS, 'dora@kavinta.test')])
+  expect(done).toEqual([`invite ${BORIS}`, `invite ${CLARA}`])
+
+  setState(currentCall()!, { state: 'connecting' }) // a line that breaks for a moment forgets nothing
+  await continueInCabin(id)
+  expect(moveOf(id)).toMatchObject({ cabin: ROOM, error: OVER })
+  setState(currentCall()!, { state: 'active' })
+  await continueInCabin(id)
+  expect(currentCall()).toBeNull()
+  expect(done.slice(2)).toEqual(['open', 'voice'])
+  expect(opened).toEqual(['tremzor-open-rooms', 'tremzor-open-cabin'])
+})
+
+test.each<[string, (id: string) => Promise<void>, string, string[]]>([
+  ['nobody else', (id) => addParticipant(id, BORIS, `${BORIS}/x`), 'В звонке может быть до 10 участников', []],
+  ['oneself', (id) => addParticipant(id, BORIS, 'anna@kavinta.test'), 'Вы уже в разговоре', []],
+  ['another call', () => addParticipant('old', BORIS, CLARA), OVER, []],
+  [
+    'a call that ends meanwhile',
+    (id) => {
+      cabins.inviteToRoom = () => Promise.resolve(endLocally(currentCall()!, 'ended'))
+      return addParticipant(id, BORIS, CLARA)
+    },
+    OVER,
+    ['destroy'],
+  ],
+])('%s: no cabin stays', async (_, add, error, steps) => {
+  const id = talk()
+  await add(id)
+  expect([moveOf(id), moveOf('old')].map((move) => move.error)).toContain(error)
+  expect(done).toEqual(steps)
+})
+
+test('when the cabin doesn’t open after the call has ended, the user reads why', async () => {
+  const id = talk()
+  await addParticipant(id, BORIS, CLARA)
+  cabins.open = () => Promise.reject(new Error('Вас не звали'))
+  await continueInCabin(id)
+  expect(toastRoot().textContent).toContain('Вас не звали')
+})
