@@ -28,11 +28,12 @@ export function GroupVoiceButtons({ micOn, small }: { micOn: boolean; small?: bo
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
   useEffect(() => onCallAudioChange(drawAgain), [])
   const route = getCallRoute()
+  const [on, off] = small ? ['Вкл.', 'Выкл.'] : ['Включить', 'Выключить']
   return (
     <>
       <CallButton
         icon="mic"
-        label={micOn ? 'Выключить микрофон' : 'Включить микрофон'}
+        label={`${micOn ? off : on} микрофон`}
         off={!micOn}
         small={small}
         onClick={() => roomCallManager.setMicOn(!micOn)}
