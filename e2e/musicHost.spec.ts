@@ -1,0 +1,114 @@
+import { cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
+import { expect, type Member, test } from './support/voiceRoom'
+
+/** Everybody has the songs, so that the journey is about who hosts them, and when they begin. */
+const bringSongs = ({ page }: Member) =>
+  page.evaluate(() => {
+    for (const id of ['song0', 'song1'])
+      window.rememberDecodedTrack(id, new AudioBuffer({ length: 8000 * 600, sampleRate: 8000 }), {}, 1)
+  })
+
+const add = ({ page, nick }: Member, id: string) =>
+  page.evaluate(
+    ([song, by]) =>
+      window.music.controls.addTrack({
+        id: song,
+        url: `https://a.test/${song}`,
+        title: song,
+        artist: '',
+        durationMs: 600_000,
+        by,
+      }),
+    [id, nick] as const,
+  )
+
+/** Which song a page plays, and when its beginning sounded, in ms of the machine's clock. */
+const plays = ({ page }: Member) =>
+  page.evaluate(() => {
+    const target = window.musicPlayer.currentTarget
+    return target && { id: target.track.id, start: target.startAtLocalMs - performance.timeOrigin + window.bornAt }
+  })
+
+declare global {
+  interface Window {
+    /** The true `timeOrigin`. */
+    bornAt: number
+  }
+}
+
+/** All name the same host, have both songs and play the same one in step. The answer: who hosts. */
+async function expectOneMusic(members: readonly Member[]): Promise<Member> {
+  const tell = async () => {
+    const views = await Promise.all(members.map(cabinOf))
+    const songs = await Promise.all(members.map(plays))
+    const starts = songs.map((song) => song?.start ?? Infinity)
+    return {
+      hosts: views.filter(({ isDj }) => isDj).length,
+      named: new Set(views.map(({ state }) => state?.dj)).size,
+      queues: [...new Set(views.map(({ state }) => state?.queue.length))],
+      songs: new Set(songs.map((song) => song?.id)).size,
+      inStep: Math.max(...starts) - Math.min(...starts) < 100,
+    }
+  }
+  await expect.poll(tell, { timeout: 60_000 }).toEqual({ hosts: 1, named: 1, queues: [2], songs: 1, inStep: true })
+  const { state } = await cabinOf(members[0]!)
+  return members.find(({ nick }) => nick === state!.dj)!
+}
+
+test('the music outlives its hosts: one leaves, one reloads, one gives it away', async ({ people }) => {
+  test.setTimeout(300_000)
+  const { room, members } = await gatherInCabin(await people('anna', 'boris'), async (page, at) => {
+    await page.addInitScript((ahead) => {
+      window.bornAt = performance.timeOrigin
+      Object.defineProperty(performance, 'timeOrigin', { value: performance.timeOrigin + ahead })
+    }, at * 7000)
+    await page.reload()
+  })
+  const come = async (member: Member) => {
+    await bringSongs(member)
+    await openCabin(member, room)
+    await expectCabin(member, { voice: 'on' }, 60_000)
+  }
+  await Promise.all(members.map(come))
+
+  // Both add a song in the same second.
+  await Promise.all([add(members[0]!, 'song0'), add(members[1]!, 'song1')])
+  const first = await expectOneMusic(members)
+  const second = members.find((member) => member !== first)!
+
+  // He leaves: the other one hears no jump, and hosts.
+  const before = (await plays(second))!
+  await first.page.evaluate(() => window.cabinSession.close())
+  await expectCabin(second, { isDj: true }, 5000)
+  const after = (await plays(second))!
+  expect(after.id).toBe(before.id)
+  expect(Math.abs(after.start - before.start)).toBeLessThan(50)
+  await come(first)
+  expect(await expectOneMusic(members)).toBe(second)
+
+  // The next host reloads.
+  const ready = second.page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  await Promise.all([ready, second.page.reload()])
+  await come(second)
+  expect(await expectOneMusic(members)).toBe(first)
+
+  const ask = async () => {
+    await second.page.evaluate(() => window.music.controls.requestHandover())
+    await expectCabin(second, { handoverFeedback: 'Ведущий получил запрос.', handoverPending: true })
+    await expectCabin(first, { handoverRequests: [second.nick] })
+  }
+  const answer = (accept: boolean) =>
+    first.page.evaluate(([nick, yes]) => window.music.controls.respondToHandover(nick, yes), [
+      second.nick,
+      accept,
+    ] as const)
+  await ask()
+  await answer(false)
+  await expectCabin(second, { handoverFeedback: 'Ведущий отклонил запрос.', handoverPending: false })
+  await ask()
+  await answer(true)
+  expect(await expectOneMusic(members)).toBe(second)
+
+  await first.page.evaluate(() => window.music.controls.pause())
+  for (const member of members) await expect.poll(() => plays(member)).toBeNull()
+})
