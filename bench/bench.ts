@@ -11,6 +11,7 @@ import { longChat } from './longChat'
 import { manyChats } from './manyChats'
 import { type Row, RUNS, tableOf } from './row'
 import { openChat } from './openChat'
+import { quickSend } from './quickSend'
 import { weekAway } from './weekAway'
 
 const REPORT = 'bench/README.md'
@@ -18,6 +19,7 @@ const REPORT = 'bench/README.md'
 const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   weekAway,
   bigGroup,
+  quickSend,
   longChat,
   openChat,
   manyChats,

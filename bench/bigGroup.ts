@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
-import { domain, type Person } from '../space/server'
-import { anna, type Desk, type Sitting } from './desk'
+import { domain, type Person, type Space } from '../space/server'
+import { anna, type Desk } from './desk'
 import { makeFriend } from './friends'
 import { chatRow, untilUncovered } from './probes'
 import { ratioRow, type Row, RUNS } from './row'
@@ -13,12 +13,13 @@ interface Group {
 
 const people = Array.from({ length: 26 }, (_, n) => ({ name: `member${n}`, password: 'secret' }))
 const large: Group = { name: 'большая', members: people.slice(1), devicesEach: 2 }
-const small: Group = { name: 'малая', members: people.slice(0, 1), devicesEach: 2 }
+export const member = people[0]!
+export const smallGroup: Group = { name: 'малая', members: [member], devicesEach: 2 }
 /** For the room's echo and all that is stored after a text. */
 const BETWEEN_TEXTS_MS = 400
 
 /** From Enter until the encrypted text is written to the socket. */
-async function sendTime(page: Page, { name, members, devicesEach }: Group): Promise<number> {
+export async function sendTime(page: Page, { name, members, devicesEach }: Group): Promise<number> {
   await chatRow(page, name).click()
   const field = page.getByRole('region', { name }).getByRole('textbox', { name: 'Сообщение' })
   await field.fill('Новость для всех')
@@ -42,7 +43,7 @@ async function sendTime(page: Page, { name, members, devicesEach }: Group): Prom
   return time
 }
 
-async function found({ space }: Sitting, page: Page, group: Group): Promise<void> {
+export async function startGroup(space: Space, page: Page, group: Group): Promise<void> {
   const { name, members, devicesEach } = group
   await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
   await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
@@ -64,15 +65,15 @@ async function found({ space }: Sitting, page: Page, group: Group): Promise<void
 
 /** Writes to a large group and to a small one, in turns. */
 export const bigGroup = (desk: Desk): Promise<Row[]> =>
-  desk.measure(async (sitting) => {
-    await sitting.space.addPeople([...people, anna])
-    return sitting.run(async ({ page }) => {
+  desk.measure(async ({ space, run }) => {
+    await space.addPeople([...people, anna])
+    return run(async ({ page }) => {
       await untilUncovered(page)
-      for (const group of [large, small]) await found(sitting, page, group)
+      for (const group of [large, smallGroup]) await startGroup(space, page, group)
       const [many, few]: [number[], number[]] = [[], []]
-      for (let run = 0; run < 2 * RUNS; run++) {
+      for (let round = 0; round < 2 * RUNS; round++) {
         many.push(await sendTime(page, large))
-        few.push(await sendTime(page, small))
+        few.push(await sendTime(page, smallGroup))
       }
       const what = 'writes to a group whose members have 50 devices: Enter until the text is on the wire'
       return [ratioRow({ what, beside: 'a group with 2 devices', unit: 'ms', most: 3 }, many, few)]

@@ -9,7 +9,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
-import { encryptMessage } from '@/crypto/manager/encryptMessage'
+import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
 import { getLastEncryptError } from '@/crypto/manager/encryptRefusal'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
@@ -43,6 +43,7 @@ export function wireEncryption(): void {
   encryption.pauseAutomaticRepair.connect(pauseAutomaticRepair)
   encryption.canEncrypt.connect(canEncrypt)
   encryption.encryptMessage.connect(encryptMessage)
+  encryption.prepareToSend.connect(prepareToSend)
   encryption.getLastEncryptError.connect(getLastEncryptError)
   encryption.decryptMessage.connect(decryptMessage)
   encryption.openTogether.connect(openTogether)

@@ -29,6 +29,11 @@ export interface EncryptOptions {
   requireVerifiedRecipients?: boolean
   /** "confirmed": only devices that the user confirmed. "all": it holds nothing to read, so others may have it too. */
   readers?: 'confirmed' | 'all'
+  /**
+   * Only for what a queue sends again after a crash: hands out what saves this device's own key to the text. To be
+   * called once the text is on its way, and the queue keeps the text until that is done.
+   */
+  keepLater?: (keep: () => Promise<void>) => void
 }
 
 export interface DecryptOptions {
@@ -53,6 +58,8 @@ export const encryption = {
   encryptMessage: port((_to: string, _text: string, _options?: EncryptOptions): Promise<Element[] | null> =>
     Promise.resolve(null),
   ),
+  /** While somebody types: the next text to these people then needn't wait until keys are saved. */
+  prepareToSend: port((_people: readonly string[]): void => {}),
   /** Why the last text was refused, for the user. */
   getLastEncryptError: port((): string | null => null),
   /** The text, empty for a mere key exchange, or null when it wasn't opened now. */

@@ -25,9 +25,9 @@ export const draftKey = (chat: string): string => bareJid(chat)
 const isEntry = (entry: unknown): entry is ChatDraftEntry =>
   typeof (entry as Partial<ChatDraftEntry> | null)?.text === 'string'
 
-function readStored(): Drafts {
+function parseDrafts(text: string | null): Drafts {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
+    const stored: unknown = JSON.parse(text ?? '{}')
     if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
     return Object.fromEntries(Object.entries(stored).filter(([, entry]) => isEntry(entry)))
   } catch {
@@ -35,7 +35,26 @@ function readStored(): Drafts {
   }
 }
 
+function readStored(): Drafts {
+  try {
+    return parseDrafts(localStorage.getItem(KEY))
+  } catch {
+    return {}
+  }
+}
+
 const currentDrafts = (): Drafts => (drafts ??= readStored())
+
+/** Another tab stored its drafts. Unless they are taken over, the next save of this one undoes what was done there. */
+function followOtherTab({ key, oldValue, newValue }: StorageEvent): void {
+  if (key !== KEY || !drafts) return
+  const [before, after] = [parseDrafts(oldValue), parseDrafts(newValue)]
+  const next: Record<string, ChatDraftEntry> = { ...drafts }
+  for (const [chat, entry] of Object.entries(after)) if (entry.at > (next[chat]?.at ?? -Infinity)) next[chat] = entry
+  for (const [chat, { at }] of Object.entries(before)) if (!after[chat] && next[chat]?.at === at) delete next[chat]
+  drafts = next
+}
+if (typeof window !== 'undefined') window.addEventListener('storage', followOtherTab)
 
 function stopSaving(): void {
   clearTimeout(saveTimer)

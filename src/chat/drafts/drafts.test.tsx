@@ -59,6 +59,20 @@ describe('drafts', () => {
     expect(stored()).toEqual({ [BOB]: { text: 'При', at: 3 } })
   })
 
+  test('of two tabs stand side by side, and one that was sent in the other does not come back', () => {
+    const carol = 'carol@kavinta.test'
+    const inOtherTab = (drafts: object) => {
+      const [oldValue, newValue] = [localStorage.getItem('tremzor.chatDrafts'), JSON.stringify(drafts)]
+      localStorage.setItem('tremzor.chatDrafts', newValue)
+      window.dispatchEvent(new StorageEvent('storage', { key: 'tremzor.chatDrafts', oldValue, newValue }))
+    }
+    setChatDraft(BOB, 'Привет', 1)
+    inOtherTab({ [BOB]: { text: 'Привет', at: 1 }, [carol]: { text: 'Там', at: 2 } })
+    inOtherTab({ [carol]: { text: 'Там', at: 2 } })
+    setChatDraft('dave@kavinta.test', 'Здесь', 3)
+    expect(stored()).toEqual({ [carol]: { text: 'Там', at: 2 }, 'dave@kavinta.test': { text: 'Здесь', at: 3 } })
+  })
+
   test.each(['nonsense', '[1]', '{"bob@kavinta.test":{"text":5},"x@kavinta.test":null}'])(
     'that are unusable count as none: %s',
     (text) => {

@@ -119,6 +119,9 @@ const keyRequests = {
   encryptKey: (jid: string, deviceId: number, keyB64: string): Promise<WrappedKey> =>
     workerRequest({ op: 'encryptKey', jid, deviceId, keyB64 }),
 
+  /** The next keys for these people's devices then need no saving before they leave. */
+  prepareNext: (jids: readonly string[]): Promise<void> => workerRequest({ op: 'prepareNext', jids }),
+
   /** Opens a message and keeps its key in the payload-key cache under `payload.hash`; a failure uses no key up. */
   decryptPayload: (
     jid: string,

@@ -1,11 +1,12 @@
 import { fromBase64 } from '@/core/bytes'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { isWorkerDead } from '@/crypto/keys/workerClient'
-import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
+import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { isDeadDevice } from '@/crypto/manager/bundles'
 import {
   fetchDeviceList,
@@ -21,7 +22,7 @@ import {
   forgetLastRefusal,
   OmemoRecipientTrustRequired,
 } from '@/crypto/manager/encryptRefusal'
-import { captureOperation, deviceKey, type OperationCapture } from '@/crypto/manager/managerState'
+import { captureOperation, deviceKey, omemo, type OperationCapture } from '@/crypto/manager/managerState'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import {
   type Audience,
@@ -75,6 +76,15 @@ export async function encryptMessage(
   }
 }
 
+/** Takes the next keys for these people's devices ahead, so that the next text needn't wait for them to be saved. */
+export function prepareToSend(people: readonly string[]): void {
+  if (!canEncrypt()) return
+  const jids = [...new Set([...people.map(bareJid), omemo.account])]
+  workerBatch(omemo.account, (keys) => keys.prepareNext(jids)).catch((error: unknown) =>
+    log.warn('omemo', 'next keys not prepared', error),
+  )
+}
+
 async function encryptFor(
   capture: OperationCapture,
   to: string,
@@ -123,7 +133,7 @@ async function encryptFor(
   const context = { sender: account, senderDevice: thisDevice, destination: peer, group }
   const cacheAddress = options.readOnce ? undefined : await payloadCacheAddress(context, ivB64, payloadB64)
   const targets = recipients.filter((device) => withSession.has(device))
-  const keys = await wrapKeys(targets, { account, keyB64, cacheAddress, group }, check)
+  const keys = await wrapKeys(targets, { account, keyB64, cacheAddress, group, keepLater: options.keepLater }, check)
   demandReached(audience, targets, new Set(keys.keys()), {
     person: 'Не удалось защитить сообщение для каждого участника. Повторим после восстановления связи.',
     device:

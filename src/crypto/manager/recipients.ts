@@ -18,6 +18,11 @@ export interface EncryptOptions {
   readers?: 'confirmed' | 'all'
   /** Nobody reads it again: its key doesn't take the place of one that opens the history. */
   readOnce?: boolean
+  /**
+   * Only for what a queue sends again after a crash: hands out what saves the key with which this device reads the text
+   * again. To be called once the text is on its way; the queue keeps the text until that is done.
+   */
+  keepLater?: (keep: () => Promise<void>) => void
 }
 
 /** Whom a text is for. */

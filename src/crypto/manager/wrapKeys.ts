@@ -2,6 +2,7 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import type { DeviceKey } from '@/crypto/manager/encryptedElement'
+import { omemo } from '@/crypto/manager/managerState'
 import { sessionError } from '@/crypto/manager/sessionErrors'
 import { ensureSession } from '@/crypto/manager/sessions'
 import type { DeviceRef } from '@/crypto/worker/protocol'
@@ -17,10 +18,12 @@ export interface KeyToWrap {
   /** Where this device keeps the key for itself, to read its own text again; none when nobody will. */
   cacheAddress: string | undefined
   group: boolean
+  /** Given when all that only this device needs may be saved beside the sending; without it that comes first. */
+  keepLater?: (keep: () => Promise<void>) => void
 }
 
 /**
- * Wraps a message's key for each device. The sessions are stored once, after the last device and before any key is
+ * Wraps a message's key for each device. Changed sessions are stored once, after the last device and before any key is
  * handed out. `check` runs before each device: who may read can change meanwhile.
  */
 export async function wrapKeys(
@@ -30,6 +33,9 @@ export async function wrapKeys(
 ): Promise<ReadonlyMap<DeviceRef, DeviceKey>> {
   const wrapped = new Map<DeviceRef, DeviceKey>()
   const withoutSession: DeviceRef[] = []
+  const keepOwn = async (keys: KeyBatch) => {
+    if (key.cacheAddress) await keys.cachePayloadKey(key.cacheAddress, key.keyB64)
+  }
   await workerBatch(key.account, async (keys) => {
     for (const device of devices) {
       check()
@@ -38,9 +44,20 @@ export async function wrapKeys(
       else if (outcome) wrapped.set(device, outcome)
     }
     check()
-    if (key.cacheAddress) await keys.cachePayloadKey(key.cacheAddress, key.keyB64)
+    if (!key.keepLater) await keepOwn(keys)
   })
   check()
+  const keep = () =>
+    workerBatch(key.account, async (keys) => {
+      await keepOwn(keys)
+      await keys.prepareNext([...new Set(devices.map(({ jid }) => jid))])
+    })
+  key.keepLater?.(() =>
+    keep().catch((error: unknown) => {
+      if (omemo.account !== key.account) throw error
+      return keep() // the worker was started anew meanwhile, and this key exists nowhere else
+    }),
+  )
 
   // Building a session takes its own turn in the worker's queue, so it can't be done from inside the batch.
   for (const device of withoutSession) {

@@ -20,6 +20,19 @@ export interface RatchetKeyStore {
   loadSignedPreKey(id: number): KeyPair | undefined
   loadSession(address: string): string | undefined
   storeSession(address: string, record: string): void
+  /** The key that the next message to the device may take; it lives in memory alone. */
+  loadKeyAside(address: string): KeyAside | undefined
+  storeKeyAside(address: string, key: KeyAside): void
+  /** For good: no failure brings a key back that may have been used. */
+  spendKeyAside(address: string): void
+}
+
+/** A message key taken ahead. The stored session is past it already, so that a crash can only skip it. */
+export interface KeyAside {
+  /** The public ratchet key of its sending chain, as a binary string. */
+  chain: string
+  counter: number
+  seed: Bytes
 }
 
 /** The name under which a device's session and pinned key are stored. */

@@ -2,11 +2,19 @@ import { toBinaryString, type Bytes } from '@/core/bytes'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 import { runSerialForAddress } from './addressQueue'
 import { advanceChain, stepReceiving, stepSending } from './chains'
-import { deviceAddress, type RatchetKeyStore } from './keyStore'
+import { deviceAddress, type KeyAside, type RatchetKeyStore } from './keyStore'
 import { legacyOmemoProfile } from './legacyProfile'
 import { aesCbcDecrypt, aesCbcEncrypt, hkdf } from './primitives'
 import { SessionBuilder } from './sessionBuilder'
-import { ChainKind, copySession, isOpen, sendingChain, SessionRecord, type SessionState } from './sessionRecord'
+import {
+  type Chain,
+  ChainKind,
+  copySession,
+  isOpen,
+  sendingChain,
+  SessionRecord,
+  type SessionState,
+} from './sessionRecord'
 import { loadRecord, serializeRecord } from './sessionRecordText'
 
 export interface EncryptedMessage {
@@ -23,6 +31,18 @@ class MessageCounterError extends Error {
 async function deriveMessageKeys(seed: Bytes): Promise<{ cipherKey: Bytes; macKey: Bytes; iv: Bytes }> {
   const [cipherKey, macKey, iv] = await hkdf(seed, new Uint8Array(32), legacyOmemoProfile.messageKeyInfo)
   return { cipherKey, macKey, iv: iv.slice(0, 16) }
+}
+
+const sendingChainName = ({ currentRatchet }: SessionState): string =>
+  toBinaryString(currentRatchet.ephemeralKeyPair.pubKey)
+
+/** Takes the next message key from the chain. */
+async function takeNextKey(chain: Chain): Promise<{ counter: number; seed: Bytes }> {
+  const counter = chain.chainKey.counter + 1
+  await advanceChain(chain, counter)
+  const seed = chain.messageKeys.get(counter)!
+  chain.messageKeys.delete(counter)
+  return { counter, seed }
 }
 
 /** Encrypts and decrypts for one device. A failure leaves changes in the store to be rolled back by the caller. */
@@ -52,10 +72,11 @@ export class SessionCipher {
       if (!chain) throw new Error(`No session to encrypt message for ${this.address}`)
       if (chain.chainType === ChainKind.RECEIVING) throw new Error('Tried to encrypt on a receiving chain')
 
-      const counter = chain.chainKey.counter + 1
-      await advanceChain(chain, counter)
-      const keys = await deriveMessageKeys(chain.messageKeys.get(counter)!)
-      chain.messageKeys.delete(counter)
+      this.demandKnownIdentity(session)
+      const aside = this.keyAsideOf(session)
+      if (aside) this.store.spendKeyAside(this.address)
+      const { counter, seed } = aside ?? (await takeNextKey(chain))
+      const keys = await deriveMessageKeys(seed)
 
       const { currentRatchet, indexInfo, pendingPreKey } = session
       const encoded = legacyOmemoProfile.encodeInner({
@@ -70,7 +91,7 @@ export class SessionCipher {
         direction: 'sending',
       })
       const message = legacyOmemoProfile.frameMessage(encoded, mac)
-      this.save(record, session)
+      if (!aside) this.save(record, session)
 
       if (!pendingPreKey) return { type: 1, body: message }
       const localRegistrationId = this.store.getLocalRegistrationId()
@@ -86,6 +107,24 @@ export class SessionCipher {
       })
       return { type: 3, body }
     })
+  }
+
+  /** Takes the next message's key ahead. Once that is saved, the message itself changes nothing that must be. */
+  prepareNext(): Promise<void> {
+    return runSerialForAddress(this.address, async () => {
+      const record = loadRecord(this.store, this.address)
+      const session = record?.getOpenSession()
+      const chain = session && sendingChain(session)
+      if (!record || chain?.chainType !== ChainKind.SENDING || this.keyAsideOf(session!)) return
+      this.store.storeKeyAside(this.address, { chain: sendingChainName(session!), ...(await takeNextKey(chain)) })
+      this.save(record, session!)
+    })
+  }
+
+  /** One that belongs to a chain that was replaced meanwhile is none. */
+  private keyAsideOf(session: SessionState): KeyAside | undefined {
+    const key = this.store.loadKeyAside(this.address)
+    return key?.chain === sendingChainName(session) ? key : undefined
   }
 
   decryptWhisperMessage(body: Bytes): Promise<Bytes> {
@@ -172,10 +211,14 @@ export class SessionCipher {
     return plaintext
   }
 
+  private demandKnownIdentity({ indexInfo }: SessionState): void {
+    if (!this.store.isTrustedIdentity(this.address, indexInfo.remoteIdentityKey))
+      throw new Error('Identity key changed')
+  }
+
   private save(record: SessionRecord, session: SessionState): void {
-    const { remoteIdentityKey } = session.indexInfo
-    if (!this.store.isTrustedIdentity(this.address, remoteIdentityKey)) throw new Error('Identity key changed')
-    this.store.saveIdentity(this.address, remoteIdentityKey)
+    this.demandKnownIdentity(session)
+    this.store.saveIdentity(this.address, session.indexInfo.remoteIdentityKey)
     record.updateSessionState(session)
     this.store.storeSession(this.address, serializeRecord(record))
   }

@@ -5,7 +5,7 @@ import { SessionCipher } from '@/crypto/ratchet/sessionCipher'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { ensureIdentity, getPublicBundle, processPreKey } from './identity'
 import { getCachedPayloadKey, putCachedPayloadKey } from './payloadKeyCache'
-import type { Gives, PinnedIdentity, ReceivedKey, WorkerOp, WorkerReply, WorkerRequest } from './protocol'
+import type { DeviceRef, Gives, PinnedIdentity, ReceivedKey, WorkerOp, WorkerReply, WorkerRequest } from './protocol'
 import type { SnapshotKeyStore } from './snapshotKeyStore'
 
 type Operation<Op extends WorkerOp> = (
@@ -31,15 +31,25 @@ function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>)
   return decrypt(store, { ...key, prekey: true })
 }
 
-function pinnedIdentities(store: SnapshotKeyStore, jid: string): PinnedIdentity[] {
-  const prefix = `identity:${jid}.`
+/** The person's devices for which there is something of that kind. */
+function devicesWith(store: SnapshotKeyStore, kind: 'identity' | 'session', jid: string): DeviceRef[] {
+  const prefix = `${kind}:${jid}.`
   return store.keys().flatMap((key) => {
     const id = key.startsWith(prefix) ? key.slice(prefix.length) : ''
-    const identityKeyB64 = store.get(key)
     // the rest is a key of a longer JID that begins the same way
-    if (!/^[1-9]\d*$/.test(id) || Number(id) > 0x7fffffff || typeof identityKeyB64 !== 'string') return []
-    return [{ deviceId: Number(id), identityKeyB64 }]
+    return /^[1-9]\d*$/.test(id) && Number(id) <= 0x7fffffff ? [{ jid, deviceId: Number(id) }] : []
   })
+}
+
+const pinnedIdentities = (store: SnapshotKeyStore, jid: string): PinnedIdentity[] =>
+  devicesWith(store, 'identity', jid).flatMap((device) => {
+    const identityKeyB64 = store.get(`identity:${deviceAddress(device)}`)
+    return typeof identityKeyB64 === 'string' ? [{ deviceId: device.deviceId, identityKeyB64 }] : []
+  })
+
+async function prepareNext(store: SnapshotKeyStore, jids: readonly string[]): Promise<void> {
+  for (const device of jids.flatMap((jid) => devicesWith(store, 'session', jid)))
+    await new SessionCipher(store, device).prepareNext()
 }
 
 const operations: { [Op in WorkerOp]: Operation<Op> } = {
@@ -57,6 +67,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     const { type, body } = await new SessionCipher(store, device).encrypt(fromBase64(keyB64))
     return { type, body: toBase64(body), prekey: type === 3 }
   },
+  prepareNext: (store, { jids }) => prepareNext(store, jids),
   decryptKey: async (store, key) => toBase64(await decrypt(store, key)),
   decryptPreKeyFresh: async (store, key) => toBase64(await decryptFresh(store, key)),
   decryptPayload: async (store, { payload, fresh, ...received }) => {

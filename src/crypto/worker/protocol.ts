@@ -84,6 +84,8 @@ export interface WorkerOperations {
   processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean }; gives: void }
   hasSession: { takes: DeviceRef; gives: boolean }
   encryptKey: { takes: DeviceRef & { keyB64: string }; gives: WrappedKey }
+  /** For all devices of these people that have a session. */
+  prepareNext: { takes: { jids: readonly string[] }; gives: void }
   decryptKey: { takes: ReceivedKey; gives: string }
   decryptPreKeyFresh: { takes: Omit<ReceivedKey, 'prekey'>; gives: string }
   decryptPayload: {

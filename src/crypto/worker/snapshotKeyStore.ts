@@ -1,6 +1,6 @@
 import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import { KEY_TYPE, type KeyPair } from '@/crypto/ratchet/curve'
-import type { RatchetKeyStore } from '@/crypto/ratchet/keyStore'
+import type { KeyAside, RatchetKeyStore } from '@/crypto/ratchet/keyStore'
 import { equalBytes } from '@/crypto/ratchet/primitives'
 import type { OmemoSnapshot } from './protocol'
 
@@ -38,8 +38,10 @@ interface SpentPreKey {
 export class SnapshotKeyStore implements RatchetKeyStore {
   private snapshot: OmemoSnapshot = {}
   private undoSteps: (() => void)[] = []
+  private readonly keysAside = new Map<string, KeyAside>()
 
   loadSnapshot(snapshot: OmemoSnapshot): void {
+    this.keysAside.clear() // these keys may be older than what was taken from them
     const before = this.snapshot
     this.onRollback(() => (this.snapshot = before))
     // "devices:" keys are leftovers of an older form
@@ -149,6 +151,13 @@ export class SnapshotKeyStore implements RatchetKeyStore {
   }
   storeSession = (address: string, record: string): void => this.put(`session:${address}`, record)
   removeSession = (address: string): void => this.remove(`session:${address}`)
+
+  loadKeyAside = (address: string): KeyAside | undefined => this.keysAside.get(address)
+  storeKeyAside(address: string, key: KeyAside): void {
+    this.onRollback(() => this.keysAside.delete(address))
+    this.keysAside.set(address, key)
+  }
+  spendKeyAside = (address: string): void => void this.keysAside.delete(address)
 
   getIdentityKeyPair = (): KeyPair | undefined => readKeyPair(this.get('identityKeyPair'))
   storeIdentityKeyPair = (keyPair: KeyPair): void => this.put('identityKeyPair', keyPairRecord(keyPair))

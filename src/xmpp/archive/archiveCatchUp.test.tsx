@@ -21,14 +21,14 @@ const text = (id: string, body = id) =>
   xml('message', { type: 'chat', from: `${boris}/phone`, to: anna, id }, xml('body', {}, body))
 const receipt = () =>
   xml('message', { type: 'chat', from: boris, to: anna }, xml('received', { xmlns: NS.RECEIPTS, id: 'x' }))
-const encryptedFor = (id: string, device: number) =>
+const encryptedFor = (id: string, device: number, by = 1) =>
   xml(
     'message',
     { type: 'chat', from: `${boris}/phone`, to: anna, id },
     xml(
       'encrypted',
       { xmlns: NS.OMEMO },
-      xml('header', { sid: '1' }, xml('key', { rid: String(device) })),
+      xml('header', { sid: String(by) }, xml('key', { rid: String(device) })),
       xml('payload', {}, 'x'),
     ),
   )
@@ -127,6 +127,7 @@ test('texts that never open hold up neither the newest one nor the next start', 
   plug(encryption.getDeviceId, () => 7)
   archive.messages = [
     encryptedFor('other', 8),
+    encryptedFor('lost', 7, 7),
     ...Array.from({ length: 1600 }, receipt),
     encryptedFor('ours', 7),
     text('new'),
@@ -135,7 +136,7 @@ test('texts that never open hold up neither the newest one nor the next start', 
   expect(bodies()).toContain('new')
   expect(useSession.getState().totalUnread()).toBe(0) // the past of a new device is no news
   // The one with a key for this device may open later, so reading begins before it.
-  expect(loadArchiveSyncPoint(anna).lastId).toBe('1600')
+  expect(loadArchiveSyncPoint(anna).lastId).toBe('1601')
   archive.pages = 0
   await catchUpArchive()
   expect(archive.pages).toBe(1)

@@ -85,11 +85,18 @@ function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
 const encryptedPayload = (message: Element) =>
   message.getChildren('encrypted').find((encrypted) => encrypted.getChild('payload'))
 
-/** A text that was never encrypted for this device won't open, however often it is read. */
+/**
+ * A text that was never encrypted for this device won't open, however often it is read. Nor does one that this very
+ * device sent, when the program died before it had saved how to read it again.
+ */
 function hasKeyForThisDevice(message: Element): boolean {
   const deviceId = encryption.getDeviceId()
-  const keys = encryptedPayload(message)?.getChild('header')?.getChildren('key') ?? []
-  return deviceId === null || keys.some((key) => key.attrs.rid === String(deviceId))
+  const header = encryptedPayload(message)?.getChild('header')
+  const keys = header?.getChildren('key') ?? []
+  return (
+    deviceId === null ||
+    (header?.attrs.sid !== String(deviceId) && keys.some((key) => key.attrs.rid === String(deviceId)))
+  )
 }
 
 /** The user's own marker that he read a chat on another device: the chat and the id. */

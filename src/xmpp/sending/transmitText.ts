@@ -43,6 +43,14 @@ export function roomReaders(account: string, room: string): { members: string[];
   return { members, awayMembers: roomRecipients.load(account, room).filter((jid) => !known.has(jid)) }
 }
 
+/** To be called while the user types. */
+export function prepareToSend(chat: string): void {
+  const account = useSession.getState().jid
+  if (!account) return
+  const { members, awayMembers } = isRoomJid(chat) ? roomReaders(account, chat) : { members: [chat], awayMembers: [] }
+  encryption.prepareToSend([...members, ...awayMembers])
+}
+
 function encryptOptions(item: OutboxItem, account: string, group: boolean, queued: boolean): EncryptOptions {
   if (group) {
     const readers = roomReaders(account, item.to)
@@ -110,7 +118,12 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   progress.addLog(peer, `Шифрование сообщения (${item.body.length} симв.) для устройств ${peer}`)
   log.marker('SEND_OMEMO_TRY', { id, peer, group })
 
-  const sealed = await seal(item, encryptOptions(item, account, group, markWireAttempted !== undefined))
+  const queued = markWireAttempted !== undefined
+  let keepOwnKey = (): Promise<void> => Promise.resolve()
+  const sealed = await seal(item, {
+    ...encryptOptions(item, account, group, queued),
+    ...(queued && { keepLater: (keep) => (keepOwnKey = keep) }),
+  })
   const stanza = encryptedTextStanza({ to: peer, id, group, sealed, replyTo: item.replyTo })
   const wire = stanza.toString()
   log.debug('omemo', 'text stanza', { length: wire.length, xml: wire.slice(0, 400) })
@@ -122,7 +135,9 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   const lost = () => getXmpp() !== client
   if (lost() || (await markWireAttempted?.()) === false || lost()) throw new ConnectionChanged()
   dateByLeaving(id, peer)
-  await sendConfirmed(client, stanza)
+  const arrived = sendConfirmed(client, stanza)
+  const kept = keepOwnKey().catch((error: unknown) => log.warn('msg', 'own key not kept', { id, error }))
+  await arrived
   noteSent(account, findOwnMessage(id, peer) ?? item)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
@@ -136,6 +151,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
     await sendChatState(peer, 'active').catch((error: unknown) =>
       log.warn('msg', 'chatstate after send failed', { error }),
     )
+  await kept // the text stays in the queue until then: after a crash it goes out again, and opens
   log.marker('SEND_END', { id })
 }
 

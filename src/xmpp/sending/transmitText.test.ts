@@ -1,0 +1,50 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { encryption } from '@/xmpp/ports'
+import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
+import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
+import { plug } from '@/xmpp/testing/plug'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+const item: OutboxItem = { id: 'm1', to: boris, body: 'Привет', ts: 1, attempts: 0, nextAt: 0 }
+
+afterEach(() => {
+  setXmpp(null)
+  useSession.getState().reset()
+})
+
+test('a text is sent at once, and stays in the queue until this device can read it again', async () => {
+  const steps: string[] = []
+  let saved = () => {}
+  plug(encryption.canEncrypt, () => true)
+  plug(encryption.encryptMessage, (_to, _text, options) => {
+    options?.keepLater?.(() => {
+      steps.push('saves the key')
+      return new Promise((resolve) => (saved = resolve))
+    })
+    return Promise.resolve([xml('encrypted')])
+  })
+  const client = {
+    streamManagement: { enabled: false },
+    send: () => Promise.resolve(steps.push('writes')),
+    iqCaller: { request: () => Promise.resolve() },
+    on() {},
+    removeListener() {},
+  }
+  setXmpp(client as unknown as XmppClient)
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.getState().addMessage(ownMessageRecord(anna, item, 'sending'))
+
+  const done = transmitEncryptedText(item, () => Promise.resolve(true)).then(() => steps.push('leaves the queue'))
+  await vi.waitFor(() => expect(messagesWith(boris)).toMatchObject([{ receipt: 'sent' }]))
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(steps).toEqual(['writes', 'saves the key'])
+  saved()
+  await done
+  expect(steps.at(-1)).toBe('leaves the queue')
+})
