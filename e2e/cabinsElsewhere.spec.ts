@@ -1,4 +1,4 @@
-import { createCabin, openSection, rowOf } from './support/cabinScreens'
+import { createCabin, openSection, rowOf, says } from './support/cabinScreens'
 import { expect, test } from './support/journey'
 import { signInWithKeys, untilRemembered } from './support/signIn'
 
@@ -13,8 +13,12 @@ test('a server that knows nothing of cabins has them all the same', async ({ peo
   const microphone = page.getByRole('button', { name: 'Микрофон', exact: true })
   await expect(microphone).toHaveAttribute('aria-pressed', 'true')
   await untilRemembered(page)
-  await page.reload()
+
+  // Back with a song that another app hands over.
+  await page.goto(`${page.url()}?share_url=${encodeURIComponent('https://songs.test/flight.mp3')}`)
   await openSection(page)
-  await expect(rowOf(page, 'Мастерская')).toBeVisible()
+  await says(page, 'Откройте каюту – песня будет предложена там')
   await expect(page.getByText('Список обновлён не полностью')).toBeHidden()
+  await rowOf(page, 'Мастерская').click()
+  await says(page, 'Включите TREsic – песня будет предложена там')
 })

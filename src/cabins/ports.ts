@@ -33,7 +33,7 @@ export const cabinSession = {
   pttUp: nothing(),
   /** Forgets the music that this user hosts in the cabin. */
   dropHostedMusic: port((_room: string): void => {}),
-  /** To whoever hosts the cabin's music; null while there is none. */
+  /** A song, to whoever hosts the cabin's music; null while nobody does. */
   propose: port((_url: string, _title: string): Promise<void> | null => null),
   /** In a press: browsers give no sound before one. */
   unlockMusicContext: nothing(),

@@ -48,6 +48,7 @@ interface CabinListProps {
 /** Who is in which cabin, and the way into each. */
 export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: CabinListProps) {
   const rows = useCabinSnapshot((cabins) => cabins.rows)
+  const isInCabin = useCabinSnapshot((cabins) => cabins.current !== null)
   const isOnline = useSession(({ conn }) => conn === 'online')
   const { busy, error, refresh } = useCabinRefresh()
   const [menu, setMenu] = useState<{ cabin: Cabin; x: number; y: number }>()
@@ -91,7 +92,7 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
             </Button>
           }
         >
-          Откройте каюту – песня будет предложена там
+          {isInCabin ? 'Включите TREsic' : 'Откройте каюту'} – песня будет предложена там
         </Notice>
       )}
       <CabinNews onOpen={onOpen} />

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { reportTresicError } from '@/cabinui/reportTresicError'
 import { cabinSession } from '@/cabins/ports'
 import { onAnnounced } from '@/core/appBus'
@@ -21,7 +21,8 @@ function useRoomChanges(room: string | null) {
   const people = useSession(({ contacts }) => room && findContact(contacts, room)?.mucOccupantJids)
   const [confirmed, setConfirmed] = useState(0)
   useEffect(() => onAnnounced('tremzor-room-recipients', () => setConfirmed((times) => times + 1)), [])
-  return { people, confirmed }
+  const hasHost = useSyncExternalStore(cabinSession.on, () => cabinSession.snapshot().djPresent)
+  return { people, confirmed, hasHost }
 }
 
 /** The song that was shared into the program. It waits until a cabin has it, or the user drops it. */
@@ -31,7 +32,7 @@ export function useSharedLink(room: string | null): { link?: SharedLink; drop: (
   const running = useRef(false)
   const missed = useRef(false)
   const toldIn = useRef<string>(undefined)
-  const { people, confirmed } = useRoomChanges(room)
+  const { people, confirmed, hasHost } = useRoomChanges(room)
   useEffect(() => onSharedLink(setLink), [])
 
   useEffect(() => {
@@ -61,7 +62,7 @@ export function useSharedLink(room: string | null): { link?: SharedLink; drop: (
         if (missed.current) setTries((times) => times + 1)
         missed.current = false
       })
-  }, [link, room, tries, people, confirmed])
+  }, [link, room, tries, people, confirmed, hasHost])
 
   const drop = () => {
     takeSharedLink()
