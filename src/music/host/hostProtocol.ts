@@ -12,7 +12,7 @@ import { MUSIC_WISH_LIMIT } from '@/music/wire/musicMessage'
  */
 
 export const MUSIC_HEARTBEAT_MS = 20_000
-/** After a state that didn't get out. */
+/** After a state, or a question for it, that didn't get out. */
 const RETELL_MS = 3000
 const REMIND_MS = 1000
 const ANSWER_MS = 1500
@@ -258,6 +258,7 @@ export function watchHost(party: MusicParty): void {
   const { world, owedSince, tellAt } = party
   if (party.isCutOff) return
   const now = world.now()
+  if (party.mustAsk && now - party.askedAt >= RETELL_MS) void askForState(party)
   if (isHost(party)) {
     if (now >= tellAt) tellLater(party)
   } else if (owedSince !== undefined && now - owedSince >= OWED_STATE_MS) giveUp(party)

@@ -93,7 +93,6 @@ export function modelRoom(seed: number) {
       const tick = () => {
         if (this.page !== page) return
         page.tick()
-        page.followPeople()
         later(tick, 1000)
       }
       later(tick, between(0, 1000))
