@@ -152,6 +152,7 @@
     onWindowMaximized: on('windowMaximized'),
     onNotifyClick: on('notifyClick'),
     onOsResume: on('osResume'),
+    onUpdateState: on('updateState'),
     onAppFlush: on('appFlush'),
     onTreVoicePause: on('treVoicePause'),
     onTreDesktopOpen: on('treDesktopOpen'),

@@ -25,6 +25,7 @@ export type Tell = (
     | 'windowMaximized'
     | 'notifyClick'
     | 'osResume'
+    | 'updateState'
     | 'treVoicePause'
     | 'treDesktopOpen'
     | 'treDesktopEnabled',
@@ -42,6 +43,10 @@ export function shellMembers(folder: string, network: ShellNetwork, tell: Tell) 
     ...avatarMembers(folder),
     ...fileMembers(folder),
     ...windowMembers(tell),
+    ...updateMembers,
+    ...radarMembers(),
+    profilePath: () => join(folder, 'profile.json'),
+    logPath: () => join(folder, 'log.txt'),
     logWrite: (line: string) => appendFileSync(join(folder, 'log.txt'), `${line}\n`),
     netFetch: (request: FetchRequest) => netFetch(request, network),
     linkReferenceTime: () => Date.now(),
@@ -49,6 +54,50 @@ export function shellMembers(folder: string, network: ShellNetwork, tell: Tell) 
 }
 
 const ok = { ok: true }
+
+/** This shell is always up to date. */
+const updateMembers = {
+  updateGetState: () => ({ status: 'none' }),
+  updateCheck: () => ok,
+  updateDownload: () => ok,
+  updateInstall: () => ok,
+}
+
+/** Measures nothing: whatever it is asked, the network is open. */
+function radarMembers() {
+  let enabled = true
+  let account = ''
+  let lastProbeAt = 0
+  return {
+    radarSetEnabled: (on: boolean) => void (enabled = on),
+    radarSetAccount: (name: string) => void (account = name),
+    radarGetStatus: () => ({
+      enabled,
+      account,
+      lastProbeAt,
+      lastVerdict: lastProbeAt ? 'BS_OFF' : '',
+      lastOperator: 'devshell',
+      lastReport: '',
+      history: '',
+      queued: 0,
+    }),
+    radarProbe() {
+      lastProbeAt = Date.now()
+      return {
+        who: account,
+        timestamp: new Date().toISOString(),
+        operator: 'devshell',
+        isCellular: false,
+        isWifi: false,
+        isVpn: false,
+        verdictCode: 'BS_OFF',
+        verdictLabel: 'БС ВЫКЛ (заграница открыта)',
+        targets: [{ label: 'A messenger ', hit: { ok: true, ms: 12, detail: 'HTTPS ok' } }],
+        rawReport: '',
+      }
+    },
+  }
+}
 
 /** Every answer about files is a record: the page sees no exception. */
 function answered<A extends unknown[], T extends object>(work: (...args: A) => T) {

@@ -34,10 +34,16 @@ test('nothing moves once motion is switched off, nor while the window is hidden'
   await signIn(page, anna)
   await page.getByRole('button', { name: 'Паспорт' }).click()
   const eventually = () => expect.poll(() => moves(page), { timeout: 40_000 })
+  const choose = async (motion: string) => {
+    await page.getByRole('button', { name: 'Параметры' }).click()
+    await page.getByRole('button', { name: 'Облик' }).click()
+    await page.getByRole('radio', { name: motion }).check()
+    await page.getByRole('button', { name: 'Закрыть', exact: true }).click()
+  }
 
-  await page.getByRole('radio', { name: 'Выкл.' }).check()
+  await choose('Выкл.')
   await eventually().toBe(false)
-  await page.getByRole('radio', { name: 'Полные' }).check()
+  await choose('Полные')
   await expect(page.locator('.passport-stage')).toHaveAttribute('data-running', 'true')
   await eventually().toBe(true)
   shell.tell('windowMode', 'hidden')

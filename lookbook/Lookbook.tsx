@@ -4,6 +4,7 @@ import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Chip } from '@/look/controls/Chip'
 import { Choice } from '@/look/controls/Choice'
+import { ColourField } from '@/look/controls/ColourField'
 import { Disclosure } from '@/look/controls/Disclosure'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Facts } from '@/look/controls/Facts'
@@ -14,11 +15,13 @@ import { PasswordField } from '@/look/controls/PasswordField'
 import { Progress } from '@/look/controls/Progress'
 import { CheckRow, Row } from '@/look/controls/Row'
 import { SearchField } from '@/look/controls/SearchField'
+import { SettingRow } from '@/look/controls/SettingRow'
 import { Slider } from '@/look/controls/Slider'
 import { Spinner } from '@/look/controls/Spinner'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
 import { Icon } from '@/look/icons/Icon'
+import { LookControls } from '@/look/palettes/LookControls'
 import { Cabins } from './Cabins'
 import { CabinSection } from './CabinSection'
 import { CallPickers } from './CallPickers'
@@ -47,6 +50,9 @@ export function Lookbook() {
         <Lists />
         <States />
         <PassportStates />
+        <Card title="Облик">
+          <LookControls />
+        </Card>
         <Splashes />
         <Type />
       </div>
@@ -135,6 +141,10 @@ function Choices() {
   return (
     <Card title="Выбор">
       <Switch label="Звук при запуске" checked={on} onChange={setOn} />
+      <SettingRow title="Проверка связи" hint="Сервер, шифрование, уведомления">
+        <Button small>Проверить</Button>
+      </SettingRow>
+      <ColourField label="Основной" value="#d6ad60" onChange={() => {}} />
       <Switch
         label="Показывать набор текста"
         hint="Собеседник видит, что вы печатаете"

@@ -40,7 +40,7 @@ export const vouchForContact = (page: Page, ids: readonly string[]): Promise<voi
 export const vouchForOwnDevices = (page: Page, ids: readonly string[]): Promise<void> =>
   persist(page, async () => {
     await page.getByRole('button', { name: 'Настройки шифрования' }).click(step)
-    const dialog = page.getByRole('dialog', { name: 'Настройки' })
+    const dialog = page.getByRole('dialog', { name: 'Параметры' })
     for (const row of ids.map((id) => rowOf(dialog, id))) {
       if (!(await row.innerText(step)).includes('Проверить')) continue
       await row.getByRole('button', { name: 'Проверить', exact: true }).click(step)

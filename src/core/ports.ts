@@ -47,7 +47,7 @@ export const minimizeCall = port((): boolean => false)
 export const setToneAudioContext = port((_context: AudioContext): void => {})
 
 /** The Android app's updater, which the bridge offers to the update screens. */
-export const getApkUpdateState = port((): UpdateState => ({ status: 'none' }))
+export const getApkUpdateState = port((): UpdateState | Promise<UpdateState> => ({ status: 'none' }))
 const noUpdater = (): Promise<BridgeResult> => Promise.resolve({ ok: false })
 export const checkApkUpdate = port(noUpdater)
 export const downloadApkUpdate = port(noUpdater)

@@ -26,7 +26,7 @@ const client = {
 let session: LiveSession
 beforeAll(() => {
   connectPorts()
-  setLastLogin({ user: 'anna', password: 'x', domain: 'kavinta.test' })
+  setLastLogin({ user: 'anna', password: 'x', domain: 'kavinta.test', url: '' })
   setIntentionalStop(false)
   setXmpp(client)
   setLocalJid(`${anna}/1`)

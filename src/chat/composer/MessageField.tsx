@@ -1,6 +1,7 @@
 import type { ComponentProps, RefObject } from 'react'
 import { HintMarquee } from '@/chat/composer/HintMarquee'
 import { pastedFiles } from '@/chat/composer/pickedFiles'
+import { useSettings } from '@/core/settings/settingsStore'
 
 interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'onPaste'> {
   ref: RefObject<HTMLTextAreaElement | null>
@@ -12,7 +13,7 @@ interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' 
   onEnter: () => void
 }
 
-/** The text being written. Enter sends, with Shift it begins a new line. */
+/** The text being written. Enter sends, with Shift it begins a new line; who wants that of Enter sends with Ctrl. */
 export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }: MessageFieldProps) {
   return (
     <div className="composer-field">
@@ -30,6 +31,7 @@ export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }
         onChange={({ target }) => onText(target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          if (!useSettings.getState().enterToSend && !event.ctrlKey && !event.metaKey) return
           event.preventDefault()
           onEnter()
         }}

@@ -77,6 +77,9 @@ const writerOf =
 
 const getBuffer = (): LogEntry[] => buffer.slice(-LOG_BUFFER_LIMIT)
 
+/** How many entries there are, without a copy of them. */
+const getLength = (): number => Math.min(buffer.length, LOG_BUFFER_LIMIT)
+
 const getText = (): string =>
   getBuffer()
     .map((entry) => `${entry.ts} [${entry.level}] [${entry.cat}] ${entry.msg}${dataSuffix(entry)}`)
@@ -113,6 +116,7 @@ export const log = {
   getMinLevel: (): LogLevel => minLevel,
 
   getBuffer,
+  getLength,
   getText,
   clear(): void {
     buffer = []

@@ -203,6 +203,14 @@ export interface PlatformBridge {
   /** Whether the program has voices to play or to send. */
   setCallMediaActive?(on: boolean): unknown
   clipboardWriteText?(text: string): boolean | Promise<boolean>
+  /** Where the profile and the log are, each a file. */
+  profilePath?(): string | Promise<string>
+  logPath?(): string | Promise<string>
+  /** The shell's own network radar; its answers are outside input. */
+  radarSetEnabled?(on: boolean): unknown
+  radarGetStatus?(): Promise<unknown>
+  radarProbe?(): Promise<unknown>
+  radarSetAccount?(account: string): unknown
   updateGetState?(): UpdateState | null | Promise<UpdateState | null>
   updateCheck?(): Promise<BridgeResult>
   updateDownload?(): Promise<BridgeResult>

@@ -13,7 +13,7 @@ import { useGeoSession } from '@/media/location/geoSession'
 import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
 import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { DroppedFiles } from '@/shell/main/fileDrop'
-import { loadGpsLink, loadPeopleMap, loadTrustPane } from '@/shell/main/lateParts'
+import { loadGpsLink, loadPeopleMap, loadSettings } from '@/shell/main/lateParts'
 
 const noteFailure = () => reportLocalError('app', 'screen')
 
@@ -31,17 +31,12 @@ const GpsLink = () =>
     <Late load={loadGpsLink} onFailure={noteFailure} frame={inDialog('Связь GPS', closeGeoMap)} />
   )
 
-/** The one section of the settings that people need to write to each other: they compare fingerprints there. */
-function EncryptionSettings() {
-  const shown = useSettings((settings) => settings.open && settings.section === 'encryption')
-  return (
-    shown && (
-      <Dialog wide focusClose title="Настройки" onClose={() => useSettings.getState().setOpen(false)}>
-        <Late load={loadTrustPane} onFailure={noteFailure} />
-      </Dialog>
-    )
+const closeSettings = () => useSettings.getState().setOpen(false)
+
+const Settings = () =>
+  useSettings((settings) => settings.open) && (
+    <Late load={loadSettings} onFailure={noteFailure} frame={inDialog('Параметры', closeSettings)} />
   )
-}
 
 /** What may lie over the main window. */
 export const Overlays = () => (
@@ -51,7 +46,7 @@ export const Overlays = () => (
     <DroppedFiles />
     <GpsLink />
     <PeopleMap />
-    <EncryptionSettings />
+    <Settings />
     <OpenPromptDialog />
     <DownloadAnnouncements />
     <MediaDownloadTraceOverlay />

@@ -6,6 +6,8 @@ export interface LastLogin {
   user: string
   password: string
   domain: string
+  /** Of the sign-in: what is typed into the settings later must not get the password of a reconnect. */
+  url: string
   /** False until the server accepted the password for the first time. */
   verified?: boolean
 }

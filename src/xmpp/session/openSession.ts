@@ -74,6 +74,8 @@ export interface Login {
   user: string
   password: string
   domain?: string
+  /** Only a reconnect has one; a sign-in asks the settings. */
+  url?: string
   /** False while the password is only what someone typed: no account shows until the server accepts it. */
   verified?: boolean
 }
@@ -90,13 +92,13 @@ export interface Reconnect {
  */
 export async function openXmppSession(login: Login, reconnect: Reconnect): Promise<boolean> {
   const domain = pickDomain(login.domain, appConfig.domain)
-  const url = websocketUrlFor(domain, chosenWebsocketUrl(useSettings.getState()))
+  const url = login.url ?? websocketUrlFor(domain, chosenWebsocketUrl(useSettings.getState()))
   const account = accountJidOf(login.user, domain)
   refuseLegacyServer(login.user, domain, url)
 
   const attempt = endpointSelector.begin(account, domain, url, MANAGED_ENDPOINTS_ENABLED)
   const generation = nextSessionGeneration()
-  const current: LastLogin = { user: login.user, password: login.password, domain, verified: login.verified }
+  const current: LastLogin = { user: login.user, password: login.password, domain, url, verified: login.verified }
   setIntentionalStop(false)
   clearReconnectTimer()
   setLastLogin(current)

@@ -8,7 +8,7 @@ import {
 } from '@/xmpp/client/sessionRuntime'
 import { decideReconnect } from '@/xmpp/session/connect'
 
-const login = { user: 'anna', password: 'secret', domain: 'kavinta.test' }
+const login = { user: 'anna', password: 'secret', domain: 'kavinta.test', url: '' }
 
 beforeEach(() => {
   vi.useFakeTimers()

@@ -1,0 +1,58 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+const openSection = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: 'Разделы параметров' }).getByRole('button', { name }).click()
+
+test('everything can be changed in one place, at once and for good', async ({ people }) => {
+  const [anna] = await people('anna', 'boris')
+  const { page, shell } = await anna.opensDesktop({ viewport: { width: 1280, height: 800 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: 'Паспорт' }).click()
+  await page.getByRole('button', { name: 'Параметры' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Параметры' })
+  await expect(dialog.getByRole('heading', { name: 'Общие' })).toBeVisible()
+
+  // An update comes, and is installed when the user says so.
+  shell.tell('updateState', { status: 'available', version: '0.6.60' })
+  await expect(dialog.getByRole('button', { name: 'Скачать' })).toBeVisible()
+  await expect(page.locator('.rail-button').first()).toHaveAttribute('aria-label', 'Есть обновление, паспорт')
+  shell.tell('updateState', { status: 'downloading', version: '0.6.60', percent: 40 })
+  await expect(dialog.getByRole('button', { name: 'Качаю 40%' })).toBeDisabled()
+  shell.tell('updateState', { status: 'ready', version: '0.6.60' })
+  await dialog.getByRole('button', { name: 'Установить' }).click()
+  await expect.poll(() => shell.calls.filter(({ member }) => member === 'updateInstall').length).toBe(1)
+
+  await openSection(page, 'Облик')
+  await dialog.getByRole('button', { name: 'Нептун' }).click()
+  await openSection(page, 'Уведомления')
+  await dialog.getByRole('slider', { name: 'Сообщения' }).fill('40')
+  const saved = () => shell.calls.findLast(({ member }) => member === 'profileSaveSettings')?.args[0]
+  await expect.poll(saved).toMatchObject({ msgVolume: 40, look: { selected: 'neptune' } })
+
+  // A report leaves with what has just happened, and without what people wrote.
+  const reports: string[] = []
+  await page.route('https://update.kavinta.test/report', async (route) => {
+    reports.push(route.request().postData() ?? '')
+    const headers = { 'access-control-allow-origin': '*' }
+    await route.fulfill({ headers, json: { ok: true, id: 'app-123456-abc123' } })
+  })
+  await openSection(page, 'Логи')
+  await dialog.getByRole('button', { name: 'Записать test' }).click()
+  await dialog.getByRole('button', { name: 'Отправить разработчикам' }).click()
+  await expect(dialog.getByText('Спасибо Вам 🪐')).toBeVisible()
+  expect(reports.at(-1)).toContain('manual test log entry')
+
+  await openSection(page, 'Чаты')
+  await dialog.getByRole('switch', { name: 'Enter отправляет сообщение' }).uncheck()
+  await dialog.getByRole('button', { name: 'Закрыть', exact: true }).click()
+  await page.getByRole('button', { name: /^Чаты/ }).first().click()
+  await page.locator('.chat-row', { hasText: 'boris' }).click()
+  const field = page.getByRole('textbox', { name: 'Сообщение' })
+  await field.fill('раз')
+  await field.press('Enter')
+  await expect(field).toHaveValue('раз\n')
+  await field.press('Control+Enter')
+  await expect(field).toHaveValue('')
+})

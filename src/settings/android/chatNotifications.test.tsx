@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useSettings } from '@/core/settings/settingsStore'
+import {
+  clearChatNotification,
+  forgetChatNotifications,
+  initLocalNotifications,
+  notificationIdFor,
+  notifyIncomingMessage,
+} from '@/settings/android/chatNotifications'
+
+const shown = vi.fn((_message: object) => Promise.resolve())
+const done = () => Promise.resolve({})
+let covered = true
+let allowed = 'denied'
+
+beforeEach(() => {
+  shown.mockClear()
+  covered = true
+  window.tremzorNative = {
+    platform: 'android',
+    plugins: {
+      KeepAlive: {
+        showMessageNotification: shown,
+        hideMessageNotification: done,
+        takeOpenChat: done,
+        appCovered: () => Promise.resolve({ covered }),
+      },
+      LocalNotifications: {
+        requestPermissions: () => Promise.resolve({ display: allowed }),
+        deleteChannel: done,
+        createChannel: done,
+        addListener: done,
+        cancel: done,
+      },
+    },
+  }
+})
+afterEach(() => {
+  forgetChatNotifications()
+  useSettings.setState({ showNotifications: true, soundOnMessage: true })
+  delete window.tremzorNative
+})
+
+const from = 'boris@kavinta.test/phone'
+const write = (body: string) => notifyIncomingMessage({ from, fromName: 'Борис', body })
+const last = () => shown.mock.lastCall?.[0]
+
+test('a chat has one notification with its last lines, which rings once a minute', async () => {
+  for (const body of ['раз', 'два', 'три']) await write(body)
+  const id = notificationIdFor('boris@kavinta.test')
+  expect(shown.mock.calls.map(([message]) => (message as { ring: boolean }).ring)).toEqual([true, false, false])
+  expect(last()).toMatchObject({ id, title: 'Борис', body: 'раз\nдва\nтри', peer: 'boris@kavinta.test' })
+  await clearChatNotification(from)
+  await write('я'.repeat(100))
+  expect(last()).toMatchObject({ body: `${'я'.repeat(80)}…`, ring: true })
+  forgetChatNotifications()
+  await write('новому хозяину')
+  expect(last()).toMatchObject({ body: 'новому хозяину' })
+})
+
+test('nothing shows in front, or once notifications are off', async () => {
+  covered = false
+  await write('вижу')
+  covered = true
+  useSettings.setState({ showNotifications: false })
+  await write('тихо')
+  expect(shown).not.toHaveBeenCalled()
+  useSettings.setState({ showNotifications: true, soundOnMessage: false })
+  await write('без звука')
+  expect(last()).toMatchObject({ body: 'без звука', ring: false })
+})
+
+test('who allows notifications later gets them in the same run', async () => {
+  expect(await initLocalNotifications()).toBe(false)
+  allowed = 'granted'
+  expect(await initLocalNotifications()).toBe(false)
+  expect(await initLocalNotifications({ granted: true })).toBe(true)
+})

@@ -1,0 +1,149 @@
+import { bareJid, localPart } from '@/core/jid'
+import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
+import { useSettings } from '@/core/settings/settingsStore'
+import { appCovered, nativeHideMessage, nativeIncomingMessage, takeOpenChat } from '@/settings/android/keepAlive'
+import { openNotifiedChat } from '@/xmpp/ports'
+
+/* A phone's notifications of messages: one for each chat, with its last lines, while the app is in the background. */
+
+interface Channel {
+  id: string
+  name: string
+  description: string
+  importance: number
+  visibility: number
+  vibration: boolean
+}
+interface NotificationsPlugin {
+  requestPermissions(): Promise<{ display?: string }>
+  deleteChannel(channel: { id: string }): Promise<unknown>
+  createChannel(channel: Channel): Promise<unknown>
+  addListener(event: string, listener: (tap: NotificationTap) => void): Promise<unknown>
+  cancel(which: { notifications: { id: number }[] }): Promise<unknown>
+  removeAllDeliveredNotifications(): Promise<unknown>
+}
+interface NotificationTap {
+  notification?: { extra?: { peerJid?: unknown } }
+}
+
+const FORMER_CHANNELS = ['tremzorchat-messages', 'tremzorchat-messages-v2', 'tremzorchat-calls-v2']
+const CHANNELS: Channel[] = [
+  {
+    id: 'tremzorchat-messages-v3',
+    name: 'Сообщения',
+    description: 'Новые сообщения в чатах',
+    importance: 4,
+    visibility: 1,
+    vibration: true,
+  },
+  {
+    id: 'tremzorchat-calls-v3',
+    name: 'Звонки',
+    description: 'Входящие звонки',
+    importance: 5,
+    visibility: 1,
+    vibration: true,
+  },
+]
+const RING_GAP_MS = 60_000
+const KEPT_LINES = 6
+const LONGEST_LINE = 80
+
+interface ChatNotification {
+  id: number
+  lines: string[]
+  /** When it last rang. */
+  lastSoundAt: number
+}
+const chats = new Map<string, ChatNotification>()
+
+const plugin = () => (isNativeAndroid() ? nativePlugin<NotificationsPlugin>('LocalNotifications') : undefined)
+
+/** The same for a chat in every run: between 100000 and 899999. */
+export function notificationIdFor(peer: string): number {
+  let hash = 0
+  for (let at = 0; at < peer.length; at++) hash = (Math.imul(hash, 31) + peer.charCodeAt(at)) | 0
+  return 100_000 + (Math.abs(hash) % 800_000)
+}
+
+export const isAppInBackground = async (): Promise<boolean> =>
+  document.visibilityState === 'hidden' || (await appCovered())
+
+const openChat = (peer: unknown): void => {
+  if (typeof peer === 'string' && peer.includes('@')) openNotifiedChat(peer)
+}
+
+let started: Promise<boolean> | undefined
+
+async function start(phone: NotificationsPlugin): Promise<boolean> {
+  try {
+    if ((await phone.requestPermissions()).display !== 'granted') return false
+    for (const id of FORMER_CHANNELS) await phone.deleteChannel({ id }).catch(() => {})
+    for (const channel of CHANNELS) await phone.createChannel(channel)
+    await phone.addListener('localNotificationActionPerformed', ({ notification }) =>
+      openChat(notification?.extra?.peerJid),
+    )
+    document.addEventListener('visibilitychange', () => void clearWhenBack())
+    openChat(await takeOpenChat()) // one that was pressed before the program was there
+    return true
+  } catch (error) {
+    console.error('[localNotif] init failed', error)
+    return false
+  }
+}
+
+/** Asks once in a run. `granted`: the user has allowed them since. */
+export function initLocalNotifications({ granted = false } = {}): Promise<boolean> {
+  const phone = plugin()
+  if (!phone) return Promise.resolve(false)
+  if (granted) started = started?.then((ready) => ready || start(phone))
+  started ??= start(phone)
+  return started
+}
+
+const cancel = (id: number) =>
+  Promise.allSettled([plugin()?.cancel({ notifications: [{ id }] }), nativeHideMessage(id)])
+
+export async function notifyIncomingMessage(message: { from: string; fromName: string; body: string }): Promise<void> {
+  if (!plugin() || !useSettings.getState().showNotifications) return
+  await initLocalNotifications()
+  if (!(await isAppInBackground())) return
+  const peer = bareJid(message.from)
+  const known = chats.get(peer)
+  const lines = [...(known?.lines ?? []), message.body].slice(-KEPT_LINES)
+  const id = known?.id ?? notificationIdFor(peer)
+  const now = Date.now()
+  const ring = useSettings.getState().soundOnMessage && now - (known?.lastSoundAt ?? 0) >= RING_GAP_MS
+  chats.set(peer, { id, lines, lastSoundAt: ring ? now : (known?.lastSoundAt ?? 0) })
+  const [line = ''] = lines
+  const short = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
+  try {
+    const title = message.fromName || localPart(peer)
+    await nativeIncomingMessage({ id, title, body: lines.length > 1 ? lines.join('\n') : short, peer, ring })
+  } catch (error) {
+    console.error('[localNotif] show failed', error)
+  }
+}
+
+/** The chat is open: its notification goes, and its lines are read. */
+export async function clearChatNotification(jid: string): Promise<void> {
+  const peer = bareJid(jid)
+  const known = chats.get(peer)
+  chats.delete(peer)
+  if (known) await cancel(known.id)
+}
+
+/** The app is in front again. Lines of chats that stay closed come back with the next message. */
+async function clearWhenBack(): Promise<void> {
+  if (document.visibilityState === 'hidden' || (await isAppInBackground())) return
+  await plugin()
+    ?.removeAllDeliveredNotifications()
+    .catch(() => {})
+  for (const { id } of chats.values()) void nativeHideMessage(id)
+}
+
+/** The next account mustn't read the texts of this one. */
+export function forgetChatNotifications(): void {
+  for (const { id } of chats.values()) void cancel(id)
+  chats.clear()
+}

@@ -1,0 +1,47 @@
+import { accountReset } from '@/core/account/accountReset'
+import { nativeCallScreen, wakePeerForCall } from '@/calls/ports'
+import { log } from '@/core/log/logger'
+import { isNativeAndroid } from '@/core/platform/nativeRuntime'
+import { useSession } from '@/core/session/sessionStore'
+import { androidNotifications, disablePush, notePushAck, noteXmppAlive, stopAndroidKeepAlive } from '@/xmpp/ports'
+
+/* What reaches a device that sleeps. Nothing of it loads where nothing sleeps. */
+
+const keepAlive = () => import('@/settings/android/keepAlive')
+const notifications = () => import('@/settings/android/chatNotifications')
+const push = () => import('@/settings/push/gatewayRegistration')
+
+const quietly = (work: Promise<unknown>): void =>
+  void work.catch((error: unknown) => log.warn('app', 'a device service is missing', error))
+
+function whenOnline(act: () => void): void {
+  let online = false
+  useSession.subscribe(({ conn }) => {
+    if ((conn === 'online') === online) return
+    online = !online
+    if (online) act()
+  })
+}
+
+function wirePhone(): void {
+  noteXmppAlive.connect((online) => quietly(keepAlive().then((phone) => phone.noteXmppAlive(online))))
+  stopAndroidKeepAlive.connect(async () => (await keepAlive()).stopAndroidKeepAlive())
+  androidNotifications.incoming.connect(async (message) => (await notifications()).notifyIncomingMessage(message))
+  androidNotifications.appCovered.connect(async () => (await keepAlive()).appCovered())
+  androidNotifications.clearChat.connect(async (peer) => (await notifications()).clearChatNotification(peer))
+  nativeCallScreen.show.connect(async (call) => {
+    if (await (await notifications()).isAppInBackground()) await (await keepAlive()).nativeIncomingCall(call)
+  })
+  nativeCallScreen.hide.connect(async () => (await keepAlive()).nativeHideIncomingCall())
+  nativeCallScreen.takeIntent.connect(async () => (await keepAlive()).takeCallIntentFull())
+  accountReset.join(() => quietly(notifications().then((module) => module.forgetChatNotifications())))
+}
+
+export function wireSleep(): void {
+  wakePeerForCall.connect(async (...call) => (await import('@/settings/push/callWake')).wakePeerForCall(...call))
+  if (!isNativeAndroid() && !__WEB_SHELL__) return
+  notePushAck.connect((...ack) => quietly(push().then((gateway) => gateway.notePushAck(...ack))))
+  disablePush.connect(async () => (await import('@/settings/push/serverPush')).disableServerPush())
+  whenOnline(() => quietly(import('@/settings/android/phoneDuties').then((duties) => duties.prepareForSleep())))
+  if (isNativeAndroid()) wirePhone()
+}

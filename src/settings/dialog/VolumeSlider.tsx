@@ -1,0 +1,31 @@
+import { SettingRow } from '@/look/controls/SettingRow'
+import { Slider } from '@/look/controls/Slider'
+
+interface VolumeSliderProps {
+  title: string
+  desc: string
+  /** Percent. */
+  value: number
+  max?: number
+  onChange: (value: number) => void
+  onRelease?: () => void
+}
+
+export const VolumeSlider = ({ title, desc, value, max = 100, onChange, onRelease }: VolumeSliderProps) => (
+  <SettingRow title={title} hint={desc}>
+    <span className="settings-volume">
+      <Slider
+        label={title}
+        aria-valuetext={`${value}%`}
+        min={0}
+        max={max}
+        step={5}
+        value={value}
+        onChange={onChange}
+        onPointerUp={onRelease}
+        onKeyUp={onRelease}
+      />
+      <output>{value}%</output>
+    </span>
+  </SettingRow>
+)

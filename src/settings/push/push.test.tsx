@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { notePushAck } from '@/settings/push/gatewayRegistration'
+import { getPushState, initPush } from '@/settings/push/initPush'
+import { isAllowedPushEndpoint } from '@/settings/push/webPush'
+import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+
+const gateway = 'push@kavinta.test/gateway'
+let sent: Element[]
+const clientNow = () => {
+  const client = {
+    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+    iqCaller: { request: vi.fn(() => Promise.resolve({ getChild: () => undefined })) },
+  } as unknown as XmppClient
+  setXmpp(client)
+  return client
+}
+let registered = (_token: { value: string }) => {}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+  localStorage.setItem('tremzorchat-push-node:v2:anna%40kavinta.test', 'dev-0123456789ab') // too short
+  sent = []
+  setLocalJid('anna@kavinta.test/1')
+  window.tremzorNative = {
+    platform: 'android',
+    plugins: {
+      PushNotifications: {
+        requestPermissions: () => Promise.resolve({ receive: 'granted' }),
+        register: () => Promise.resolve(registered({ value: 'token' })),
+        addListener: (event: string, listener: typeof registered) => {
+          if (event === 'registration') registered = listener
+          return Promise.resolve({ remove: () => Promise.resolve() })
+        },
+      },
+    },
+  }
+})
+afterEach(() => {
+  setXmpp(null)
+  setLocalJid(null)
+  delete window.tremzorNative
+  vi.useRealTimers()
+})
+
+test('only the gateway itself confirms this very registration', async () => {
+  const client = clientNow()
+  void initPush()
+  await vi.advanceTimersByTimeAsync(10)
+  const { id } = sent[0]!.attrs as { id: string }
+  const { node } = getPushState()
+  expect(node).toMatch(/^dev-[\da-f]{32}$/)
+  expect(notePushAck('push@kavinta.test/other', node, id, client)).toBe(false)
+  expect(notePushAck(gateway, 'dev-other', id, client)).toBe(false)
+  expect(notePushAck(gateway, node, 'push1', client)).toBe(false)
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(getPushState()).toMatchObject({
+    error: 'Шлюз не подтвердил регистрацию уведомлений',
+    gatewayAck: false,
+    retryInMs: 5000 - 10,
+  })
+
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(sent).toHaveLength(2)
+  expect(notePushAck(gateway, node, sent[1]!.attrs.id!, client)).toBe(true)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(getPushState()).toMatchObject({ serverEnabled: true, error: null, retryInMs: null })
+
+  clientNow() // a reconnect begins afresh
+  expect(getPushState()).toMatchObject({ node, serverEnabled: false, gatewayAck: false })
+})
+
+test.each([
+  ['https://fcm.googleapis.com/fcm/send/x', true],
+  ['https://fcm.googleapis.com:443/x', true],
+  ['https://fcm.googleapis.com:8443/x', false],
+  ['https://fcm.googleapis.com/x#y', false],
+  ['https://fcm.googleapis.com@evil.test/', false],
+  ['https://evil.test/fcm.googleapis.com', false],
+  ['http://fcm.googleapis.com/x', false],
+  ['https://fcm.googleapis.com\\x', false],
+])('pushes may go to %s: %s', (endpoint, allowed) => expect(isAllowedPushEndpoint(endpoint)).toBe(allowed))

@@ -1,0 +1,40 @@
+import { callAudioPlugin } from '@/calls/sound/nativeCallAudio'
+import { initLocalNotifications } from '@/settings/android/chatNotifications'
+import { requestIgnoreBatteryOptimization } from '@/settings/android/keepAlive'
+import { initPush } from '@/settings/push/initPush'
+import { notificationsPlugin, type PermissionReport, type PermissionRow } from '@/settings/readiness/permissionReport'
+import { permissionGuidance } from '@/settings/readiness/permissionTexts'
+
+const SETTINGS_ONLY = 'Системный запрос недоступен. Откройте «Настройки приложения» и проверьте разрешения вручную.'
+
+export async function openAppSettings(): Promise<void> {
+  await callAudioPlugin()?.openAppSettings()
+}
+
+async function allowNotifications(): Promise<void> {
+  if ((await notificationsPlugin()?.requestPermissions())?.display !== 'granted') return
+  await initLocalNotifications({ granted: true })
+  void initPush()
+}
+
+/** Does what can be done for a permission; answers with what is left to the user. May fail. */
+export async function runPermissionAction(
+  { platform }: PermissionReport,
+  { key, state }: PermissionRow,
+): Promise<string | null> {
+  const asks = state === 'prompt' || state === 'prompt-with-rationale'
+  if (platform !== 'android') {
+    if (key !== 'notifications' || !asks || typeof Notification === 'undefined')
+      return permissionGuidance(platform, key)
+    await Notification.requestPermission()
+    return null
+  }
+  if (key === 'battery') await requestIgnoreBatteryOptimization()
+  else if (!asks) await openAppSettings()
+  else if (key === 'notifications') await allowNotifications()
+  else {
+    const answer = await callAudioPlugin()?.requestCallPermissions({ video: key === 'camera' })
+    if (answer?.needsSettings === true) return SETTINGS_ONLY
+  }
+  return null
+}

@@ -1,0 +1,61 @@
+import { useSettings } from '@/core/settings/settingsStore'
+import { Card } from '@/look/controls/Card'
+import { SettingRow } from '@/look/controls/SettingRow'
+import { Switch } from '@/look/controls/Switch'
+import { announceNickColor } from '@/xmpp/rooms/joinRoom'
+import { nickColorPalette } from '@/xmpp/rooms/nickColor'
+
+function NickColours() {
+  const chosen = useSettings((settings) => settings.nickColor)
+  const choose = (nickColor: string) => {
+    useSettings.getState().patch({ nickColor })
+    void announceNickColor()
+  }
+  return (
+    <span role="group" aria-label="Цвет никнейма" className="settings-colours">
+      <button
+        type="button"
+        className="settings-colour"
+        title="Автоцвет из ника"
+        aria-label="Автоцвет из ника"
+        aria-pressed={chosen === ''}
+        onClick={() => choose('')}
+      >
+        А
+      </button>
+      {nickColorPalette.map((colour) => (
+        <button
+          key={colour}
+          type="button"
+          className="settings-colour"
+          style={{ background: colour }}
+          title={colour}
+          aria-label={colour}
+          aria-pressed={chosen === colour}
+          onClick={() => choose(colour)}
+        />
+      ))}
+    </span>
+  )
+}
+
+export function ChatsSection() {
+  const enterToSend = useSettings((settings) => settings.enterToSend)
+  return (
+    <>
+      <Card title="Чаты">
+        <Switch
+          label="Enter отправляет сообщение"
+          hint="Shift+Enter – новая строка"
+          checked={enterToSend}
+          onChange={(on) => useSettings.getState().patch({ enterToSend: on })}
+        />
+      </Card>
+      <Card title="Мой цвет в группах">
+        <SettingRow title="Цвет никнейма" hint="Видят все участники со Tremzor. Остальные клиенты показывают автоцвет.">
+          <NickColours />
+        </SettingRow>
+      </Card>
+    </>
+  )
+}

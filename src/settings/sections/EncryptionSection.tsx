@@ -1,0 +1,17 @@
+import { useSession } from '@/core/session/sessionStore'
+import { isReady } from '@/crypto/manager/readiness'
+import { OmemoTrustPane } from '@/crypto/screens/OmemoTrustPane'
+import { Notice } from '@/look/controls/Notice'
+import { KEYS_ELSEWHERE, KEYS_FAILED, KEYS_UNSUPPORTED } from '@/xmpp/client/keysElsewhere'
+
+const KEY_FAILURES: readonly (string | null)[] = [KEYS_ELSEWHERE, KEYS_FAILED, KEYS_UNSUPPORTED]
+
+export function EncryptionSection() {
+  const error = useSession((session) => session.error)
+  return (
+    <>
+      {KEY_FAILURES.includes(error) && !isReady() && <Notice tone="warn">{error}</Notice>}
+      <OmemoTrustPane />
+    </>
+  )
+}

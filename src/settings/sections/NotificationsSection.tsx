@@ -1,0 +1,91 @@
+import { useEffect } from 'react'
+import { playBootSound } from '@/core/notify/bootSound'
+import { unlockAudio } from '@/core/notify/soundContext'
+import { playMessageSound, stopCallSound } from '@/core/notify/sounds'
+import { isMobileShell } from '@/core/platform/detect'
+import { SYSTEM_SOUND_VOLUME_MAX } from '@/core/settings/normalize'
+import { useSettings } from '@/core/settings/settingsStore'
+import { Button } from '@/look/controls/Button'
+import { Card } from '@/look/controls/Card'
+import { SettingRow } from '@/look/controls/SettingRow'
+import { Switch } from '@/look/controls/Switch'
+import { VolumeSlider } from '@/settings/dialog/VolumeSlider'
+import { SoundPicker } from '@/settings/sections/SoundPicker'
+import { showDesktopNotification } from '@/xmpp/notify/desktopNotification'
+
+const onOff = (on: boolean) => <b>{on ? 'вкл' : 'выкл'}</b>
+
+async function test(showNotifications: boolean): Promise<void> {
+  await unlockAudio()
+  playMessageSound({ force: true })
+  const body = showNotifications
+    ? 'Уведомления включены – так приходят новые сообщения'
+    : 'Тест (принудительно). Сейчас тосты выключены – обычные сообщения не будут всплывать.'
+  await showDesktopNotification({ title: 'Tremzor – тест', body, force: true })
+}
+
+export function NotificationsSection() {
+  const { patch, systemSoundsEnabled, systemSoundVolume, showNotifications, soundOnMessage, soundOnStart } =
+    useSettings()
+  useEffect(() => stopCallSound, []) // a preview must not ring on after the page is gone
+  return (
+    <>
+      <Card title="Уведомления">
+        <Switch
+          label="Системные звуки"
+          hint="Гудки, соединение и завершение звонка, вход и выход из каюты"
+          checked={systemSoundsEnabled}
+          onChange={(on) => patch({ systemSoundsEnabled: on })}
+        />
+        <VolumeSlider
+          title="Громкость системных звуков"
+          desc="100% – исходный уровень"
+          value={systemSoundVolume}
+          max={SYSTEM_SOUND_VOLUME_MAX}
+          onChange={(volume) => patch({ systemSoundVolume: volume })}
+        />
+        <Switch
+          label="Показывать уведомления"
+          hint={
+            isMobileShell()
+              ? 'Локальные уведомления о новых сообщениях.'
+              : 'Тосты Windows + мигание на панели. Выкл = тишина (счётчик непрочитанных остаётся).'
+          }
+          checked={showNotifications}
+          onChange={(on) => patch({ showNotifications: on })}
+        />
+        <Switch
+          label="Звук при сообщении"
+          hint="Звук нового сообщения и входящего звонка"
+          checked={soundOnMessage}
+          onChange={(on) => patch({ soundOnMessage: on })}
+        />
+        <Switch
+          label="Голос на запуске"
+          hint="Приветствие при старте приложения. Если оболочка не даёт звук без касания – прозвучит на первом касании"
+          checked={soundOnStart}
+          onChange={(on) => {
+            patch({ soundOnStart: on })
+            if (on) playBootSound({ force: true })
+          }}
+        />
+      </Card>
+      <Card>
+        <SoundPicker />
+      </Card>
+      <p className="settings-note">
+        OMEMO и отпечатки – в разделе <b>Шифрование</b>.
+      </p>
+      <Card>
+        <SettingRow title="Проверить" hint="Тест с учётом текущих переключателей">
+          <Button small onClick={() => void test(showNotifications)}>
+            Тест
+          </Button>
+        </SettingRow>
+        <p className="settings-note">
+          Сейчас: тосты {onOff(showNotifications)}, звук {onOff(soundOnMessage)}
+        </p>
+      </Card>
+    </>
+  )
+}

@@ -1,0 +1,35 @@
+/** What the update host says of the newest package. */
+export interface ApkManifest {
+  version: string
+  versionCode: number
+  /** The package's file name. */
+  apk: string
+  /** Of the package, 64 lower-case hex digits. */
+  sha256: string
+  notes?: string
+}
+
+/** Rejects with a text for the user whatever breaks one rule: a package is only as sound as what names it. */
+export function validateApkManifest(value: unknown): ApkManifest {
+  const fields = (value && typeof value === 'object' && !Array.isArray(value) ? value : {}) as Record<string, unknown>
+  const { version, versionCode, notes } = fields
+  if (
+    typeof version !== 'string' ||
+    !/^\d+\.\d+\.\d+$/.test(version) ||
+    !(Number.isSafeInteger(versionCode) && Number(versionCode) > 0)
+  )
+    throw new Error('неверная версия в манифесте обновления')
+  const apk = fields.apk ?? fields.apkUniversal ?? fields.apkArm64
+  if (apk !== `TremzorChat-${version}-release.apk`) throw new Error('недопустимое имя APK в манифесте')
+  const hashes = (fields.sha256 && typeof fields.sha256 === 'object' ? fields.sha256 : {}) as Record<string, unknown>
+  const sha256 = Object.hasOwn(hashes, apk) ? hashes[apk] : undefined
+  if (typeof sha256 !== 'string' || !/^[\da-f]{64}$/i.test(sha256))
+    throw new Error('в манифесте нет корректной SHA256 для APK')
+  return {
+    version,
+    versionCode: Number(versionCode),
+    apk,
+    sha256: sha256.toLowerCase(),
+    ...(typeof notes === 'string' && { notes }),
+  }
+}
