@@ -30,6 +30,21 @@ test('a cabin opens with its voice, comes back with the line, and leaves nothing
   await expectCabin(boris, { voice: 'on' })
   await expectAllHear(members)
 
+  // Without a microphone he listens, until he may use it.
+  await boris.page.evaluate(async () => {
+    await window.cabinSession.leaveVoice()
+    const { mediaDevices } = navigator
+    const open = mediaDevices.getUserMedia.bind(mediaDevices)
+    mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))
+    await window.cabinSession.joinVoice()
+    mediaDevices.getUserMedia = open
+  })
+  const notice = 'Без микрофона: вы слушаете. Разрешить – в настройках'
+  await expectCabin(boris, { voice: 'on', micOn: false, notice })
+  await boris.page.evaluate(() => window.cabinSession.setMicOn(true))
+  await expectCabin(boris, { micOn: true, notice: null })
+  await expectAllHear(members)
+
   const returned = boris.page.waitForEvent('console', (line) => line.text().includes('ROOM_CALL_RESUME'))
   await space.control('cut', boris.person.jid)
   await returned

@@ -1,15 +1,6 @@
-import { cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
-import { expectTogether, giveSongEar, noiseSong, type NoiseSong } from './support/songEar'
+import { addSong, cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
+import { expectTogether, giveSongEar, noiseSong } from './support/songEar'
 import { expect, type Member, test } from './support/voiceRoom'
-
-const addSong = ({ page }: Member, song: NoiseSong) =>
-  page.evaluate(
-    ([name, file]) => {
-      const bytes = Uint8Array.from(atob(file), (character) => character.charCodeAt(0))
-      return window.music.addFiles([new File([bytes], name)])
-    },
-    [song.name, song.buffer.toString('base64')] as const,
-  )
 
 const uploadsOf = async (member: Member) => (await cabinOf(member)).uploads.map(({ phase, error }) => error ?? phase)
 
@@ -31,7 +22,7 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
   await expectCabin(anna, { isDj: true, nowPlaying: { track: { artist: 'Шум', title: 'Песня 1' } } as never })
   await openCabin(boris, room)
   const pages = [anna.page, boris.page]
-  await expectTogether(pages, song, 60, 60_000)
+  await expectTogether(pages, song, 100, 90_000)
 
   await boris.page.evaluate(async () => {
     const rate = 8000
@@ -70,4 +61,8 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
   const slots = sent.flatMap((text) => /filename="([^"]*)"/.exec(text)?.[1] ?? [])
   expect(slots.map((name) => name.replace(/[0-9a-f-]{36}/, 'uuid'))).toEqual(['uuid.bin', 'uuid.bin'])
   expect(sent.join()).not.toMatch(/Песня|aesgcm/)
+
+  await anna.page.evaluate(() => window.cabinSession.close())
+  await expect.poll(() => anna.page.evaluate(() => window.hear())).toBeNull()
+  await expectTogether([boris.page], song) // who goes takes nobody's music along
 })

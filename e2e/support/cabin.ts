@@ -3,6 +3,7 @@ import type { MusicRoomSnapshot } from '../../src/cabins/musicRoomSnapshot'
 import { giveEars } from './hearing'
 import type { Someone } from './journey'
 import { signInWithKeys } from './signIn'
+import type { NoiseSong } from './songEar'
 import type { Member } from './voiceRoom'
 
 /** Signs people in who have allowed each other in the new cabin of the first of them. Nobody has opened it yet. */
@@ -19,7 +20,14 @@ export async function gatherInCabin(
       return { page, person, nick: person.name }
     }),
   )
-  const everyone = people.map(({ jid }) => jid)
+  return { room: await makeCabin(members), members }
+}
+
+type Guest = Pick<Member, 'page'> & { person: { jid: string } }
+
+/** A cabin of the first one, into which all may come. */
+export async function makeCabin(members: readonly Guest[]): Promise<string> {
+  const everyone = members.map(({ person }) => person.jid)
   const room = await members[0]!.page.evaluate(async (guests) => {
     const made = await window.createMusicRoom('Гостиная')
     for (const guest of guests) await window.grantRoomAccess(made, guest)
@@ -31,10 +39,10 @@ export async function gatherInCabin(
       room,
       everyone.filter((jid) => jid !== person.jid),
     ] as const)
-  return { room, members }
+  return room
 }
 
-export const openCabin = ({ page }: Member, room: string): Promise<void> =>
+export const openCabin = ({ page }: Pick<Member, 'page'>, room: string): Promise<void> =>
   page.evaluate((where) => window.cabinSession.open(where), room)
 
 export const cabinOf = ({ page }: Member): Promise<MusicRoomSnapshot> =>
@@ -45,3 +53,13 @@ export const cabinOf = ({ page }: Member): Promise<MusicRoomSnapshot> =>
 
 export const expectCabin = (member: Member, shown: Partial<MusicRoomSnapshot>, timeout = 30_000): Promise<void> =>
   expect.poll(() => cabinOf(member), { message: `the cabin of ${member.nick}`, timeout }).toMatchObject(shown)
+
+/** Adds it as from the device's files. Settles when it is in the queue, or has failed. */
+export const addSong = ({ page }: Pick<Member, 'page'>, { name, buffer }: NoiseSong): Promise<void> =>
+  page.evaluate(
+    ([called, file]) => {
+      const bytes = Uint8Array.from(atob(file), (character) => character.charCodeAt(0))
+      return window.music.addFiles([new File([bytes], called)])
+    },
+    [name, buffer.toString('base64')] as const,
+  )

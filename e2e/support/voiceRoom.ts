@@ -76,12 +76,15 @@ declare global {
   }
 }
 
+/** The program, with what tests reach for in its window. */
+export const serveVoicePage = () => servePageWith(REACHABLE)
+
 /** People whose pages let a test enter a room and its voice without the cabins' screens. */
 export const test = journey.extend<object, { pageAddress: string }>({
   pageAddress: [
     // oxlint-disable-next-line no-empty-pattern
     async ({}, provide) => {
-      const page = await servePageWith(REACHABLE)
+      const page = await serveVoicePage()
       await provide(page.address)
       await page.stop()
     },

@@ -58,9 +58,14 @@ function dropCover({ coverUrl }: DecodedTrack): void {
   if (coverUrl) URL.revokeObjectURL(coverUrl)
 }
 
-/** The songs that play, or should. The oldest of the others make room for new ones. */
+/** The songs that play, or should. */
 export function keepTracks(ids: readonly (string | undefined)[]): void {
   needed = ids
+  makeRoom()
+}
+
+/** The oldest songs go that nobody needs. */
+function makeRoom(): void {
   const { loaded } = library
   for (const [id, track] of loaded) {
     if (loaded.size <= MUSIC_DECODED_KEEP) return
@@ -86,7 +91,7 @@ export function rememberDecodedTrack(id: string, buffer: AudioBuffer, tags: Audi
   const track: DecodedTrack = { id, buffer, tags, bytes, ...(coverUrl && { coverUrl }) }
   library.loaded.set(id, track)
   library.failures.delete(id)
-  keepTracks([...needed, id])
+  makeRoom()
   return track
 }
 

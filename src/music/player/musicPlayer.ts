@@ -144,6 +144,11 @@ function tick(): void {
   if (++reads % READS_PER_CHECK === 0) check()
 }
 
+function stopTicking(): void {
+  clearInterval(timer)
+  timer = undefined
+}
+
 function check(): void {
   if (!target) return
   if (!playing) return apply()
@@ -180,7 +185,8 @@ export const musicPlayer = {
   setTarget(next: PlayerTarget | null): void {
     const isSame = isSameTarget(target, next)
     target = next
-    timer ??= setInterval(tick, READ_MS)
+    if (next) timer ??= setInterval(tick, READ_MS)
+    else stopTicking()
     if (!isSame) apply()
   },
   get currentTarget(): PlayerTarget | null {
@@ -207,8 +213,7 @@ export const musicPlayer = {
   reset(): void {
     target = null
     stopSource()
-    clearInterval(timer)
-    timer = undefined
+    stopTicking()
     forgetTracks()
     notify()
   },

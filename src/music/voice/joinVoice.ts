@@ -20,7 +20,7 @@ import { recipientWaitNotice, WAITING_NOTICES } from '@/music/voice/recipientWai
 import { captureSession } from '@/xmpp/client/captureSession'
 
 const UNCHECKED_TEXT = 'Не удалось проверить модерацию каюты. Повторите подключение.'
-export const NO_MIC_NOTICE = 'Без микрофона: вы слушаете. Разрешить – в настройках'
+const NO_MIC_NOTICE = 'Без микрофона: вы слушаете. Разрешить – в настройках'
 const NO_USABLE_MIC_NOTICE = 'Вы слушаете. Выберите доступный микрофон в настройках каюты'
 
 const MIC_DENIED_ERROR_NAMES = ['NotAllowedError', 'NotFoundError', 'NotReadableError', 'SecurityError']
@@ -31,7 +31,7 @@ const LONGEST_RETRY_MS = 60_000
 
 const isNamed = (error: unknown, names: readonly string[]) => error instanceof Error && names.includes(error.name)
 
-export const isMicDenied = (error: unknown): boolean =>
+const isMicDenied = (error: unknown): boolean =>
   errorText(error) === 'Нет доступа к микрофону' || isNamed(error, MIC_DENIED_ERROR_NAMES)
 
 /** What the voice of the cabin would end. */

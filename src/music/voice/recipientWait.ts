@@ -22,6 +22,3 @@ export function recipientWaitNotice({ room, account }: Pick<CabinStay, 'room' | 
   const isKnown = unconfirmedRoomRecipients(account, room, getMucMemberBareJids(room)).length === 0
   return isKnown ? null : RECIPIENT_REVIEW_NOTICE
 }
-
-export const recipientsReady = (room: Pick<CabinStay, 'room' | 'account'>): boolean =>
-  recipientWaitNotice(room) === null
