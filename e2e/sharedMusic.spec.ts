@@ -4,7 +4,7 @@ import { expect, type Member, test } from './support/voiceRoom'
 
 const uploadsOf = async (member: Member) => (await cabinOf(member)).uploads.map(({ phase, error }) => error ?? phase)
 
-test('one adds a song, everybody hears it in step, and what is no song stays out', async ({ people }) => {
+test('one adds a song, everybody hears it in step, and what is no song stays out', async ({ people, space }) => {
   test.setTimeout(400_000)
   const sent: string[] = []
   const { room, members } = await gatherInCabin(await people('anna', 'boris'), async (page, at) => {
@@ -49,20 +49,23 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
 
   // The line breaks while a song of a member is on its way.
   const next = noiseSong(60, 2)
-  const added = addSong(boris, next)
-  await expect.poll(() => uploadsOf(boris)).toContain('upload')
-  await boris.page.context().setOffline(true)
-  await boris.page.waitForTimeout(2000)
-  await boris.page.context().setOffline(false)
-  await added
+  let breaks = 1
+  await boris.page.route('https://share.kavinta.test/**', async (route) => {
+    if (route.request().method() !== 'PUT' || breaks-- <= 0) return route.continue()
+    await space.control('cut', boris.person.jid)
+    await route.abort()
+  })
+  await addSong(boris, next)
+  expect(await uploadsOf(boris)).toContain('done')
   await expect
     .poll(async () => (await cabinOf(anna)).state?.queue.map(({ title }) => title))
     .toEqual(['Песня 1', 'Песня 2'])
   const slots = sent.flatMap((text) => /filename="([^"]*)"/.exec(text)?.[1] ?? [])
-  expect(slots.map((name) => name.replace(/[0-9a-f-]{36}/, 'uuid'))).toEqual(['uuid.bin', 'uuid.bin'])
+  expect(slots.filter((name) => !/^[0-9a-f-]{36}\.bin$/.test(name))).toEqual([])
+  expect(slots).toHaveLength(3) // one for each song, and one for the second try
   expect(sent.join()).not.toMatch(/Песня|aesgcm/)
 
   await anna.page.evaluate(() => window.cabinSession.close())
   await expect.poll(() => anna.page.evaluate(() => window.hear())).toBeNull()
-  await expectTogether([boris.page], song) // who goes takes nobody's music along
+  await expectCabin(boris, { isDj: true, state: { queue: [{ title: 'Песня 1' }, { title: 'Песня 2' }] } as never })
 })

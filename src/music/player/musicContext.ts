@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { wait } from '@/core/wait'
 
 let context: AudioContext | undefined
 
@@ -19,12 +20,15 @@ export function musicContextOrNull(): AudioContext | null {
   }
 }
 
-/** In a press: browsers give no sound before one. Never fails. */
+/** A browser that waits for a press answers only then. */
+const ANSWER_MS = 1000
+
+/** In a press: browsers give no sound before one. Never fails, and keeps nobody waiting for long. */
 export async function unlockMusicContext(): Promise<void> {
   const output = musicContextOrNull()
   if (!output || output.state === 'running') return
   try {
-    await output.resume()
+    await Promise.race([output.resume(), wait(ANSWER_MS)])
   } catch (error) {
     log.warn('music', 'audio resume failed', error)
   }
