@@ -65,6 +65,7 @@ modules_enabled = {
 	-- "disco" stands in for what is off: the list would end at a gap.
 	ENV_SPACE_TURN_SECRET ~= "" and "turn_external" or "disco"; -- a relay that nobody runs makes every call wait for it
 	ENV_SPACE_VOICE_OWNER == "1" and "voice_owner" or "disco";
+	ENV_SPACE_EVOLUTION == "1" and "avatar_evolution" or "disco";
 }
 -- "offline" ignores the no-store hint, and the archive holds what was missed. "limits" stays out too:
 -- it lets a client send 10 kB a second.
@@ -112,3 +113,8 @@ Component ("share." .. domain) "http_file_share"
 	http_file_share_size_limit = tonumber(ENV_SPACE_FILE_LIMIT)
 	http_file_share_daily_quota = 10 * 1024 * 1024 * 1024
 	http_file_share_expires_after = -1      -- never
+
+-- The Telegram bots: binding, and what they know of the user
+Component ("relay." .. domain) "passport_relay"
+	http_host = "relay." .. domain
+	disco_hidden = true

@@ -46,6 +46,8 @@ export interface SpaceOptions {
   voiceOwner?: boolean
   /** It knows who has which cabin and who may speak there. Without it a stock server. */
   cabins?: boolean
+  /** It counts experience and tells the levels of profiles. */
+  evolution?: boolean
   /** With it the head of the space removes cabins and silences voices. Nobody can without one. */
   masterPassword?: string
 }
@@ -61,6 +63,7 @@ export async function startSpace({
   turn = false,
   voiceOwner = false,
   cabins = true,
+  evolution = true,
   masterPassword = forTests ? 'master' : '',
 }: SpaceOptions): Promise<Space> {
   for (const name of ['data', 'certs', 'installed']) mkdirSync(join(folder, name), { recursive: true })
@@ -85,6 +88,7 @@ export async function startSpace({
       SPACE_TURN_SECRET: turn ? secret : '',
       SPACE_VOICE_OWNER: voiceOwner ? '1' : '0',
       SPACE_CABINS: cabins ? '1' : '0',
+      SPACE_EVOLUTION: evolution ? '1' : '0',
       SPACE_MASTER_PASSWORD: masterPassword,
     },
   })

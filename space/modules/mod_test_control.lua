@@ -4,6 +4,7 @@
 --   recall  one message with a "stamp": its recipient's archive holds it as if it had come then
 --   cut     a bare or full JID: its sockets drop without a word, and the stream can be resumed; answers how many
 --   circle  "Экипаж anna boris": makes a circle with a cabin, or changes its people; without any it goes
+--   xp      "anna 1438": what the account's server counts for her
 --   kick    a bare or full JID: its sessions end with a stream error
 local datetime = require "util.datetime";
 local jid = require "util.jid";
@@ -61,6 +62,11 @@ module:provides("http", {
 			local cabins = modulemanager.get_module("groups." .. module.host, "cabins");
 			local made, problem = cabins.set_circle(event.request.body);
 			return made and tostring(made) or refused(problem);
+		end;
+		["POST /xp"] = function (event)
+			local evolution = modulemanager.get_module(module.host, "avatar_evolution");
+			local set, problem = evolution.set_xp(event.request.body);
+			return set and "set" or refused(problem);
 		end;
 		["POST /kick"] = function (event)
 			return each_session(event.request.body, function (session)

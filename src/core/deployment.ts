@@ -48,6 +48,17 @@ export const RADAR_TARGETS: readonly { label: string; address: string }[] = [
 /** The chat in which people of the space answer questions. */
 export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `https://${TELEGRAM_DOMAIN}/tremzor`
 
+/** Stands in for the bots and sites of the space where none are set: says what would open there. */
+const STAND_IN = `https://relay.${DEFAULT_XMPP_DOMAIN}`
+/** Sells subscriptions to the VPN, and binds a Telegram account to the user's. */
+export const VPN_BOT_URL = env.VITE_VPN_BOT_URL ?? `${STAND_IN}/bot`
+export const SHOP_BOT_URL = env.VITE_SHOP_BOT_URL ?? `${STAND_IN}/shop`
+export const VPN_SITE_URL = env.VITE_VPN_SITE_URL ?? `${STAND_IN}/vpn`
+/** Where Telegram sells its own services. */
+export const FRAGMENT_URL = env.VITE_FRAGMENT_URL ?? `${STAND_IN}/fragment`
+/** Answers what a dollar costs in roubles. */
+export const USDT_RATE_URL = env.VITE_USDT_RATE_URL ?? `${STAND_IN}/v2/exchange-rates?currency=USDT`
+
 /** Pictures of the map come from here, once the user agreed: `/{zoom}/{column}/{row}.png`. */
 export const MAP_TILE_SERVER = env.VITE_MAP_TILE_SERVER ?? 'https://tile.openstreetmap.org'
 

@@ -25,6 +25,10 @@ const keys = [
   'tremzor.local-errors.v1',
   `tremzor.zozazud.v1:${anna}`,
   'tremzor.zozazud.notes',
+  `tremzor.passport.session:${anna}`,
+  `tremzor.passport.snapshot:${anna}`,
+  `tremzor.passport.telegram:${anna}`,
+  `tremzor.passport.telegramPending:${anna}`,
   'tremzor.omemo.diagnostics.v1',
 ]
 

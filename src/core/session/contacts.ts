@@ -110,6 +110,15 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     },
 
     setContactAvatar: (jid, avatarUrl) => change(jid, (c) => patchContact(c, { avatarUrl })),
+    setProfileLevels(levels) {
+      const { contacts } = get()
+      let next = contacts
+      for (const [jid, profileLevel] of levels)
+        next = changeContact(next, jid, (contact) =>
+          isRoom(contact) || contact.profileLevel === profileLevel ? contact : { ...contact, profileLevel },
+        )
+      if (next !== contacts) set({ contacts: next })
+    },
     setContactName(jid, name) {
       if (name.trim()) change(jid, (c) => patchContact(c, { name: name.trim() }))
     },

@@ -47,6 +47,8 @@ export interface ContactOperations {
   pruneRoster: (jids: readonly string[]) => void
   setContactAvatar: (jid: string, url: string | undefined) => void
   setContactName: (jid: string, name: string) => void
+  /** Many at once; nothing takes a level away. */
+  setProfileLevels: (levels: ReadonlyMap<string, number | undefined>) => void
   /** Chat activity: the preview line and time of a message. */
   touchContact: (jid: string, preview: string, ts: number) => void
   incrementUnread: (jid: string) => void

@@ -27,6 +27,7 @@ export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
     iconSize: 19,
     lead: 'Линии, сроки и цены.',
     relayLead: 'Подписка, сроки и линии – ваш VPN из бота.',
+    load: async () => (await import('@/passport/hub/HubPages')).VpnHub,
   },
   link: { icon: 'link', iconSize: 20, lead: 'Показ экрана, передача файлов и помощь с компьютером на расстоянии.' },
   zozazud: {
@@ -35,8 +36,18 @@ export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
     lead: 'Заметки и связи между ними.',
     load: async () => (await import('@/notes/screen/ZozazudScreen')).ZozazudScreen,
   },
-  shop: { icon: 'bag', iconSize: 20, lead: 'Подписки и цифровые услуги.' },
-  sos: { icon: 'warning', iconSize: 20, lead: 'Выберите задачу – поможем компании или человеку.' },
+  shop: {
+    icon: 'bag',
+    iconSize: 20,
+    lead: 'Подписки и цифровые услуги.',
+    load: async () => (await import('@/passport/hub/HubPages')).ShopHub,
+  },
+  sos: {
+    icon: 'warning',
+    iconSize: 20,
+    lead: 'Выберите задачу – поможем компании или человеку.',
+    load: async () => (await import('@/passport/hub/HubPages')).SosHub,
+  },
   rooms: {
     icon: 'room',
     iconSize: 23,

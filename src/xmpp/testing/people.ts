@@ -16,9 +16,12 @@ export const serviceUrl = `ws://${host}/xmpp-websocket`
 /**
  * Does what no client may: "people" makes accounts, "inject" delivers a stanza as if its sender had sent it,
  * "cut" drops someone's sockets without a word, "kick" ends someone's sessions, "circle"
- * says who belongs to a circle with its cabin.
+ * says who belongs to a circle with its cabin, "xp" sets somebody's experience.
  */
-export async function control(command: 'people' | 'inject' | 'cut' | 'kick' | 'circle', text: string): Promise<string> {
+export async function control(
+  command: 'people' | 'inject' | 'cut' | 'kick' | 'circle' | 'xp',
+  text: string,
+): Promise<string> {
   const answer = await fetch(`http://${host}/control/${command}`, { method: 'POST', body: text })
   const said = await answer.text()
   if (!answer.ok) throw new Error(`The server refused "${command}": ${said}`)

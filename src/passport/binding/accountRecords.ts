@@ -1,0 +1,67 @@
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+
+/* What the passport keeps on this device, for each account by itself. Earlier versions kept one record for all. */
+
+export const SESSION = 'tremzor.passport.session'
+export const SNAPSHOT = 'tremzor.passport.snapshot'
+/** The bound Telegram account, and a wish to bind one. */
+export const HANDLE = 'tremzor.passport.telegram'
+export const PENDING = 'tremzor.passport.telegramPending'
+
+/** The account that is signed in, as its records are named. */
+export function passportOwner(): string | null {
+  const owner = bareJid(useSession.getState().jid).trim()
+  return owner.includes('@') ? owner : null
+}
+
+export function ownerScopedKey(key: string): string | null {
+  const owner = passportOwner()
+  return owner && `${key}:${owner}`
+}
+
+export function readOwnerValue(key: string): string | null {
+  const scoped = ownerScopedKey(key)
+  if (!scoped) return null
+  try {
+    const own = localStorage.getItem(scoped)
+    const shared = own === null ? localStorage.getItem(key) : null
+    if (shared === null) return own
+    localStorage.setItem(scoped, shared)
+    localStorage.removeItem(key)
+    return shared
+  } catch {
+    return null
+  }
+}
+
+export function writeOwnerValue(key: string, text: string): void {
+  const scoped = ownerScopedKey(key)
+  if (!scoped) return
+  try {
+    localStorage.setItem(scoped, text)
+    localStorage.removeItem(key)
+  } catch {
+    // lasts for this run only
+  }
+}
+
+export function removeOwnerValue(key: string): void {
+  const scoped = ownerScopedKey(key)
+  try {
+    if (scoped) localStorage.removeItem(scoped)
+    localStorage.removeItem(key)
+  } catch {
+    // nothing to read there either
+  }
+}
+
+/** A stored record; nothing when it is none. */
+export function parseRecord(text: string | null): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text ?? 'null')
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,14 @@
+import { useSettings } from '@/core/settings/settingsStore'
+
+/** The base of every request to the relay; nothing when the setting names none. Only this device is asked without TLS. */
+export function normalizeRelayUrl(text: string): string | null {
+  const address = text.trim().replace(/\/+$/, '')
+  return /^https:\/\/[^\s/]/.test(address) || /^http:\/\/(?:127\.0\.0\.1|localhost)(?::\d+)?(?:\/|$)/.test(address)
+    ? address
+    : null
+}
+
+export const relayConfigured = (text: string): boolean => normalizeRelayUrl(text) !== null
+
+export const useRelayConfigured = (): boolean =>
+  useSettings(({ passportRelayUrl }) => relayConfigured(passportRelayUrl))

@@ -1,0 +1,106 @@
+import { useSession } from '@/core/session/sessionStore'
+import { evolutionOwner } from '@/passport/levels/contactLevels'
+import { AvatarEvolutionClient, evolutionContacts, isUnsupported, pageVisible } from '@/passport/levels/evolutionClient'
+import { avatarEvolutionStore } from '@/passport/levels/evolutionStore'
+import { evolutionToday } from '@/passport/levels/levelTable'
+
+const SELF_MS = 60_000
+const CONTACTS_MS = 300_000
+const SYNC_MS = 30_000
+
+let started = false
+
+function isTodayCounted(): boolean {
+  const { snapshot } = avatarEvolutionStore.getState()
+  return snapshot?.login === true && snapshot.day === evolutionToday()
+}
+
+/** Keeps levels fresh while somebody looks at the program. Runs from the start to the end of the page. */
+export function startAvatarEvolution(): void {
+  if (started) return
+  started = true
+  let client: AvatarEvolutionClient | undefined
+  let busy = false
+  let wantsVisit = false
+  let asked = ''
+  const last = { self: -Infinity, contacts: -Infinity, visit: -Infinity }
+
+  const round = async (current: AvatarEvolutionClient) => {
+    const now = performance.now()
+    const visit = wantsVisit && !isTodayCounted() && now - last.visit >= SELF_MS
+    if (visit || isTodayCounted()) wantsVisit = false
+    try {
+      if (visit || now - last.self >= SELF_MS) {
+        last.self = now
+        if (visit) last.visit = now
+        await current.self(visit)
+      }
+      if (current.isCurrent && pageVisible() && now - last.contacts >= CONTACTS_MS) {
+        last.contacts = now
+        await current.contacts()
+      }
+    } catch (error) {
+      if (!current.isCurrent) return
+      if (visit) wantsVisit = true
+      current.unsupported = isUnsupported(error)
+      avatarEvolutionStore.setState({ status: 'unavailable' })
+    }
+  }
+  const tick = async () => {
+    const current = client
+    if (busy || !current || current.unsupported || !pageVisible()) return
+    busy = true
+    await round(current)
+    busy = false
+    if (client !== current) void tick()
+  }
+  const sync = () => {
+    const owner = evolutionOwner()
+    if (avatarEvolutionStore.getState().owner !== owner)
+      avatarEvolutionStore.setState({ owner, status: 'offline', snapshot: null })
+    if (!client?.isCurrent) {
+      const next = new AvatarEvolutionClient()
+      client = next.isCurrent ? next : undefined
+      if (client) {
+        wantsVisit ||= pageVisible()
+        Object.assign(last, { self: -Infinity, contacts: -Infinity, visit: -Infinity })
+      }
+      avatarEvolutionStore.setState({ status: client ? 'loading' : 'offline' })
+    }
+    if (!client) return
+    const jids = evolutionContacts(useSession.getState().contacts, client.account).join('\n')
+    if (jids !== asked) {
+      asked = jids
+      last.contacts = -Infinity
+      client.applyLevels()
+    }
+    void tick()
+  }
+  const visit = () => {
+    if (!pageVisible()) return
+    wantsVisit = true
+    sync()
+  }
+  const visitIfMissing = () => {
+    if (!isTodayCounted()) visit()
+  }
+
+  // Contacts change with every text; whom to ask changes rarely, so one look a second is enough.
+  let looking: ReturnType<typeof setTimeout> | undefined
+  const lookSoon = () => {
+    looking ??= setTimeout(() => {
+      looking = undefined
+      sync()
+    }, 1000)
+  }
+  useSession.subscribe((now, before) => {
+    if (now.jid !== before.jid || now.conn !== before.conn) sync()
+    else if (now.contacts.length !== before.contacts.length) lookSoon()
+  })
+  setInterval(sync, SYNC_MS)
+  document.addEventListener('visibilitychange', visit)
+  window.addEventListener('focus', visit)
+  window.addEventListener('pointerdown', visitIfMissing)
+  window.addEventListener('keydown', visitIfMissing)
+  sync()
+}

@@ -1,0 +1,24 @@
+import { observableStore } from '@/core/observableStore'
+import { useSession } from '@/core/session/sessionStore'
+import { bareJid } from '@/core/jid'
+import type { EvolutionSnapshot } from '@/passport/levels/levelTable'
+
+export interface EvolutionState {
+  status: 'offline' | 'loading' | 'ready' | 'unavailable'
+  snapshot: EvolutionSnapshot | null
+}
+
+/** The user's own record, and the account that it is of. */
+export const avatarEvolutionStore = observableStore<EvolutionState & { owner: string }>(() => ({
+  owner: '',
+  status: 'offline',
+  snapshot: null,
+}))
+
+const NOTHING: EvolutionState = { status: 'offline', snapshot: null }
+
+export function useAvatarEvolution(): EvolutionState {
+  const owner = useSession(({ jid }) => bareJid(jid))
+  const state = avatarEvolutionStore()
+  return owner && state.owner === owner ? state : NOTHING
+}
