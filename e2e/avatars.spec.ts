@@ -18,7 +18,8 @@ async function choosePhoto(page: Page): Promise<void> {
     return canvas.toDataURL('image/jpeg', 0.95).split(',')[1]!
   })
   const file = { name: 'я.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photo, 'base64') }
-  await page.getByLabel('Фото профиля').setInputFiles(file)
+  await page.getByLabel('Файл фото профиля').setInputFiles(file)
+  await page.getByRole('button', { name: 'Сохранить фото' }).click()
   await expect(page.getByText('Фото сохранено')).toBeVisible()
 }
 
@@ -45,7 +46,7 @@ test('a photo reaches the contacts, and nobody else', async ({ people }) => {
   await there.reload()
   await expect(shown).toBeVisible()
 
-  await page.getByRole('button', { name: 'Убрать фото' }).click()
+  await page.getByRole('button', { name: 'Убрать фото профиля' }).click()
   await expect(shown).toHaveCount(0)
   expect(await contact.iq('get', read(METADATA), anna.jid)).toMatch(/<item[^>]* id='current'[^>]*><metadata[^>]*\/>/)
 })

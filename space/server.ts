@@ -21,7 +21,7 @@ export interface Space {
   /** Makes accounts that are each other's contacts. */
   addPeople(people: Person[]): Promise<unknown>
   /** What no client may do, see modules/mod_test_control.lua. */
-  control(command: 'inject' | 'recall' | 'cut' | 'kick' | 'circle', text: string): Promise<string>
+  control(command: 'inject' | 'recall' | 'cut' | 'kick' | 'circle' | 'xp', text: string): Promise<string>
   /** Stands still with all its connections open, until "thaw". */
   freeze(): void
   thaw(): void

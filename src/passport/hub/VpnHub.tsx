@@ -16,7 +16,15 @@ import { passportTexts } from '@/passport/passportTexts'
 
 const roubles = new Intl.NumberFormat('ru-RU')
 const open = (address: string) => openHubLink('vpn', address)
-const PERIODS = VPN_PERIODS.map(({ months, label, hint }) => ({ id: String(months), label: <b>{label}</b>, hint }))
+const PERIODS = VPN_PERIODS.map(({ months, label, hint }) => ({
+  id: String(months),
+  label: (
+    <span className="hub-period">
+      <b>{label}</b>
+      <small>{hint}</small>
+    </span>
+  ),
+}))
 
 function Tariff({ tariff, period }: { tariff: (typeof VPN_TARIFFS)[number]; period: (typeof VPN_PERIODS)[number] }) {
   const { id, name, titleRu, blurb, devices, monthlyRub, trafficGbPerDay, includesRouter } = tariff

@@ -1,16 +1,18 @@
 import { SpaceHeadForm } from '@/cabinui/SpaceHeadForm'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
-import { bareJid } from '@/core/jid'
+import { bareJid, jidDomain, localPart } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Notice } from '@/look/controls/Notice'
 import { PlanetStage } from '@/look/stage/PlanetStage'
+import { IdentityCard } from '@/passport/card/IdentityCard'
+import { QualityNote } from '@/passport/card/QualityNote'
+import { TelegramBinding } from '@/passport/card/TelegramBinding'
 import { LogoutButton } from '@/settings/sections/LogoutButton'
 import { useConnectionStatus } from '@/settings/status/statusStore'
 import { describeStatus, statusTitle } from '@/settings/status/statusTexts'
-import { AccountPhoto } from '@/shell/main/AccountPhoto'
 
 /** Says in words what the planet shows. */
 function ConnectionNotice() {
@@ -39,7 +41,8 @@ export function AccountScreen() {
       <AccountPlanet />
       <Card>
         <ConnectionNotice />
-        <AccountPhoto key={account} account={account} />
+        <IdentityCard displayName={localPart(account)} domain={jidDomain(account) ?? ''} jid={account} />
+        <TelegramBinding key={`telegram of ${account}`} />
         <div className="account-actions">
           <Button icon="settings-gear" onClick={() => useSettings.getState().setOpen(true)}>
             Параметры
@@ -50,6 +53,7 @@ export function AccountScreen() {
           <LogoutButton />
         </div>
         <SpaceHeadForm key={`head of ${account}`} />
+        <QualityNote />
       </Card>
     </div>
   )
