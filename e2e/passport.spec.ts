@@ -5,8 +5,8 @@ import { signIn, untilRemembered } from './support/signIn'
 const RELAY = 'https://relay.kavinta.test'
 const openPassport = (page: Page) => page.getByRole('button', { name: 'Паспорт' }).first().click()
 
-/** Everything that the page keeps, and the requests that it sent. */
-const storedTexts = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage }))
+/** Everything that the page keeps. */
+const storedTexts = (page: Page) => page.evaluate(() => JSON.stringify(Object.entries(localStorage)))
 
 test('a Telegram account is bound by the bot, and the bots tell what they know', async ({ people, space }) => {
   const [anna] = await people('anna')
