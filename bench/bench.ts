@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { availableParallelism, cpus, totalmem, type } from 'node:os'
 import buildPages from '../e2e/support/buildPages'
 import { bigGroup } from './bigGroup'
+import { cabinChat } from './cabinChat'
 import { type Desk, withDesk } from './desk'
 import { firstSound } from './firstSound'
 import { firstVisit } from './firstVisit'
@@ -22,6 +23,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   quickSend,
   longChat,
   openChat,
+  cabinChat,
   manyChats,
   firstVisit,
   idle,

@@ -40,7 +40,7 @@ async function memoryOf(tools: CDPSession): Promise<number> {
 }
 
 /** All that the main thread does from a key press until its letter is painted; the median. */
-async function keyTime(page: Page, tools: CDPSession): Promise<number> {
+export async function keyTime(page: Page, tools: CDPSession): Promise<number> {
   const field = page.getByRole('textbox', { name: 'Сообщение' })
   await field.clear()
   const mainThreadTime = await mainThreadClock(page)

@@ -16,14 +16,18 @@ import { callController } from '@/calls/lifecycle/callController'
 window.calls = callController
 `
 
-/** Builds and serves a page that also runs the given code. */
-export async function servePageWith(code: string): Promise<{ address: string; stop(): Promise<void> }> {
+/** Builds and serves a page that also runs the given code; another one of ours with `input`. */
+export async function servePageWith(
+  code: string,
+  input = 'index.html',
+): Promise<{ address: string; stop(): Promise<void> }> {
   const outDir = mkdtempSync(join(tmpdir(), 'page-'))
   const reachable = {
     name: 'reachable-calls',
     transform: (source: string, id: string) => (id.endsWith('/src/main.tsx') ? source + code : undefined),
   }
-  await build({ mode: 'web', logLevel: 'error', build: { outDir, emptyOutDir: true }, plugins: [reachable] })
+  const output = { outDir, emptyOutDir: true, rollupOptions: { input } }
+  await build({ mode: 'web', logLevel: 'error', build: output, plugins: [reachable] })
   const server = await listen(pageFiles(outDir), portBlocks())
   return {
     address: `http://localhost:${server.port}/`,
