@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, untilRemembered } from './support/signIn'
 
 const openSection = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Разделы параметров' }).getByRole('button', { name }).click()
@@ -55,4 +55,20 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await expect(field).toHaveValue('раз\n')
   await field.press('Control+Enter')
   await expect(field).toHaveValue('')
+})
+
+test('the web page gets a worker for its updates, without loading twice', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens({ serviceWorkers: 'allow' })
+  let loads = 0
+  page.on('load', () => loads++)
+  await signIn(page, anna)
+  const active = () => page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.active?.state)
+  await expect.poll(active).toBe('activated')
+  await untilRemembered(page)
+  expect(loads).toBe(0)
+  await page.reload()
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
+  expect(await page.evaluate(() => Boolean(navigator.serviceWorker.controller))).toBe(true)
+  expect(loads).toBe(1)
 })

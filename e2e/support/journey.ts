@@ -93,7 +93,12 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
     const cleanUp: (() => unknown)[] = []
     const openPage = async (address: string, options?: BrowserContextOptions) => {
       // Without a graphics card every moving sky costs half a core; a journey that needs motion asks for it.
-      const context = await browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce', ...options })
+      const context = await browser.newContext({
+        locale: 'ru-RU',
+        reducedMotion: 'reduce',
+        serviceWorkers: 'block', // one more process for each page, for what a single test is about
+        ...options,
+      })
       cleanUp.push(() => context.close())
       await context.addInitScript(pressThroughStartCover)
       const page = await context.newPage()

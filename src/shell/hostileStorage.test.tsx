@@ -30,6 +30,9 @@ const keys = [
   `tremzor.passport.telegram:${anna}`,
   `tremzor.passport.telegramPending:${anna}`,
   'tremzor.omemo.diagnostics.v1',
+  'tremzor.status.journal',
+  'tremzorchat-radar',
+  'tc_last_error',
 ]
 
 afterEach(() => {
@@ -106,6 +109,9 @@ test('whatever lies in its stores, the program starts and a text gets through', 
       const { loadProfile } = await import('@/core/account/savedAccount')
       const { initLocalHistory, waitForLocalHistory } = await import('@/xmpp/history/localHistory')
       const { xml } = await import('@/xmpp/client/createXmppClient')
+      const { useStatusStore } = await import('@/settings/status/statusStore')
+      const { webRadarStatus } = await import('@/settings/radar/webRadar')
+      const { lastCrashText } = await import('@/core/log/lastCrash')
 
       connectPorts()
       getTextOutbox()
@@ -117,6 +123,9 @@ test('whatever lies in its stores, the program starts and a text gets through', 
       loadRoomRecipients(anna, room)
       loadArchiveSyncPoint(anna)
       getChatDraft(boris)
+      useStatusStore.getState().note('check', 'всё')
+      expect(webRadarStatus().queued).toBeGreaterThanOrEqual(0)
+      lastCrashText()
       expect(await waitForLocalHistory(1000)).toBe(true)
 
       useSession.getState().setActive(boris) // a record may well say that the chat was removed

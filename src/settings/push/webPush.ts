@@ -33,6 +33,8 @@ const bytesOfKey = (key: string) =>
   Uint8Array.from(atob(key.replaceAll('-', '+').replaceAll('_', '/')), (letter) => letter.charCodeAt(0))
 
 async function subscription(): Promise<PushSubscriptionJSON> {
+  // Without a worker nothing would ever be ready.
+  if (!(await navigator.serviceWorker.getRegistration())) throw new Error('браузер не запустил служебный обработчик')
   const { pushManager } = await navigator.serviceWorker.ready
   const found =
     (await pushManager.getSubscription()) ??

@@ -22,9 +22,9 @@ test('signs in, shows itself to its contacts and tells them what it can do', asy
   expect(getLocalJid()).toMatch(new RegExp(`^${anna!.jid}/tremzorchat\\.[a-z0-9]{6}$`))
 
   const presence = await boriss.receives(({ name, attrs }) => name === 'presence' && attrs.from === getLocalJid())
-  expect(presence.getChild('c')?.attrs).toMatchObject({ hash: 'sha-1', ver: 'vnzDHrBdPAMP2/JA8xD6LYuphtM=' })
+  expect(presence.getChild('c')?.attrs).toMatchObject({ hash: 'sha-1', ver: 'xpGstf7pslg3b1tI5Ze/rJLiMb4=' })
   const info = await boriss.client.iqCaller.get(xml('query', { xmlns: NS.DISCO_INFO }), getLocalJid()!)
-  expect(info!.getChildren('feature')).toHaveLength(21)
+  expect(info!.getChildren('feature')).toHaveLength(22)
   await vi.waitFor(() => expect(session().contacts.map(({ jid }) => jid)).toEqual([boris!.jid]))
   await vi.waitFor(() => expect(session().contacts[0]!.resources).toEqual([boriss.jid]))
 })
@@ -40,6 +40,7 @@ test('a dropped line comes back by itself', async () => {
   await connectXmpp(loginOf(anna!))
   const states: string[] = []
   const unsubscribe = useSession.subscribe(({ conn }) => conn !== states.at(-1) && states.push(conn))
+  useSettings.getState().patch({ xmppWsUrl: 'ws://127.0.0.1:1/half-typed' }) // for the next sign-in only
   await control('cut', anna!.jid)
   await vi.waitFor(() => expect(states).toEqual(['reconnecting', 'connecting', 'online']), 5000)
   unsubscribe()
