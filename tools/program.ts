@@ -24,6 +24,7 @@ export async function startProgram({ web, fresh }: { web: boolean; fresh: boolea
   console.log(`\nTremzor runs at ${page.address}`)
   for (const { name, password } of people) console.log(`  account ${name}@${domain}, password ${password}`)
   console.log(`  master password of the space: ${masterPassword}`)
+  console.log(`  relay that binds a Telegram account: https://relay.${domain}`)
   if (!web) console.log('To let them write to each other, run "npm run start:web" beside this.')
 
   const profile = join(data, web ? 'browser-web' : 'browser')
