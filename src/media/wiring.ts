@@ -9,8 +9,7 @@ import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOu
 import { resetGeoSession } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { sniffStickerType } from '@/media/stickers/stickerType'
-import { removeOldPrivateFiles } from '@/media/transfer/pageSinks'
-import { abortAllTransfers, handleP2pFileMessage } from '@/media/transfer/transferSession'
+import { abortAllTransfers, takeP2pFileMessage } from '@/media/transfer/transferDoor'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
@@ -28,7 +27,7 @@ export function wireMedia(): void {
   messageTakers.join(handleGeoMessage)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)
-  messageTakers.join(handleP2pFileMessage)
+  messageTakers.join(takeP2pFileMessage)
   accountReset.join(revokeMediaObjectUrls)
-  afterStart.join(removeOldPrivateFiles)
+  afterStart.join(async () => (await import('@/media/transfer/pageSinks')).removeOldPrivateFiles())
 }

@@ -23,12 +23,19 @@ export function wireSettings(): void {
         .then((engine) => engine.setRadarEnabled(on))
         .catch(() => {}),
   )
-  syncRadarAccount.connect(
-    (account) =>
-      void radar()
-        .then((engine) => engine.syncRadarAccount(account))
-        .catch(() => {}),
-  )
-  afterStart.join(async () => (await radar()).startRadar(useSettings.getState().radarEnabled))
+  let radarAccount = ''
+  let radarRuns = false
+  const tellAccount = async () => {
+    if (radarAccount) await (await radar()).syncRadarAccount(radarAccount)
+  }
+  syncRadarAccount.connect((account) => {
+    radarAccount = account
+    if (radarRuns) void tellAccount().catch(() => {})
+  })
+  afterStart.join(async () => {
+    radarRuns = true
+    await (await radar()).startRadar(useSettings.getState().radarEnabled)
+    await tellAccount()
+  })
   accountReset.join(() => useSettings.getState().setOpen(false)) // it would spring up again over the next account
 }

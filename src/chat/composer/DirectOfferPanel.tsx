@@ -9,7 +9,7 @@ import { IconButton } from '@/look/controls/IconButton'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
 import { formatFileBytes } from '@/media/transfer/transferFormats'
-import { offerFile } from '@/media/transfer/transferSession'
+import { loadTransfers } from '@/media/transfer/transferDoor'
 
 interface DirectOfferPanelProps {
   place: WritingPlace
@@ -25,7 +25,7 @@ export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProp
   async function sendDirectOffer(): Promise<void> {
     setBusy(true)
     try {
-      await offerFile(place.chat, file, name)
+      await (await loadTransfers()).offerFile(place.chat, file, name)
       if (!isCurrentFileOwner(place.owner)) return
       onClose()
       showToast('Запрос прямой передачи отправлен собеседнику')

@@ -2,21 +2,23 @@ import { type ComponentType, type ReactNode, useEffect, useEffectEvent, useState
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 
-type Load = () => Promise<ComponentType>
+type Load<P> = () => Promise<ComponentType<P>>
 
 /** What came once opens without a wait. */
-const arrived = new WeakMap<Load, ComponentType>()
+const arrived = new WeakMap<object, unknown>()
 
 /** Brings a part before anybody opens it: for `afterStart`. */
-export async function loadAhead(load: Load): Promise<ComponentType> {
+export async function loadAhead<P>(load: Load<P>): Promise<ComponentType<P>> {
   const part = await load()
   arrived.set(load, part)
   return part
 }
 
-interface LateProps {
+interface LateProps<P> {
   /** Brings the component; always the same function. Give another one a `key` of its own. */
-  load: Load
+  load: Load<P>
+  /** What the component gets. */
+  props?: P
   /** Writes the journal. */
   onFailure: (error: unknown) => void
   /** Where the part is no page but opens over it: holds the words while it comes, or when it doesn't. */
@@ -24,9 +26,9 @@ interface LateProps {
 }
 
 /** Draws a part of the program that is only loaded when somebody opens it. */
-export function Late({ load, onFailure, frame = (words) => words }: LateProps) {
-  const [state, setState] = useState<{ Loaded?: ComponentType; failed?: boolean }>(() => ({
-    Loaded: arrived.get(load),
+export function Late<P extends object>({ load, props, onFailure, frame = (words) => words }: LateProps<P>) {
+  const [state, setState] = useState<{ Loaded?: ComponentType<P>; failed?: boolean }>(() => ({
+    Loaded: arrived.get(load) as ComponentType<P> | undefined,
   }))
   const [tries, setTries] = useState(1)
   const noteFailure = useEffectEvent(onFailure)
@@ -49,7 +51,7 @@ export function Late({ load, onFailure, frame = (words) => words }: LateProps) {
     setTries(tries + 1)
   }
   const { Loaded, failed } = state
-  if (Loaded) return <Loaded />
+  if (Loaded) return <Loaded {...(props as P)} />
   if (!failed) return frame(<EmptyState icon="loading" title="Открываем…" />)
   return frame(
     <EmptyState icon="satellite" title="Раздел не открылся">

@@ -1,10 +1,11 @@
 import type { RefObject } from 'react'
 import { observableStore } from '@/core/observableStore'
+import { reportLocalError } from '@/core/log/errorJournal'
 import { IconButton } from '@/look/controls/IconButton'
+import { Late } from '@/look/controls/Late'
 import { Popover } from '@/look/controls/Popover'
 import { Tabs } from '@/look/controls/Tabs'
 import { PICKER_EMOJIS } from '@/media/stickers/pickerEmojis'
-import { StickerPacks } from '@/media/stickers/StickerPacks'
 import type { StickerEntry } from '@/media/stickers/stickerStore'
 import './stickers.css'
 
@@ -12,6 +13,8 @@ const TABS = [
   { id: 'emoji', label: 'Смайлы' },
   { id: 'stickers', label: 'Стикеры' },
 ] as const
+
+const loadPacks = async () => (await import('@/media/stickers/StickerPacks')).StickerPacks
 
 interface StickerPickerProps {
   /** The button that opened it. */
@@ -40,11 +43,15 @@ export function StickerPicker({ anchor, onClose, onEmoji, onSticker }: StickerPi
               ))}
             </div>
           ) : (
-            <StickerPacks
-              onSticker={(sticker, image) => {
-                onSticker(sticker, image)
-                onClose()
+            <Late
+              load={loadPacks}
+              props={{
+                onSticker(sticker, image) {
+                  onSticker(sticker, image)
+                  onClose()
+                },
               }}
+              onFailure={() => reportLocalError('chats', 'screen')}
             />
           )}
         </Tabs>

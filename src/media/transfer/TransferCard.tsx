@@ -5,7 +5,7 @@ import { Progress } from '@/look/controls/Progress'
 import { Icon, type IconName } from '@/look/icons/Icon'
 import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
 import { formatFileBytes, p2pStatusText, transferPercent, transferProgressText } from '@/media/transfer/transferFormats'
-import { acceptFileOffer, cancelTransfer, declineFileOffer } from '@/media/transfer/transferSession'
+import { withTransfers } from '@/media/transfer/transferDoor'
 import { isTransferFinished, type P2pTransfer } from '@/media/transfer/transferStore'
 
 const ICONS: Partial<Record<P2pTransfer['status'], IconName>> = { done: 'check', error: 'warning' }
@@ -16,6 +16,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
   const [conditions, showConditions] = useState(status === 'incoming')
   const finished = isTransferFinished(transfer)
   const running = !finished && status !== 'incoming'
+  const cancel = () => withTransfers((transfers) => transfers.cancelTransfer(id))
   return (
     <Card className={`p2p-card p2p-${status}`} aria-label={`${P2P_TITLE}: ${fileName}`}>
       <header>
@@ -30,7 +31,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           {finished && error && error !== p2pStatusText(transfer) && <p>{error}</p>}
         </div>
         {finished && (
-          <Button small kind="plain" onClick={() => cancelTransfer(id)}>
+          <Button small kind="plain" onClick={cancel}>
             Скрыть
           </Button>
         )}
@@ -47,10 +48,15 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
       )}
       {status === 'incoming' && (
         <footer>
-          <Button small kind="filled" icon="download" onClick={() => void acceptFileOffer(id)}>
+          <Button
+            small
+            kind="filled"
+            icon="download"
+            onClick={() => withTransfers((transfers) => transfers.acceptFileOffer(id))}
+          >
             Принять и сохранить
           </Button>
-          <Button small onClick={() => declineFileOffer(id)}>
+          <Button small onClick={() => withTransfers((transfers) => transfers.declineFileOffer(id))}>
             Отклонить
           </Button>
         </footer>
@@ -60,7 +66,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           <Button small aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
             {conditions ? 'Скрыть условия' : 'Условия'}
           </Button>
-          <Button small onClick={() => cancelTransfer(id)}>
+          <Button small onClick={cancel}>
             Отменить
           </Button>
         </footer>

@@ -2,3 +2,4 @@
 export const P2P_MAX_FILE_BYTES = 20 * 1024 ** 3
 /** One frame of it. */
 export const P2P_CHUNK_BYTES = 64 * 1024
+export const P2P_FILE_NS = 'urn:tremzor:p2p-file:0'

@@ -12,7 +12,7 @@ import { receiveFileChunks } from '@/media/transfer/receiveChunks'
 import { sendFileChunks } from '@/media/transfer/sendChunks'
 import { sendP2pFileControl } from '@/media/transfer/sendSignal'
 import { createTransferConnection, flushPendingIce, takeIceCandidate } from '@/media/transfer/transferConnection'
-import { P2P_CHUNK_BYTES, P2P_MAX_FILE_BYTES } from '@/media/transfer/transferLimits'
+import { P2P_CHUNK_BYTES, P2P_MAX_FILE_BYTES, P2P_FILE_NS } from '@/media/transfer/transferLimits'
 import {
   closeTransfer,
   connectionLost,
@@ -24,7 +24,7 @@ import {
   type TransferRuntime,
   transferRuntimes,
 } from '@/media/transfer/transferRuntime'
-import { mimeOrDefault, P2P_FILE_NS, type P2pFileSignal, parseP2pFileElement } from '@/media/transfer/transferSignals'
+import { mimeOrDefault, type P2pFileSignal, parseP2pFileElement } from '@/media/transfer/transferSignals'
 import { openTransfer, type P2pTransfer, useTransferStore } from '@/media/transfer/transferStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'

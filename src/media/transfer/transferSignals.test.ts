@@ -1,11 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseTransferControl } from '@/media/transfer/channelMessages'
-import {
-  buildP2pFileElement,
-  P2P_FILE_NS,
-  type P2pFileSignal,
-  parseP2pFileElement,
-} from '@/media/transfer/transferSignals'
+import { P2P_FILE_NS } from '@/media/transfer/transferLimits'
+import { buildP2pFileElement, type P2pFileSignal, parseP2pFileElement } from '@/media/transfer/transferSignals'
 import { xml } from '@/xmpp/client/createXmppClient'
 
 const id = 'p2p_1_abc'

@@ -1,9 +1,7 @@
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { sanitizeFileName } from '@/core/platform/safeFileName'
-import { P2P_CHUNK_BYTES, P2P_MAX_FILE_BYTES } from '@/media/transfer/transferLimits'
+import { P2P_FILE_NS, P2P_CHUNK_BYTES, P2P_MAX_FILE_BYTES } from '@/media/transfer/transferLimits'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-
-export const P2P_FILE_NS = 'urn:tremzor:p2p-file:0'
 
 /** What two devices say to each other about a transfer before, and beside, the direct connection. */
 export type P2pFileSignal = { id: string } & (

@@ -1,4 +1,5 @@
 import { accountReset } from '@/core/account/accountReset'
+import { afterStart } from '@/core/afterStart'
 import { nativeCallScreen, wakePeerForCall } from '@/calls/ports'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
@@ -14,12 +15,19 @@ const push = () => import('@/settings/push/gatewayRegistration')
 const quietly = (work: Promise<unknown>): void =>
   void work.catch((error: unknown) => log.warn('app', 'a device service is missing', error))
 
+/** Acts at each connection, the first time once the chats stand there. */
 function whenOnline(act: () => void): void {
   let online = false
-  useSession.subscribe(({ conn }) => {
-    if ((conn === 'online') === online) return
+  const look = () => {
+    if ((useSession.getState().conn === 'online') === online) return
     online = !online
     if (online) act()
+  }
+  let follows = false
+  afterStart.join(() => {
+    if (!follows) useSession.subscribe(look)
+    follows = true
+    look()
   })
 }
 

@@ -48,7 +48,8 @@ export async function initWebServiceWorker(): Promise<void> {
     controlled = true
   })
   try {
-    const registration = await container.register(SCRIPT)
+    const registration = (await container.register(SCRIPT)) as ServiceWorkerRegistration | undefined
+    if (!registration) return // browsers may refuse workers without saying so
     if (registration.waiting && container.controller) noteWaiting(registration.waiting)
     followInstalling(registration.installing, container)
     registration.addEventListener('updatefound', () => followInstalling(registration.installing, container))

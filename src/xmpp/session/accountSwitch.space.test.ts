@@ -105,8 +105,7 @@ test('a password that only was typed shows no account, also when the first try n
   await expect(connectXmpp(loginOf(anna!, false))).rejects.toThrow('Нет связи с сервером')
   expect(session().conn).toBe('reconnecting')
 
-  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
-  expect(await connectXmpp(getLastLogin()!)).toBe(true) // as the timer does
+  expect(await connectXmpp({ ...getLastLogin()!, url: serviceUrl })).toBe(true) // as the timer does
   unsubscribe()
   expect([...accounts]).toEqual([null])
   expect(getLastLogin()?.verified).toBe(true)
