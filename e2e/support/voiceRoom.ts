@@ -138,8 +138,21 @@ export async function gather(
   return members
 }
 
-export const speakUp = ({ page }: Member, room: string): Promise<void> =>
-  page.evaluate((where) => window.voice.join(where, { silent: true }), room)
+export const speakUp = ({ page, nick }: Member, room: string): Promise<void> =>
+  page.evaluate(
+    async ([where, name]) => {
+      const join = () => window.voice.join(where, { silent: true })
+      try {
+        await join()
+      } catch (error) {
+        // The list of cabins may have looked for the room before it was made, and then leaves it.
+        if (!String(error).includes('Мы не в группе')) throw error
+        await window.joinMuc(where, { nick: name })
+        await join()
+      }
+    },
+    [room, nick] as const,
+  )
 
 export const fallSilent = ({ page }: Member): Promise<void> => page.evaluate(() => window.voice.leave())
 

@@ -1,11 +1,10 @@
 import { log } from '@/core/log/logger'
 import { P2P_FILE_NS } from '@/media/transfer/transferLimits'
+import type * as transferSession from '@/media/transfer/transferSession'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /* Few people send files directly: the engine comes with the first of them. */
-
-import type * as transferSession from '@/media/transfer/transferSession'
 
 type Engine = typeof transferSession
 
