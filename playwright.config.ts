@@ -1,12 +1,13 @@
 import { defineConfig } from '@playwright/test'
 import { launchOptions } from './e2e/support/browser'
 
+const VOICES = /(?:cabin|call|music)[^/]*\.spec\.ts$/i
+
 export default defineConfig({
   testDir: 'e2e',
   globalSetup: './e2e/support/buildPages.ts',
   fullyParallel: true,
-  // WORKERS=8 npm test. In CI nobody waits, and calls between four pages need their processor time.
-  workers: Number(process.env.WORKERS ?? (process.env.CI ? 2 : 4)),
+  workers: Number(process.env.WORKERS ?? 4), // WORKERS=8 npm test
   timeout: 90_000, // a busy machine is no failure
   expect: { timeout: 15_000 },
   forbidOnly: Boolean(process.env.CI),
@@ -14,9 +15,11 @@ export default defineConfig({
   use: {
     launchOptions: launchOptions(),
   },
-  // The longest one starts first: last, it would keep everybody waiting.
+  // The longest ones start first: last, they would keep everybody waiting.
   projects: [
     { name: 'soak', testMatch: 'soak.spec.ts' },
-    { name: 'journeys', testIgnore: 'soak.spec.ts' },
+    // Talks between up to four pages, which need their processor time to be heard.
+    { name: 'voices', testMatch: VOICES, workers: 2 },
+    { name: 'journeys', testIgnore: ['soak.spec.ts', VOICES] },
   ],
 })
