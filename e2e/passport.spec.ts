@@ -45,6 +45,14 @@ test('a Telegram account is bound by the bot, and the bots tell what they know',
   await page.getByRole('radio', { name: /6 месяцев/ }).check()
   await expect(page.getByText(/1\s382 ₽/)).toBeVisible()
 
+  await page.evaluate(() => Reflect.deleteProperty(window, 'showSaveFilePicker'))
+  await page.getByRole('button', { name: 'Партнёр', exact: true }).click()
+  await expect(page.getByRole('region', { name: 'Основные показатели' })).toContainText('450 ★')
+  const report = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'По дням CSV' }).click()
+  expect((await report).suggestedFilename()).toMatch(/^tremzor-partner-daily-[\d-]{10}\.csv$/)
+  await expect(page.getByText('Отчёт передан на сохранение')).toBeVisible()
+
   // Another relay never sees the token, and the first one finds it again.
   const setRelay = (address: string) =>
     page.evaluate((passportRelayUrl) => {

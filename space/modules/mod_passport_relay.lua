@@ -37,6 +37,47 @@ local function snapshot(person)
 	};
 end
 
+local function date_of(time) return os.date("!%Y-%m-%d", time); end
+
+local function statistics(days)
+	local now = os.time();
+	local start = now - now % 86400 - (days - 1) * 86400;
+	local daily = list {};
+	for day = 0, days - 1 do
+		daily[#daily + 1] = { date = date_of(start + day * 86400); earnedStars = day == 0 and 450 or 0 };
+	end
+	local function level(depth, rate, earned)
+		return { depth = depth; rateBps = rate; earnedStars = earned; scope = "lifetime" };
+	end
+	local function rate(service, bps, lifetime, counts)
+		return { serviceId = service; rateBps = bps; lifetime = lifetime; producerAvailable = counts };
+	end
+	local function silent(service)
+		return { serviceId = service; availability = "unavailable"; earnedStars = json.null; paidCustomers = json.null };
+	end
+	return {
+		schemaVersion = 1; source = "live"; currency = "XTR"; rubPerStar = "1.35"; updatedAt = datetime.datetime(now);
+		period = { days = days; start = date_of(start) .. "T00:00:00Z"; ["end"] = datetime.datetime(now); scope = "period" };
+		metrics = { clicks = 120; registrations = 14; paidCustomers = 3; earnedStars = 450 };
+		balance = { availableStars = 300; lifetimeEarnedStars = 2150 };
+		daily = daily;
+		services = list {
+			{ serviceId = "vpn"; availability = "available"; earnedStars = 450; paidCustomers = 3 }; silent "shop"; silent "sos";
+		};
+		campaigns = list {
+			{ code = "spring"; name = "Весна"; clicks = 900; paidCustomers = 21; earnedStars = 2150; scope = "lifetime" };
+		};
+		levels = list { level(1, 5000, 2100), level(2, 200, 50), level(3, 100, 0) };
+		links = { tracking = "https://" .. module.host .. "/vpn?ref=anna"; invite = json.null };
+		webhooks = { url = ""; events = list {}; macros = list {}; availability = "unavailable" };
+		policy = {
+			version = "tremzor-affiliate-v2"; effectiveAt = json.null; activation = "pending"; basis = "sales-revenue";
+			qualification = "none"; tree = list { { depth = 1; rateBps = 200 }, { depth = 2; rateBps = 100 } };
+			services = list { rate("vpn", 5000, true, true), rate("shop", 300, false, false), rate("sos", 1000, true, false) };
+		};
+	};
+end
+
 local form = [[<form method="post" action="/bot"><input type="hidden" name="start" value="%s">
 <label>Имя в Telegram <input name="name" value="anna_tg"></label> <button>Подтвердить</button></form>]];
 
@@ -56,6 +97,10 @@ module:provides("http", {
 		["GET /v1/passport"] = function (event)
 			local person = person_of(event);
 			return person and as_json(snapshot(person)) or 401;
+		end;
+		["GET /v1/partner"] = function (event)
+			if not person_of(event) then return 401; end
+			return as_json(statistics(tonumber((formdecode(event.request.url.query or "") or {}).days) or 30));
 		end;
 		["GET /bot"] = function (event)
 			local start = formdecode(event.request.url.query or "").start or "";

@@ -21,6 +21,7 @@ export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
     icon: 'ingot',
     iconSize: 20,
     lead: 'Условия программы, ваш доход и статистика после привязки Паспорта.',
+    load: async () => (await import('@/passport/partner/PartnerHub')).PartnerHub,
   },
   vpn: {
     icon: 'shield',
