@@ -170,15 +170,18 @@ test('a picture too large for the storage is refused and harms nothing else', as
   expect(stored().state.byJid).toEqual({ 'a@a.test': { wallpaper: 'data:image/png;base64,AA', muteUntil: -1 } })
 })
 
-test('stored folders are mended, a record of another version is left alone', async () => {
+test('stored chats and folders are mended, a record of another version is left alone', async () => {
   const folders = [
     { id: 1, name: '', jids: ['A@a.test/x', 5, ''] },
     { id: 'x' },
     null,
     { id: 'b', name: 'Б', order: 9 },
   ]
-  localStorage.setItem(KEY, JSON.stringify({ state: { folders, vpnBannerHideUntil: 0 }, version: 0 }))
+  const byJid = { 'a@a.test': null, 'b@a.test': 5, 'c@a.test': { unread: 1 } }
+  localStorage.setItem(KEY, JSON.stringify({ state: { byJid, folders, vpnBannerHideUntil: 0 }, version: 0 }))
   const prefs = await startedPrefs()
+  prefs().endFuture(NOW)
+  expect(prefs().byJid).toEqual({ 'c@a.test': { unread: 1 } })
   expect(prefs().folders).toEqual([
     { id: '1', name: 'Папка', jids: ['a@a.test'], order: 1 },
     { id: 'b', name: 'Б', jids: [], order: 9 },

@@ -26,12 +26,13 @@ export interface ChatPrefsFields {
   nickColors: Record<string, string>
 }
 
-/** A text with a forged date was read once: nothing after it would ever count as unread. */
-const withoutFutureMarks = (byJid: ChatPrefsFields['byJid']): ChatPrefsFields['byJid'] =>
+/** Leaves out what is no entry. A text with a forged date was read once: nothing after it would ever count as unread. */
+const soundEntries = (byJid: Record<string, ChatPrefEntry | null>): ChatPrefsFields['byJid'] =>
   Object.fromEntries(
-    Object.entries(byJid).map(([jid, entry]) => {
-      const future = (entry?.readUpToTs ?? 0) > Date.now() + 48 * HOUR
-      return [jid, future ? { ...entry, readUpToTs: undefined } : entry]
+    Object.entries(byJid).flatMap(([jid, entry]) => {
+      if (!entry || typeof entry !== 'object') return []
+      const future = (entry.readUpToTs ?? 0) > Date.now() + 48 * HOUR
+      return [[jid, future ? { ...entry, readUpToTs: undefined } : entry]]
     }),
   )
 
@@ -72,7 +73,7 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
 function loadFields(): ChatPrefsFields {
   const { byJid, folders, vpnBannerHideUntil } = readStoredState(STORAGE_KEY) ?? {}
   return {
-    byJid: byJid && typeof byJid === 'object' ? withoutFutureMarks(byJid as ChatPrefsFields['byJid']) : {},
+    byJid: byJid && typeof byJid === 'object' ? soundEntries(byJid as Record<string, ChatPrefEntry | null>) : {},
     folders: normalizeFolders(folders),
     vpnBannerHideUntil: typeof vpnBannerHideUntil === 'number' ? vpnBannerHideUntil : null,
     nickColors: {},
