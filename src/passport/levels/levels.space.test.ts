@@ -9,6 +9,9 @@ import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { control, makePeople, serviceUrl } from '@/xmpp/testing/people'
 
+/** Contacts are asked about a second after they came. */
+const PATIENCE = 15_000
+
 it('a visit counts once a day, and contacts show the levels that their server counts', async () => {
   useSettings.getState().patch({ xmppWsUrl: serviceUrl })
   const [anna, boris] = await makePeople('anna', 'boris')
@@ -16,15 +19,17 @@ it('a visit counts once a day, and contacts show the levels that their server co
   await control('xp', `${boris!.name} 5400`)
   startAvatarEvolution()
   await connectXmpp({ user: anna!.name, password: anna!.password })
-  await vi.waitFor(() =>
-    expect(avatarEvolutionStore.getState()).toMatchObject({
-      owner: anna!.jid,
-      status: 'ready',
-      snapshot: { xp: 1440, level: 16, login: true, chat: false, day: evolutionToday() },
-    }),
+  await vi.waitFor(
+    () =>
+      expect(avatarEvolutionStore.getState()).toMatchObject({
+        owner: anna!.jid,
+        status: 'ready',
+        snapshot: { xp: 1440, level: 16, login: true, chat: false, day: evolutionToday() },
+      }),
+    PATIENCE,
   )
   const level = () => contactByJid(useSession.getState().contacts, boris!.jid)?.profileLevel
-  await vi.waitFor(() => expect(level()).toBe(25))
+  await vi.waitFor(() => expect(level()).toBe(25), PATIENCE)
   await disconnectXmpp()
 })
 
