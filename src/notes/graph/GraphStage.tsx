@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useId } from 'react'
+import { type CSSProperties, useId } from 'react'
 import { Icon } from '@/look/icons/Icon'
 import {
   areaBlobPath,
@@ -76,7 +76,7 @@ function Edges({ nodes, selected }: { nodes: readonly PlacedNode[]; selected: st
 }
 
 /** The map: areas with their notes as dots, or the notes themselves with their links. */
-export const GraphStage = memo(function GraphStage({ model, view, selected, zoom, onOpenArea, onSelect }: StageProps) {
+export function GraphStage({ model, view, selected, zoom, onOpenArea, onSelect }: StageProps) {
   const mist = useId()
   const { placedAreas, placedNodes, field } = view
   return (
@@ -138,4 +138,4 @@ export const GraphStage = memo(function GraphStage({ model, view, selected, zoom
       </div>
     </div>
   )
-})
+}

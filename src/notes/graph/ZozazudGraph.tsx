@@ -5,7 +5,7 @@ import { connectionsOf, type LinkExcerpt } from '@/notes/graph/graphConnections'
 import { GRAPH_PARTICLES_MAX, TINTS } from '@/notes/graph/graphLayout'
 import { buildZozazudGraph, type GraphArea } from '@/notes/graph/graphModel'
 import { GraphStage } from '@/notes/graph/GraphStage'
-import { ancestorsOf, type GraphState, type GraphView, graphView } from '@/notes/graph/graphView'
+import { ancestorsOf, type GraphState, type GraphView, graphView, NODES_PER_PAGE } from '@/notes/graph/graphView'
 import { SelectedNote } from '@/notes/graph/SelectedNote'
 import type { Note } from '@/notes/store/vaultFormat'
 import { buildTitleIndex } from '@/notes/text/titleIndex'
@@ -25,7 +25,7 @@ const sum = (values: readonly number[]) => values.reduce((total, value) => total
 function Pages({ view, onPage }: { view: GraphView; onPage: (page: number) => void }) {
   const { at, pages, items, total } = view.listed
   if (view.overview || pages < 2) return null
-  const first = at * 12 + 1
+  const first = at * NODES_PER_PAGE + 1
   return (
     <div className="notes-pages">
       <Button small disabled={at === 0} onClick={() => onPage(at - 1)}>

@@ -3,6 +3,7 @@ import { listFolders, parentFolder } from '@/notes/folders/folderList'
 import type { Note } from '@/notes/store/vaultFormat'
 import { buildLinkGraph, type LinkGraphEntry } from '@/notes/text/noteContext'
 import { factsOf } from '@/notes/text/noteFacts'
+import { tagCounts } from '@/notes/text/noteSearch'
 
 export interface GraphNode extends LinkGraphEntry {
   /** The id of its area, and of the one at the top above it. */
@@ -46,8 +47,7 @@ function neighborsOf(entries: readonly LinkGraphEntry[]): Neighbors {
 /** For notes without a folder: the area of each, as their tags and then their neighbours have it. */
 function tagAreas(notes: readonly Note[], neighbors: Neighbors): Map<string, string> {
   const loose = notes.filter(({ folder }) => !folder)
-  const counts = new Map<string, number>()
-  for (const note of loose) for (const tag of factsOf(note).tags) counts.set(tag, (counts.get(tag) ?? 0) + 1)
+  const counts = new Map(tagCounts(loose).map(({ tag, count }) => [tag, count]))
   const tagged = new Map<string, string>()
   for (const note of loose) {
     const [first] = factsOf(note).tags.toSorted((a, b) => counts.get(b)! - counts.get(a)! || compareRu(a, b))

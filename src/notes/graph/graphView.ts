@@ -9,7 +9,7 @@ import {
 import { type GraphArea, type GraphModel, graphNeighbourhood, type GraphNode } from '@/notes/graph/graphModel'
 
 const AREAS_PER_PAGE = 12
-const NODES_PER_PAGE = 12
+export const NODES_PER_PAGE = 12
 
 /** What the user looks at. */
 export interface GraphState {

@@ -1,5 +1,6 @@
 import { type ChangeEvent, useEffect, useRef, useState } from 'react'
 import { reportLocalError } from '@/core/log/errorJournal'
+import { requestGeneration } from '@/core/requestGeneration'
 import { Button } from '@/look/controls/Button'
 import { Switch } from '@/look/controls/Switch'
 import { importConflictTexts, type ImportResult, mergeMarkdownImport } from '@/notes/import/mergeMarkdownImport'
@@ -54,21 +55,14 @@ export function MarkdownImportPanel({ getVault, onApply, disabled }: ImportPanel
   const [reading, setReading] = useState(false)
   const [message, setMessage] = useState('')
   const [preview, setPreview] = useState<Preview>()
-  /** Raised by each reading, and by whatever ends one. */
-  const newest = useRef(0)
+  const [readings] = useState(requestGeneration)
   const folderInput = useRef<HTMLInputElement>(null)
   const filesInput = useRef<HTMLInputElement>(null)
-  useEffect(
-    () => () => {
-      newest.current++
-    },
-    [],
-  )
+  useEffect(() => readings.retire, [readings])
 
   const read = async (picked: readonly File[], fromFolder: boolean) => {
     if (disabled || picked.length === 0) return
-    const own = ++newest.current
-    const isWanted = () => own === newest.current
+    const isWanted = readings.begin()
     setReading(true)
     setMessage('')
     setPreview(undefined)
@@ -96,7 +90,7 @@ export function MarkdownImportPanel({ getVault, onApply, disabled }: ImportPanel
   }
 
   const toggle = () => {
-    newest.current++
+    readings.retire()
     setReading(false)
     setMessage('')
     setPreview(undefined)

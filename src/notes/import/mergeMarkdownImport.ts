@@ -88,7 +88,6 @@ const keyOfNote = ({ title, body }: Note) => contentKey(title, body)
 /** The vault while files join it one after the other. */
 class Joining {
   readonly notes: Note[]
-  private readonly sources: readonly ReadSource[]
   private readonly positions: Map<string, number>
   private readonly ids: Set<string>
   private readonly places: Set<string>
@@ -101,7 +100,6 @@ class Joining {
 
   constructor({ notes, trash }: NotesVault, sources: readonly ReadSource[]) {
     this.notes = [...notes]
-    this.sources = sources
     this.positions = new Map(notes.map(({ id }, index) => [id, index]))
     this.ids = new Set([...notes, ...trash].map(({ id }) => id))
     this.places = new Set(notes.map(({ title, folder }) => placeKey(title, folder)))
@@ -109,12 +107,12 @@ class Joining {
     this.sameContent = groupsOf(notes, keyOfNote, ({ id }) => id)
     this.trashed = new Set(trash.map(keyOfNote))
     this.placeCounts = groupsOf(
-      this.sources,
+      sources,
       ({ place }) => place,
       (source) => source,
     )
     this.contentFolders = groupsOf(
-      this.sources,
+      sources,
       ({ content }) => content,
       ({ folder }) => folder,
     )

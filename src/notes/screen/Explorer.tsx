@@ -142,15 +142,18 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
 
 export function Explorer({ searchRef }: { searchRef: RefObject<HTMLInputElement | null> }) {
   const workspace = useWorkspace()
-  const { vault, trashOpen, exportOpen, exportMessage, pending, titleEdit } = useShown((state) => state)
+  const total = useShown(({ vault }) => vault.notes.length)
+  const deleted = useShown(({ vault }) => vault.trash.length)
+  const trashOpen = useShown((state) => state.trashOpen)
+  const exportOpen = useShown((state) => state.exportOpen)
+  const exportMessage = useShown((state) => state.exportMessage)
   const blocked = useShown(isWritingBlocked)
-  const storageBlocked = useShown(isStorageBlocked)
-  const deleted = vault.trash.length
+  const readable = useShown((state) => !isStorageBlocked(state) || state.pending || state.titleEdit !== undefined)
   return (
     <section className="notes-explorer" aria-label="Проводник заметок">
       <div className="notes-explorer-head">
         <b>{workspace.account === NO_ACCOUNT ? 'Заметки устройства' : 'Мои заметки'}</b>
-        <span>{vault.notes.length}</span>
+        <span>{total}</span>
       </div>
       <div className="notes-buttons notes-tools">
         <Button
@@ -165,7 +168,7 @@ export function Explorer({ searchRef }: { searchRef: RefObject<HTMLInputElement 
           small
           kind="plain"
           aria-expanded={exportOpen}
-          disabled={vault.notes.length === 0 || (storageBlocked && !pending && !titleEdit)}
+          disabled={total === 0 || !readable}
           onClick={() => workspace.show({ exportOpen: !exportOpen })}
         >
           Выгрузить

@@ -20,10 +20,6 @@ const SAVE_TEXTS: Record<string, string> = {
   quota: 'Не сохранилось – мало места',
 }
 
-const Help = ({ title, children }: { title: string; children: ReactNode }) => (
-  <HelpPopover title={title}>{children}</HelpPopover>
-)
-
 /** Usually over before anybody could read it: then the page would only jump. */
 function Later({ children }: { children: ReactNode }) {
   const [due, setDue] = useState(false)
@@ -47,10 +43,10 @@ function WriterStrip({ writerState }: { writerState: keyof typeof WRITER_TEXTS }
       }
     >
       {WRITER_TEXTS[writerState]}
-      <Help title="Одно окно для записи">
+      <HelpPopover title="Одно окно для записи">
         Чтение и выгрузка доступны. Для правок закройте другое окно заметок и повторите попытку. Если безопасная запись
         недоступна, обновите приложение или браузер.
-      </Help>
+      </HelpPopover>
     </Notice>
   )
   return writerState === 'checking' ? <Later>{strip}</Later> : strip
@@ -74,13 +70,13 @@ function LegacyStrip({ blocked }: { blocked: boolean }) {
         }
       >
         Эти заметки ваши?
-        <Help title="Откуда заметки">
+        <HelpPopover title="Откуда заметки">
           <p>На устройстве нашлись заметки прежней версии ({legacyNotes().length}), без привязки к аккаунту.</p>
           <p>
             «Да» – они станут вашими, другие аккаунты их не увидят. «Нет» – останутся тому, чьи они; передумать можно в
             корзине.
           </p>
-        </Help>
+        </HelpPopover>
       </Notice>
     </div>
   )
@@ -89,8 +85,12 @@ function LegacyStrip({ blocked }: { blocked: boolean }) {
 /** What keeps notes from being saved, and the way out. */
 export function NoticeStrips() {
   const workspace = useWorkspace()
-  const { storageState, writerState, saveState, legacyAsked } = useShown((state) => state)
-  const storageBlocked = isStorageBlocked(workspace.state)
+  const storageState = useShown((state) => state.storageState)
+  const writerState = useShown((state) => state.writerState)
+  const saveState = useShown((state) => state.saveState)
+  const legacyAsked = useShown((state) => state.legacyAsked)
+  const storageBlocked = useShown(isStorageBlocked)
+  const blocked = useShown(isWritingBlocked)
   return (
     <div className="notes-strips">
       {storageBlocked && (
@@ -103,14 +103,14 @@ export function NoticeStrips() {
           }
         >
           {STORAGE_TEXTS[storageState] ?? 'Хранилище не открылось'}
-          <Help title="Исходные данные">
+          <HelpPopover title="Исходные данные">
             Исходные данные не заменены пустыми заметками. Запись остановлена. Не очищайте данные приложения; для
             восстановления нужна копия исходного хранилища.
-          </Help>
+          </HelpPopover>
         </Notice>
       )}
       {!storageBlocked && writerState !== 'ready' && <WriterStrip writerState={writerState} />}
-      {legacyAsked && <LegacyStrip blocked={isWritingBlocked(workspace.state)} />}
+      {legacyAsked && <LegacyStrip blocked={blocked} />}
       {saveState !== 'ok' && !storageBlocked && writerState === 'ready' && (
         <Notice
           tone="error"
@@ -121,7 +121,7 @@ export function NoticeStrips() {
           }
         >
           {SAVE_TEXTS[saveState] ?? 'Не сохранилось'}
-          <Help title="Что делать">
+          <HelpPopover title="Что делать">
             {saveState === 'conflict' ? (
               <>
                 <p>«Повторить запись» соединит обе версии: ни один текст не пропадёт.</p>
@@ -133,7 +133,7 @@ export function NoticeStrips() {
             ) : (
               'Текст остался на экране. Освободите место: выгрузите заметки или удалите лишнее. Запись повторится при следующей правке.'
             )}
-          </Help>
+          </HelpPopover>
         </Notice>
       )}
     </div>

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { Button } from '@/look/controls/Button'
 import { Choice } from '@/look/controls/Choice'
 import { NoteSourceEditor } from '@/notes/editor/NoteSourceEditor'
@@ -97,6 +97,7 @@ function NoteView({ note }: { note: Note }) {
   const selection = useShown((state) => state.selection)
   const text = useRef<HTMLTextAreaElement>(null)
   const folders = useMemo(() => listFolders(notes), [notes])
+  const onWikiLink = useCallback((target: string) => followLink(workspace, target), [workspace])
 
   useEffect(() => {
     if (selection?.id !== note.id || mode !== 'source' || !text.current) return
@@ -138,7 +139,7 @@ function NoteView({ note }: { note: Note }) {
           onChange={(body) => updateOpenNote(workspace, body)}
           onLink={(request) => insertNoteLink(workspace, request)}
         />
-        {mode === 'read' && <MarkdownReader body={note.body} onWikiLink={(target) => followLink(workspace, target)} />}
+        {mode === 'read' && <MarkdownReader body={note.body} onWikiLink={onWikiLink} />}
       </div>
       <div className="notes-note-foot">
         <span>Связать мысли: [[Название заметки]]</span>

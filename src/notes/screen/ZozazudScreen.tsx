@@ -73,7 +73,9 @@ function GraphPane() {
 }
 
 function ZozazudWorkspace({ workspace }: { workspace: Workspace }) {
-  const { view, pane, linksOpen } = workspace.store()
+  const view = workspace.store((state) => state.view)
+  const pane = workspace.store((state) => state.pane)
+  const linksOpen = workspace.store((state) => state.linksOpen)
   const search = useRef<HTMLInputElement>(null)
 
   useEffect(() => {

@@ -3,6 +3,7 @@ import { buildTitleIndex, resolveNoteTarget } from '@/notes/text/titleIndex'
 import { cannotBeLinked, linkKey } from '@/notes/text/wikiLinks'
 import { insertWikiLink } from '@/notes/editor/linkAtCaret'
 import type { LinkRequest } from '@/notes/editor/NoteSourceEditor'
+import { inFolder } from '@/notes/folders/folderList'
 import { newNote, nextNoteTimestamp, restoreNote, trashNote } from '@/notes/store/noteChanges'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
 import type { TextSelection, Workspace } from '@/notes/screen/workspace'
@@ -62,7 +63,9 @@ export function createNote(workspace: Workspace, text = ''): void {
   const note = newNote()
   let title = isLinkableTitle(text) && !taken.has(linkKey(text)) ? text.trim() : note.title
   for (let count = 2; taken.has(linkKey(title)); count++) title = `${note.title} ${count}`
-  workspace.applyVault({ ...vault, notes: [{ ...note, title, ...(folder && { folder }) }, ...vault.notes] })
+  // The list shows all notes once the chosen folder is gone.
+  const stands = folder && vault.notes.some((other) => inFolder(folder, other.folder))
+  workspace.applyVault({ ...vault, notes: [{ ...note, title, ...(stands && { folder }) }, ...vault.notes] })
   workspace.show({
     selectedId: note.id,
     nameNote: note.id,

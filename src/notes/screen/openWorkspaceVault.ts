@@ -98,13 +98,7 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   document.addEventListener('visibilitychange', onVisible)
 
   const undo = [
-    installFlushHooks(
-      () => {
-        workspace.commitTitle(workspace.isOpen)
-        saver.flush()
-      },
-      { win: window, doc: document, pause: onAppPause },
-    ),
+    installFlushHooks(() => void saver.flush(), { win: window, doc: document, pause: onAppPause }),
     subscribeVault(account, (vault) => {
       workspace.follow(vault, { storageState: 'ok', saveState: 'ok', pending: false })
     }),
@@ -121,7 +115,6 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
 
   return () => {
     for (const stop of undo) stop()
-    workspace.commitTitle(false)
     workspace.isOpen = false
     workspace.stopSettling()
     saver.dispose()
