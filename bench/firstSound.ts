@@ -6,6 +6,7 @@ import { listen } from '../devshell/pageServer'
 import { launchOptions } from '../e2e/support/browser'
 import { callState, servePhonePage } from '../e2e/support/callJourney'
 import { signInWithKeys } from '../e2e/support/signIn'
+import { WAV_RATE, wavFile } from '../e2e/support/wavFile'
 import { portBlocks } from '../space/portBlocks'
 import { domain, namesForBrowser, startSpace } from '../space/server'
 import { ratioRow, type Row, RUNS } from './row'
@@ -18,23 +19,8 @@ declare global {
 }
 
 /** A steady tone for the microphone: the browser's own one beeps once a second, and the rest is silence. */
-function writeTone(path: string): void {
-  const rate = 48_000
-  const samples = Int16Array.from({ length: rate }, (_, n) => 20_000 * Math.sin((2 * Math.PI * 480 * n) / rate))
-  const header = Buffer.alloc(44)
-  header.write('RIFF....WAVEfmt ', 0)
-  header.writeUInt32LE(36 + samples.byteLength, 4)
-  header.writeUInt32LE(16, 16)
-  header.writeUInt16LE(1, 20) // plain samples
-  header.writeUInt16LE(1, 22) // one channel
-  header.writeUInt32LE(rate, 24)
-  header.writeUInt32LE(rate * 2, 28)
-  header.writeUInt16LE(2, 32)
-  header.writeUInt16LE(16, 34)
-  header.write('data', 36)
-  header.writeUInt32LE(samples.byteLength, 40)
-  writeFileSync(path, Buffer.concat([header, Buffer.from(samples.buffer)]))
-}
+const steadyTone = (): Buffer =>
+  wavFile(Int16Array.from({ length: WAV_RATE }, (_, n) => 20_000 * Math.sin((2 * Math.PI * 480 * n) / WAV_RATE)))
 
 function installEar(): void {
   const context = new AudioContext()
@@ -123,7 +109,7 @@ export async function firstSound(): Promise<Row[]> {
   const claim = await listen((_request, response) => response.end(), portBlocks())
   const space = await startSpace({ folder, port: claim.port + 1, forTests: true, turn: true })
   const site = await servePhonePage()
-  writeTone(join(folder, 'tone.wav'))
+  writeFileSync(join(folder, 'tone.wav'), steadyTone())
   const { args, ...options } = launchOptions()
   const browser = await chromium.launch({
     ...options,

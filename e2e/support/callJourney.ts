@@ -43,7 +43,6 @@ export const servePhonePage = () => servePageWith(REACHABLE)
 /** People whose pages let a test call and answer without the call window. */
 export const test = journey.extend<object, { pageAddress: string }>({
   pageAddress: [
-    // oxlint-disable-next-line no-empty-pattern
     async ({}, provide) => {
       const page = await servePhonePage()
       await provide(page.address)

@@ -10,7 +10,6 @@ import { createServer } from 'vite'
  */
 export const test = base.extend<{ modulePage: Page }, { moduleServer: string }>({
   moduleServer: [
-    // oxlint-disable-next-line no-empty-pattern
     async ({}, provide) => {
       const cacheDir = mkdtempSync(join(tmpdir(), 'vite-')) // servers side by side would disturb each other
       const server = await createServer({

@@ -1,11 +1,11 @@
 import { expect, type Page } from '@playwright/test'
+import { WAV_RATE, wavFile } from './wavFile'
 
 /* Tells which place of a song a page plays at which moment. */
 
-const SONG_RATE = 48_000
 /** Each value lasts for that many samples: the noise then survives whatever the sound goes through. */
 const HELD = 8
-const VALUES_PER_SECOND = SONG_RATE / HELD
+const VALUES_PER_SECOND = WAV_RATE / HELD
 
 /** Noise in which every tenth of a second occurs in one place only. */
 function songValues(seconds: number, seed: number): Float32Array {
@@ -23,24 +23,10 @@ export interface NoiseSong {
   values: Float32Array
 }
 
-/** A WAV file. */
 export function noiseSong(seconds: number, seed = 1, name = `Шум - Песня ${seed}.wav`): NoiseSong {
   const values = songValues(seconds, seed)
   const samples = Int16Array.from({ length: values.length * HELD }, (_, at) => values[Math.floor(at / HELD)]! * 32_767)
-  const header = Buffer.alloc(44)
-  header.write('RIFF', 0)
-  header.writeUInt32LE(36 + samples.byteLength, 4)
-  header.write('WAVEfmt ', 8)
-  header.writeUInt32LE(16, 16)
-  header.writeUInt16LE(1, 20)
-  header.writeUInt16LE(1, 22)
-  header.writeUInt32LE(SONG_RATE, 24)
-  header.writeUInt32LE(SONG_RATE * 2, 28)
-  header.writeUInt16LE(2, 32)
-  header.writeUInt16LE(16, 34)
-  header.write('data', 36)
-  header.writeUInt32LE(samples.byteLength, 40)
-  return { name, mimeType: 'audio/wav', buffer: Buffer.concat([header, Buffer.from(samples.buffer)]), values }
+  return { name, mimeType: 'audio/wav', buffer: wavFile(samples), values }
 }
 
 interface Heard {

@@ -82,7 +82,6 @@ export const serveVoicePage = () => servePageWith(REACHABLE)
 /** People whose pages let a test enter a room and its voice without the cabins' screens. */
 export const test = journey.extend<object, { pageAddress: string }>({
   pageAddress: [
-    // oxlint-disable-next-line no-empty-pattern
     async ({}, provide) => {
       const page = await serveVoicePage()
       await provide(page.address)
