@@ -8,7 +8,7 @@ import type { DisplaySource } from '@/core/platform/bridgeTypes'
 import { nativePlugin } from '@/core/platform/nativeRuntime'
 import type { DisplayCaptureOptions } from '@/core/ports'
 
-export const ANDROID_DISPLAY_SOURCE_ID = 'android:display:default'
+const ANDROID_DISPLAY_SOURCE_ID = 'android:display:default'
 const SAMPLE_RATE = 48_000
 const FIRST_FRAME_WITHIN_MS = 6000
 const LOOK_EVERY_MS = 200
@@ -50,7 +50,7 @@ const REASONS: Record<string, readonly [DisplayCaptureCode, string]> = {
   'no-frame': ['DISPLAY_CAPTURE_FAILED', 'Android не передал изображение с экрана. Повторите показ.'],
 }
 
-export function androidCaptureError(reason?: unknown): DisplayCaptureError {
+function androidCaptureError(reason?: unknown): DisplayCaptureError {
   const known = typeof reason === 'string' && Object.hasOwn(REASONS, reason) ? REASONS[reason] : undefined
   return new DisplayCaptureError(
     ...(known ?? ['DISPLAY_CAPTURE_FAILED', 'Не удалось запустить показ экрана на Android']),

@@ -1,5 +1,6 @@
 import { useEffect, useReducer, useState } from 'react'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import type { RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
 import {
   callRouteActionTitle,
   callRouteIcon,
@@ -14,11 +15,11 @@ import { GroupCallCard } from '@/callui/group/GroupCallCard'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { usePeerDisplayName } from '@/callui/peerName'
+import { useProfileLevel } from '@/callui/useProfileLevel'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
-import { useContactLevel } from '@/look/ports'
 import { Overlay } from '@/look/overlay/Overlay'
 
 const shrink = (minimized: boolean) => useGroupCall.setState({ minimized })
@@ -68,17 +69,11 @@ export function GroupCallOverlay() {
   return call && <OpenGroupCall call={call} minimized={minimized} />
 }
 
-function OpenGroupCall({
-  call,
-  minimized,
-}: {
-  call: NonNullable<ReturnType<typeof useGroupCall.getState>['call']>
-  minimized: boolean
-}) {
+function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized: boolean }) {
   const name = usePeerDisplayName(call.room)
   const contacts = useSession((session) => session.contacts)
   const own = useSession(({ jid }) => bareJid(jid))
-  const myLevel = useContactLevel(own)
+  const myLevel = useProfileLevel(own)
   const [reportOpen, setReportOpen] = useState(false)
   const toggleReport = () => setReportOpen(!reportOpen)
   if (minimized) {

@@ -14,7 +14,7 @@ export interface GroupCallPerson extends CompanionPerson {
 }
 
 /** How the connection to somebody stands. */
-export function lineStateText({ state, error }: Pick<RoomCallPeer, 'state' | 'error'>): string {
+function lineStateText({ state, error }: Pick<RoomCallPeer, 'state' | 'error'>): string {
   if (state === 'active') return 'На линии'
   return state === 'failed' ? error || 'Нет связи' : 'Соединение…'
 }
@@ -24,7 +24,7 @@ export function groupCallPeople(
   { room, myNick, micOn, peers }: RoomCallSnapshot,
   contacts: readonly Contact[],
   own: string,
-  myLevel: number | undefined,
+  myLevel: number,
 ): GroupCallPerson[] {
   const levelOf = (jid: string) => (jid ? contactByJid(contacts, jid)?.profileLevel : undefined)
   const accounts = findContact(contacts, room)?.mucOccupantJids ?? {}
@@ -32,7 +32,7 @@ export function groupCallPeople(
     id: myNick,
     name: `${myNick} (вы)`,
     jid: own,
-    level: myLevel ?? levelOf(own),
+    level: myLevel,
     muted: !micOn,
     line: micOn ? 'Микрофон вкл' : 'Микрофон выкл',
     active: true,

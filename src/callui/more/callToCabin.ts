@@ -59,7 +59,7 @@ interface RoomSteps {
 }
 
 /** Makes a room for the peer and the others, and invites them; nothing stays of it when somebody can't be. */
-export async function createInvitedRoom(
+async function createInvitedRoom(
   peer: string,
   participants: readonly string[],
   { check, create, invite, discard }: RoomSteps,
@@ -93,11 +93,7 @@ const isActive = (callId: string) => {
 }
 
 /** Makes the cabin in which the call can go on with the others. The call itself goes on. */
-export async function escalateCallToCabin(
-  callId: string,
-  peer: string,
-  participants: readonly string[],
-): Promise<string> {
+async function escalateCallToCabin(callId: string, peer: string, participants: readonly string[]): Promise<string> {
   const { createMusicRoom, destroyMusicRoom, inviteToRoom } = await loadCabins()
   const { account, client, isCurrent } = captureSession()
   const checkSession = () => {

@@ -5,6 +5,7 @@ import type { ReadSource, ReadVideo } from '@/callui/viewer/viewerSource'
 import { Button } from '@/look/controls/Button'
 import { Select } from '@/look/controls/Field'
 import { Facts } from '@/look/controls/Facts'
+import { IconButton } from '@/look/controls/IconButton'
 import './viewer.css'
 
 const SAMPLE_EVERY_MS = 2000
@@ -73,9 +74,7 @@ export function MediaStatusPanel({ readVideo, readSource, onClose }: MediaStatus
     <section className="media-status" role="dialog" aria-label="Статус демонстрации">
       <header className="media-status-head">
         <h3>Статус медиа</h3>
-        <button type="button" className="ui-icon-button" aria-label="Закрыть статус" onClick={onClose}>
-          ×
-        </button>
+        <IconButton icon="close" label="Закрыть статус" onClick={onClose} />
       </header>
       <div className="media-status-body">
         <p className="media-status-note">

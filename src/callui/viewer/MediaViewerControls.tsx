@@ -36,8 +36,7 @@ export function useViewing({ readVideo, readSource }: ViewerParts) {
 }
 
 /** The volume of this viewing alone. */
-export function ViewerVolume({ parts }: { parts: ViewerParts }) {
-  const { video, source, sound } = useViewing(parts)
+export function ViewerVolume({ video, source, sound }: ReturnType<typeof useViewing>) {
   const percent = sound.muted ? 0 : Math.round(sound.volume * 100)
   return (
     <>
@@ -58,8 +57,10 @@ export function ViewerVolume({ parts }: { parts: ViewerParts }) {
 
 /** Volume and fit of the viewed video. */
 export function MediaViewerControls(parts: ViewerParts) {
-  const { video, source, fit, sound } = useViewing(parts)
+  const viewing = useViewing(parts)
+  const { video, source, fit, sound } = viewing
   const cover = fit === 'cover'
+  const fitLabel = cover ? 'Вписать изображение целиком' : 'Заполнить окно – края изображения обрежутся'
   return (
     <>
       {hasOwnSound(source) && (
@@ -71,14 +72,14 @@ export function MediaViewerControls(parts: ViewerParts) {
             disabled={!video}
             onClick={() => toggleMediaMute(video, source.viewerAudio)}
           />
-          <ViewerVolume parts={parts} />
+          <ViewerVolume {...viewing} />
         </span>
       )}
       <button
         type="button"
         className="ui-icon-button"
-        title={cover ? 'Вписать изображение целиком' : 'Заполнить окно – края изображения обрежутся'}
-        aria-label={cover ? 'Вписать изображение целиком' : 'Заполнить окно – края изображения обрежутся'}
+        title={fitLabel}
+        aria-label={fitLabel}
         aria-pressed={cover}
         disabled={!video}
         onClick={() => flipMediaFit(video)}

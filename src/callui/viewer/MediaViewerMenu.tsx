@@ -11,8 +11,12 @@ import {
 import { createPortal } from 'react-dom'
 import { useViewing, type ViewerParts, ViewerVolume } from '@/callui/viewer/MediaViewerControls'
 import { hasOwnSound } from '@/callui/viewer/viewerSource'
+import { flipMediaFit, toggleMediaMute } from '@/callui/viewer/viewerState'
+import { keepInWindow } from '@/look/menu/placement'
 
-export type ViewerAction = 'mute' | 'fit' | 'fullscreen' | 'window' | 'close' | 'diagnostics'
+/** What concerns the place of the viewing. The menu does the rest itself. */
+export type PlaceAction = 'fullscreen' | 'window' | 'close' | 'diagnostics'
+type ViewerAction = 'mute' | 'fit' | PlaceAction
 
 interface MenuFlags {
   audio: boolean
@@ -23,14 +27,14 @@ interface MenuFlags {
   closable: boolean
 }
 
-export interface MediaMenuItem {
+interface MediaMenuItem {
   id: ViewerAction
   label: string
   /** A line before it. */
   separator: boolean
 }
 
-export function mediaMenuItems({ audio, muted, cover, fullscreen, detached, closable }: MenuFlags): MediaMenuItem[] {
+function mediaMenuItems({ audio, muted, cover, fullscreen, detached, closable }: MenuFlags): MediaMenuItem[] {
   const item = (id: ViewerAction, label: string, separator = false) => ({ id, label, separator })
   return [
     ...(audio ? [item('mute', muted ? 'Включить звук у меня' : 'Выключить звук у меня')] : []),
@@ -51,16 +55,16 @@ interface MediaViewerMenuProps extends ViewerParts {
   canFullscreen: boolean
   canWindow: boolean
   onClose: () => void
-  onAction: (id: ViewerAction) => void
+  onAction: (id: PlaceAction) => void
 }
 
-const MARGIN = 8
 const inside = (event: SyntheticEvent) => event.stopPropagation()
 
 /** What can be done with a viewed video. It lives in the video's window, which may be another than the program's. */
 export function MediaViewerMenu(props: MediaViewerMenuProps) {
   const { point, host, detached, fullscreen, canFullscreen, canWindow, onClose, onAction } = props
-  const { video, source, fit, sound } = useViewing(props)
+  const viewing = useViewing(props)
+  const { video, source, fit, sound } = viewing
   const menu = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState({ left: point.x, top: point.y })
   const audio = hasOwnSound(source)
@@ -69,12 +73,10 @@ export function MediaViewerMenu(props: MediaViewerMenuProps) {
     const element = menu.current
     const view = element?.ownerDocument.defaultView
     if (!element || !view) return undefined
-    const fitIn = (at: number, size: number, room: number) => Math.max(MARGIN, Math.min(at, room - size - MARGIN))
-    const arrange = () =>
-      setPlace({
-        left: fitIn(point.x, element.offsetWidth, view.innerWidth),
-        top: fitIn(point.y, element.offsetHeight, view.innerHeight),
-      })
+    const arrange = () => {
+      const size = { width: element.offsetWidth, height: element.offsetHeight }
+      setPlace(keepInWindow(point.x, point.y, size, { width: view.innerWidth, height: view.innerHeight }))
+    }
     arrange()
     view.addEventListener('resize', arrange)
     return () => view.removeEventListener('resize', arrange)
@@ -145,7 +147,7 @@ export function MediaViewerMenu(props: MediaViewerMenuProps) {
       {audio && (
         <div className="media-viewer-menu-volume">
           <span>Громкость у меня </span>
-          <ViewerVolume parts={props} />
+          <ViewerVolume {...viewing} />
         </div>
       )}
       {mediaMenuItems({ ...flags, closable: Boolean(source.close) }).map(({ id, label, separator }) => (
@@ -158,7 +160,9 @@ export function MediaViewerMenu(props: MediaViewerMenuProps) {
             disabled={!possible(id)}
             onClick={() => {
               onClose()
-              onAction(id)
+              if (id === 'mute') toggleMediaMute(video, source.viewerAudio)
+              else if (id === 'fit') flipMediaFit(video)
+              else onAction(id)
             }}
           >
             {label}

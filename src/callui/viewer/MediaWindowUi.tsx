@@ -1,17 +1,10 @@
-import { useEffect, useEffectEvent, useReducer, useState } from 'react'
-import { autoHideMediaControls } from '@/callui/viewer/autoHideControls'
+import { useEffect, useEffectEvent, useReducer } from 'react'
 import { MediaStatusPanel } from '@/callui/viewer/MediaStatusPanel'
 import { MediaViewerControls, type ViewerParts } from '@/callui/viewer/MediaViewerControls'
-import { MediaViewerMenu, type ViewerAction } from '@/callui/viewer/MediaViewerMenu'
+import { MediaViewerMenu, type PlaceAction } from '@/callui/viewer/MediaViewerMenu'
 import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
-import {
-  canFullscreen,
-  flipMediaFit,
-  isOnPopup,
-  runUnlessInteractive,
-  toggleMediaMute,
-  viewerMenuAnchor,
-} from '@/callui/viewer/viewerState'
+import { useViewerPopups } from '@/callui/viewer/useViewerPopups'
+import { canFullscreen, runUnlessInteractive } from '@/callui/viewer/viewerState'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -23,26 +16,15 @@ interface MediaWindowUiProps extends ViewerParts {
 
 /** The controls in a video's own window. The page of the program is another document. */
 export function MediaWindowUi({ win, readVideo, readSource, close }: MediaWindowUiProps) {
-  const [panelOpen, setPanelOpen] = useState(false)
-  const [point, setPoint] = useState<{ x: number; y: number }>()
   const [, refresh] = useReducer((round: number) => round + 1, 0)
   const page = win.document
+  const { panelOpen, setPanelOpen, point, closeMenu, pinned } = useViewerPopups(page.body)
   const root = page.documentElement
   const fullscreen = page.fullscreenElement !== null
   const flipFullscreen = () => void toggleFullscreen(root)
 
-  const openMenu = (event: Event, at: { x: number; y: number }) => {
-    if (isOnPopup(event.target, page)) return
-    event.preventDefault()
-    event.stopPropagation()
-    setPanelOpen(false)
-    setPoint(at)
-  }
-  const onContext = useEffectEvent((event: MouseEvent) => openMenu(event, { x: event.clientX, y: event.clientY }))
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey))
-      openMenu(event, viewerMenuAnchor(readVideo() ?? page.body))
-    else if (event.key === 'F11') {
+    if (event.key === 'F11') {
       event.preventDefault()
       flipFullscreen()
     } else if (event.key === 'Escape' && !event.defaultPrevented) {
@@ -55,10 +37,8 @@ export function MediaWindowUi({ win, readVideo, readSource, close }: MediaWindow
   })
   const onDoubleClick = useEffectEvent((event: MouseEvent) => runUnlessInteractive(event, flipFullscreen))
   useEffect(() => {
-    const stopHiding = autoHideMediaControls(page.body)
     const ends = new AbortController()
     const { signal } = ends
-    page.addEventListener('contextmenu', (event) => onContext(event), { signal })
     page.addEventListener('keydown', (event) => onKey(event), { signal })
     page.addEventListener('dblclick', (event) => onDoubleClick(event), { signal })
     const onFullscreen = () => {
@@ -70,22 +50,18 @@ export function MediaWindowUi({ win, readVideo, readSource, close }: MediaWindow
     return () => {
       ends.abort()
       clearInterval(timer)
-      stopHiding()
     }
   }, [page])
 
-  const act = (id: ViewerAction) => {
+  const act = (id: PlaceAction) => {
     const source = readSource()
-    if (id === 'mute') toggleMediaMute(readVideo(), source.viewerAudio)
-    else if (id === 'fit') flipMediaFit(readVideo())
-    else if (id === 'fullscreen') flipFullscreen()
+    if (id === 'fullscreen') flipFullscreen()
     else if (id === 'diagnostics') setPanelOpen(true)
     else {
       close()
       if (id === 'close') source.close?.()
     }
   }
-  const pinned = panelOpen || point !== undefined
   return (
     <div className={pinned ? 'media-window-ui-pinned' : undefined}>
       <header className="media-window-title">
@@ -133,7 +109,7 @@ export function MediaWindowUi({ win, readVideo, readSource, close }: MediaWindow
           fullscreen={fullscreen}
           canFullscreen={canFullscreen(root)}
           canWindow
-          onClose={() => setPoint(undefined)}
+          onClose={closeMenu}
           onAction={act}
         />
       )}

@@ -10,21 +10,14 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { autoHideMediaControls } from '@/callui/viewer/autoHideControls'
 import { MediaStatusPanel } from '@/callui/viewer/MediaStatusPanel'
 import { MediaViewerControls } from '@/callui/viewer/MediaViewerControls'
-import { MediaViewerMenu, type ViewerAction } from '@/callui/viewer/MediaViewerMenu'
+import { MediaViewerMenu, type PlaceAction } from '@/callui/viewer/MediaViewerMenu'
 import { type MediaWindowHandle, openMediaWindow } from '@/callui/viewer/mediaWindow'
 import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
+import { useViewerPopups } from '@/callui/viewer/useViewerPopups'
 import type { MediaViewerSource } from '@/callui/viewer/viewerSource'
-import {
-  canFullscreen,
-  flipMediaFit,
-  isOnPopup,
-  runUnlessInteractive,
-  toggleMediaMute,
-  viewerMenuAnchor,
-} from '@/callui/viewer/viewerState'
+import { canFullscreen, runUnlessInteractive } from '@/callui/viewer/viewerState'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
@@ -50,11 +43,6 @@ export interface MediaViewer {
   detached: boolean
 }
 
-interface Point {
-  x: number
-  y: number
-}
-
 /** Gives one live video its viewing controls: fit, volume, full screen, a window of its own, and its status. */
 export function useMediaViewer(source: MediaViewerSource): MediaViewer {
   const latest = useRef(source)
@@ -64,8 +52,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
   const ref = useRef<HTMLVideoElement | null>(null)
   const handle = useRef<MediaWindowHandle | null>(null)
   const [stage, setStage] = useState<HTMLElement | null>(null)
-  const [panelOpen, setPanelOpen] = useState(false)
-  const [point, setPoint] = useState<Point>()
+  const { panelOpen, setPanelOpen, point, openMenu, closeMenu, pinned } = useViewerPopups(stage)
   const [detached, setDetached] = useState(false)
   const [filled, setFilled] = useState(false)
 
@@ -80,44 +67,21 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
     },
     [restore],
   )
-  const showMenu = useCallback((at: Point) => {
-    setPanelOpen(false)
-    setPoint(at)
-  }, [])
 
   useEffect(() => {
     if (!stage) return undefined
-    const stopHiding = autoHideMediaControls(stage)
-    const ends = new AbortController()
-    const { signal } = ends
-    const open = (event: Event, at: Point) => {
-      if (isOnPopup(event.target, stage)) return
-      event.preventDefault()
-      event.stopPropagation()
-      showMenu(at)
-    }
-    stage.addEventListener('contextmenu', (event) => open(event, { x: event.clientX, y: event.clientY }), { signal })
-    stage.addEventListener(
-      'keydown',
-      (event) => {
-        if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) open(event, viewerMenuAnchor(stage))
-      },
-      { signal },
-    )
     const page = stage.ownerDocument
-    page.addEventListener('fullscreenchange', () => setFilled(page.fullscreenElement === stage), { signal })
-    return () => {
-      ends.abort()
-      stopHiding()
-    }
-  }, [stage, showMenu])
+    const onFullscreen = () => setFilled(page.fullscreenElement === stage)
+    page.addEventListener('fullscreenchange', onFullscreen)
+    return () => page.removeEventListener('fullscreenchange', onFullscreen)
+  }, [stage])
 
   // Another stream, or one that ended: nothing of the last viewing stays open.
   const { identity, active } = source
   const forget = useEffectEvent(() => {
     restore()
     setPanelOpen(false)
-    setPoint(undefined)
+    closeMenu()
   })
   useEffect(() => () => forget(), [identity, active])
 
@@ -134,7 +98,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
     const video = ref.current
     if (!video || readSource().active === false) return
     setPanelOpen(false)
-    setPoint(undefined)
+    closeMenu()
     try {
       const opened = openMediaWindow(video, readSource, () => {
         handle.current = null
@@ -148,11 +112,9 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
       showToast('Отдельное окно не открылось')
     }
   }
-  const act = (id: ViewerAction) => {
-    const { viewerAudio, close } = readSource()
-    if (id === 'mute') toggleMediaMute(ref.current, viewerAudio)
-    else if (id === 'fit') flipMediaFit(ref.current)
-    else if (id === 'fullscreen') fullscreen()
+  const act = (id: PlaceAction) => {
+    const { close } = readSource()
+    if (id === 'fullscreen') fullscreen()
     else if (id === 'diagnostics') setPanelOpen(true)
     else if (id === 'window' && !detached) open()
     else {
@@ -161,7 +123,6 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
     }
   }
 
-  const pinned = panelOpen || point !== undefined
   const parts = { readVideo, readSource }
   const toolbar = (
     <nav
@@ -230,7 +191,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
           fullscreen={filled}
           canFullscreen={canFullscreen(stage)}
           canWindow={detached || source.active !== false}
-          onClose={() => setPoint(undefined)}
+          onClose={closeMenu}
           onAction={act}
         />
       )}
@@ -241,12 +202,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
     ref,
     bind,
     stageRef: setStage,
-    context(event) {
-      if (isOnPopup(event.target, stage)) return
-      event.preventDefault()
-      event.stopPropagation()
-      showMenu({ x: event.clientX, y: event.clientY })
-    },
+    context: (event) => openMenu(event, { x: event.clientX, y: event.clientY }),
     onDoubleClick: (event) => runUnlessInteractive(event, fullscreen),
     toolbar,
     panel,

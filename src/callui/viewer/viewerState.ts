@@ -1,6 +1,6 @@
 import type { ViewerAudio } from '@/callui/viewer/viewerSource'
 
-export type MediaFit = 'contain' | 'cover'
+type MediaFit = 'contain' | 'cover'
 
 /** How an element is viewed. It goes with the element from window to window. */
 interface ViewingState {
@@ -11,7 +11,7 @@ interface ViewingState {
 const CHANGE = 'tremzor-media-viewer-change'
 const states = new WeakMap<Element, ViewingState>()
 
-export function mediaViewerState(element: Element): ViewingState {
+function mediaViewerState(element: Element): ViewingState {
   const known = states.get(element) ?? { fit: 'contain', lastAudible: 1 }
   states.set(element, known)
   return known
@@ -19,7 +19,7 @@ export function mediaViewerState(element: Element): ViewingState {
 
 const maxOf = (max: number | undefined) => (Number.isFinite(max) ? Math.min(3, Math.max(1, max!)) : 1)
 
-export const clampMediaVolume = (value: number, max = 1): number =>
+const clampMediaVolume = (value: number, max = 1): number =>
   Number.isFinite(value) ? Math.min(maxOf(max), Math.max(0, value)) : 0
 
 const tell = (element: Element) => element.dispatchEvent(new Event(CHANGE))
@@ -43,8 +43,7 @@ export function setMediaFit(element: HTMLElement | null | undefined, fit: MediaF
 export const flipMediaFit = (element: HTMLElement | null | undefined): void =>
   setMediaFit(element, getMediaFit(element) === 'cover' ? 'contain' : 'cover')
 
-export interface MediaVolume {
-  available: boolean
+interface MediaVolume {
   max: number
   volume: number
   muted: boolean
@@ -54,7 +53,7 @@ export function readMediaVolume(element: HTMLMediaElement | null | undefined, au
   const max = maxOf(audio?.maxVolume)
   const volume = clampMediaVolume(audio ? audio.readVolume() : (element?.volume ?? 0), max)
   const muted = audio ? (audio.readMuted?.() ?? volume === 0) : !element || element.muted || volume === 0
-  return { available: Boolean(element), max, volume, muted }
+  return { max, volume, muted }
 }
 
 export function setMediaVolume(element: HTMLMediaElement | null | undefined, value: number, audio?: ViewerAudio): void {
