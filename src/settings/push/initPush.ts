@@ -9,11 +9,12 @@ import {
   clearPushRetry,
   currentPushContext,
   isCurrentPush,
+  notePushFailure,
   type PushContext,
   pushFacts,
   schedulePushRetry,
 } from '@/settings/push/pushContext'
-import { checkServerPushSupport, enableServerPush, type PushResult } from '@/settings/push/serverPush'
+import { type PushResult, registerAndEnable } from '@/settings/push/serverPush'
 import { setupWebPush } from '@/settings/push/webPush'
 
 interface PushPlugin {
@@ -39,10 +40,9 @@ async function addListeners(plugin: PushPlugin): Promise<void> {
       if (asking && isCurrentPush(asking)) void registerNativeToken(asking, value)
     })
     await on('registrationError', () => {
-      if (!asking || !isCurrentPush(asking)) return
+      if (!asking) return
       asking.initialized = false
-      pushFacts.lastError = 'Не удалось получить адрес уведомлений'
-      schedulePushRetry(asking)
+      notePushFailure(asking, 'Не удалось получить адрес уведомлений')
     })
     await on('pushNotificationReceived', () => log.info('push', 'push received'))
   } catch (error) {
@@ -59,28 +59,18 @@ function setupNativePushListeners(plugin: PushPlugin): Promise<void> {
   return listening
 }
 
-async function registerAndEnable(context: PushContext, token: string): Promise<void> {
-  await sendGatewayRegistration(context, { token })
-  const { ok, error } = await enableServerPush(context)
-  if (!ok) throw new Error(error)
-  void checkServerPushSupport()
-}
-
 async function nativeLoop(context: PushContext): Promise<void> {
   clearPushRetry(context)
   while (isCurrentPush(context)) {
     const token = context.nativeToken!
     const isNewest = () => context.nativeToken === token
     try {
-      await registerAndEnable(context, token)
+      await registerAndEnable(context, { token })
       if (isNewest()) return
     } catch (error) {
-      if (!isCurrentPush(context)) return
       if (!isNewest()) continue
       context.initialized = false
-      pushFacts.lastError = errorText(error)
-      schedulePushRetry(context)
-      return
+      return notePushFailure(context, errorText(error))
     }
   }
 }
@@ -113,11 +103,7 @@ export function initPush(): Promise<void> {
   const context = currentPushContext()
   if (!context || context.initialized) return Promise.resolve()
   context.run ??= begin(context)
-    .catch((error: unknown) => {
-      if (!isCurrentPush(context)) return
-      pushFacts.lastError = errorText(error)
-      if (isNativeAndroid()) schedulePushRetry(context)
-    })
+    .catch((error: unknown) => notePushFailure(context, errorText(error)))
     .finally(() => (context.run = undefined))
   return context.run
 }
@@ -141,10 +127,7 @@ export async function registerTokenWithGateway(): Promise<PushResult> {
     return { ok: true }
   } catch (error) {
     const text = errorText(error)
-    if (isCurrentPush(context)) {
-      pushFacts.lastError = text
-      if (isNativeAndroid()) schedulePushRetry(context)
-    }
+    notePushFailure(context, text)
     return { ok: false, error: text }
   }
 }

@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { port } from '@/core/ports'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -148,4 +149,11 @@ export function schedulePushRetry(context: PushContext): void {
     if (isCurrentPush(context)) beginPushAgain()
   }, delayMs)
   log.warn('push', 'registration will retry', { delayMs })
+}
+
+/** For the settings to show. A phone tries again by itself. */
+export function notePushFailure(context: PushContext, text: string): void {
+  if (!isCurrentPush(context)) return
+  pushFacts.lastError = text
+  if (isNativeAndroid()) schedulePushRetry(context)
 }

@@ -2,14 +2,14 @@ import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { isNativeAndroid } from '@/core/platform/nativeRuntime'
+import { type PushAddress, sendGatewayRegistration } from '@/settings/push/gatewayRegistration'
 import {
   clearPushRetry,
   currentPushContext,
   isCurrentPush,
+  notePushFailure,
   type PushContext,
   pushFacts,
-  schedulePushRetry,
 } from '@/settings/push/pushContext'
 import { xml } from '@/xmpp/client/createXmppClient'
 
@@ -40,11 +40,8 @@ export async function enableServerPush(context = currentPushContext()): Promise<
     return { ok: true }
   } catch (error) {
     const text = errorText(error)
-    if (isCurrentPush(context)) {
-      context.initialized = false
-      pushFacts.lastError = text
-      if (isNativeAndroid()) schedulePushRetry(context)
-    }
+    context.initialized = false
+    notePushFailure(context, text)
     log.warn('push', 'enable failed', error)
     return { ok: false, error: text }
   }
@@ -86,4 +83,12 @@ export async function checkServerPushSupport(): Promise<boolean | null> {
   pushFacts.serverSupports = features.includes(PUSH_NS)
   log.info('push', 'server push support', { supports: pushFacts.serverSupports, total: features.length })
   return pushFacts.serverSupports
+}
+
+/** All that this device needs to be woken for messages. Rejects with a text for the user. */
+export async function registerAndEnable(context: PushContext, address: PushAddress): Promise<void> {
+  await sendGatewayRegistration(context, address)
+  const { ok, error } = await enableServerPush(context)
+  if (!ok) throw new Error(error)
+  void checkServerPushSupport()
 }

@@ -1,9 +1,8 @@
 import { PUSH_HOSTS, PUSH_SERVER_KEY } from '@/core/deployment'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
-import { sendGatewayRegistration } from '@/settings/push/gatewayRegistration'
 import { cancelAwaitedAck, checkCurrentPush, type PushContext, pushFacts } from '@/settings/push/pushContext'
-import { checkServerPushSupport, enableServerPush } from '@/settings/push/serverPush'
+import { registerAndEnable } from '@/settings/push/serverPush'
 import { initWebServiceWorker } from '@/settings/updates/webUpdate'
 import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
 
@@ -55,10 +54,7 @@ async function setUp(context: PushContext): Promise<string | null> {
   if (!endpoint || !p256dh || !auth) return 'подписка без ключей'
   if (!isAllowedPushEndpoint(endpoint)) return 'Этот браузер пока не поддерживает защищённые уведомления'
   pushFacts.token = endpoint
-  await sendGatewayRegistration(context, { token: endpoint, platform: 'webpush', p256dh, auth })
-  const { ok, error } = await enableServerPush(context)
-  if (!ok) throw new Error(error)
-  void checkServerPushSupport()
+  await registerAndEnable(context, { token: endpoint, platform: 'webpush', p256dh, auth })
   return null
 }
 

@@ -75,13 +75,13 @@ async function probeHttps(address: string): Promise<RadarHit> {
 }
 
 function deviceRecord(): RadarDevice {
-  const who = [useSession.getState().jid ?? account, 'браузер']
+  const who = useSession.getState().jid ?? account
   const agent = navigator.userAgent
   const browser = /(?:Chrome|Firefox|Safari|Edg|YaBrowser)\/[\d.]+/.exec(agent)?.[0] ?? '?'
   const systems = { Android: /Android/, iOS: /iPhone|iPad/, Windows: /Windows/, macOS: /Mac OS/, Linux: /Linux/ }
   const system = Object.entries(systems).find(([, sign]) => sign.test(agent))?.[0] ?? '?'
   return {
-    who: who[0] ? `${who[0]} (браузер)` : 'браузер',
+    who: who ? `${who} (браузер)` : 'браузер',
     operator: /Android|iPhone|iPad/.test(agent) ? 'мобильный браузер' : 'ПК браузер',
     model: agent ? `браузер ${browser} ${system}` : 'браузер',
     isCellular: false,

@@ -3,7 +3,7 @@ import { initLocalNotifications } from '@/settings/android/chatNotifications'
 import { requestIgnoreBatteryOptimization } from '@/settings/android/keepAlive'
 import { initPush } from '@/settings/push/initPush'
 import { notificationsPlugin, type PermissionReport, type PermissionRow } from '@/settings/readiness/permissionReport'
-import { permissionGuidance } from '@/settings/readiness/permissionTexts'
+import { asks, permissionGuidance } from '@/settings/readiness/permissionTexts'
 
 const SETTINGS_ONLY = 'Системный запрос недоступен. Откройте «Настройки приложения» и проверьте разрешения вручную.'
 
@@ -18,19 +18,16 @@ async function allowNotifications(): Promise<void> {
 }
 
 /** Does what can be done for a permission; answers with what is left to the user. May fail. */
-export async function runPermissionAction(
-  { platform }: PermissionReport,
-  { key, state }: PermissionRow,
-): Promise<string | null> {
-  const asks = state === 'prompt' || state === 'prompt-with-rationale'
+export async function runPermissionAction({ platform }: PermissionReport, row: PermissionRow): Promise<string | null> {
+  const { key } = row
   if (platform !== 'android') {
-    if (key !== 'notifications' || !asks || typeof Notification === 'undefined')
+    if (key !== 'notifications' || !asks(row) || typeof Notification === 'undefined')
       return permissionGuidance(platform, key)
     await Notification.requestPermission()
     return null
   }
   if (key === 'battery') await requestIgnoreBatteryOptimization()
-  else if (!asks) await openAppSettings()
+  else if (!asks(row)) await openAppSettings()
   else if (key === 'notifications') await allowNotifications()
   else {
     const answer = await callAudioPlugin()?.requestCallPermissions({ video: key === 'camera' })

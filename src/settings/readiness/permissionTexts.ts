@@ -49,7 +49,8 @@ export const PLATFORM_NOTES: Record<PlatformKind, string> = {
   web: 'Права сайта меняются в настройках браузера. Доступ к микрофону и камере запрашивается при использовании.',
 }
 
-const asks = ({ state }: PermissionRow) => state === 'prompt' || state === 'prompt-with-rationale'
+/** The system still asks the user. */
+export const asks = ({ state }: PermissionRow): boolean => state === 'prompt' || state === 'prompt-with-rationale'
 
 export function permissionActionLabel({ platform }: PermissionReport, row: PermissionRow): string {
   if (platform !== 'android') return row.key === 'notifications' && asks(row) ? 'Разрешить' : 'Где разрешить'

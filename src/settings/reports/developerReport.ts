@@ -1,3 +1,4 @@
+import { answerWithin } from '@/core/answerWithin'
 import { APP_VERSION } from '@/core/config'
 import { REPORT_URL } from '@/core/deployment'
 import { log } from '@/core/log/logger'
@@ -58,36 +59,27 @@ function developerReport({ kind, title, text, extra = {}, withAppLog }: ReportRe
   }
 }
 
-async function post(kind: ReportKind, report: string, controller: AbortController): Promise<ReportResult> {
-  const { signal } = controller
+async function post(kind: ReportKind, report: string, signal: AbortSignal): Promise<ReportResult> {
   const headers = { 'Content-Type': 'application/json' }
   const response = await fetch(REPORT_URL, { method: 'POST', headers, body: report, signal })
   if (response.ok)
     return (await verifyReportReceipt(response, signal, kind)) ? { ok: true } : { ok: false, error: UNCONFIRMED }
-  controller.abort()
   if (response.status === 429) return { ok: false, error: 'Отчётов пришло слишком много, попробуйте позже' }
   return { ok: false, error: `Сервер ответил ${response.status}. Получение отчёта не подтверждено.` }
 }
 
 async function postDeveloperReport(request: ReportRequest): Promise<ReportResult> {
+  const { kind } = request
   const report = JSON.stringify(developerReport(request))
   const controller = new AbortController()
-  let limit: ReturnType<typeof setTimeout> | undefined
-  const tooLate = new Promise<ReportResult>((resolve) => {
-    limit = setTimeout(() => {
-      resolve({ ok: false, error: TOO_LATE })
-      controller.abort()
-    }, REPORT_TIMEOUT_MS)
-  })
-  const answer = post(request.kind, report, controller).catch((): ReportResult => {
-    controller.abort()
-    return { ok: false, error: UNCONFIRMED }
-  })
-  const result = await Promise.race([tooLate, answer])
-  clearTimeout(limit)
-  const { kind } = request
+  const answer = () =>
+    post(kind, report, controller.signal).catch((): ReportResult => ({ ok: false, error: UNCONFIRMED }))
+  const result = await answerWithin<ReportResult>(REPORT_TIMEOUT_MS, answer, { ok: false, error: TOO_LATE })
   if (result.ok) log.info('net', 'отчёт получен сервером', { kind })
-  else log.warn('net', 'получение отчёта не подтверждено', { kind })
+  else {
+    controller.abort() // whatever still comes is of no use
+    log.warn('net', 'получение отчёта не подтверждено', { kind })
+  }
   return result
 }
 

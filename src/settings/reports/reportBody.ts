@@ -21,11 +21,6 @@ export const redactReportText = (text: string): string =>
 const lastLines = (lines: readonly string[], count: number): string =>
   `…начало отрезано, показаны последние ${count} строк из ${lines.length}\n${lines.slice(-count).join('\n')}`
 
-export function keepLastLines(text: string, count: number): string {
-  const lines = text.split('\n')
-  return lines.length <= count ? text : lastLines(lines, count)
-}
-
 /** Drops the end of a text that is too long. */
 export function cutToBytes(text: string, limit: number): string {
   if (bytesOf(text) <= limit) return text

@@ -5,25 +5,23 @@ import { Card } from '@/look/controls/Card'
 import { Field } from '@/look/controls/Field'
 import { getLastLogin } from '@/xmpp/client/sessionRuntime'
 
+function saveRelay(typed: string | undefined): void {
+  const address = typed?.trim()
+  const { passportRelayUrl, patch } = useSettings.getState()
+  if (address !== undefined && address !== passportRelayUrl) patch({ passportRelayUrl: address })
+}
+
 /** Written once it is left: whatever half an address names would be asked with the passport's token. */
 function RelayField() {
   const stored = useSettings((settings) => settings.passportRelayUrl)
   const [typed, setTyped] = useState<string>()
   const pending = useRef<string>(undefined)
   const write = () => {
-    const address = pending.current?.trim()
+    saveRelay(pending.current)
     pending.current = undefined
     setTyped(undefined)
-    if (address !== undefined && address !== useSettings.getState().passportRelayUrl)
-      useSettings.getState().patch({ passportRelayUrl: address })
   }
-  useEffect(
-    () => () => {
-      const address = pending.current?.trim() // the dialog closes
-      if (address !== undefined) useSettings.getState().patch({ passportRelayUrl: address })
-    },
-    [],
-  )
+  useEffect(() => () => saveRelay(pending.current), []) // the dialog closes
   return (
     <Field
       label="Сервер привязки"

@@ -6,6 +6,7 @@ import { errorText } from '@/core/errorText'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
 import { TextReport } from '@/settings/sections/TextReport'
+import { useTextCheck } from '@/settings/sections/useTextCheck'
 
 async function checkNetwork(): Promise<string> {
   try {
@@ -24,14 +25,7 @@ async function checkNetwork(): Promise<string> {
 /** Why the last call went as it did, and whether the next one can. */
 export function CallRows() {
   const [reportShown, showReport] = useState(false)
-  const [network, setNetwork] = useState('')
-  const [running, setRunning] = useState(false)
-  const check = async () => {
-    setRunning(true)
-    setNetwork('Проверяем…')
-    setNetwork(await checkNetwork())
-    setRunning(false)
-  }
+  const network = useTextCheck(checkNetwork)
   return (
     <>
       <SettingRow
@@ -47,12 +41,15 @@ export function CallRows() {
         title="Проверка связи для звонка"
         hint="STUN и TURN. Без TURN через мобильный интернет звонок часто не соединяется"
       >
-        <Button small busy={running} onClick={() => void check()}>
+        <Button small busy={network.running} onClick={network.run}>
           Проверить
         </Button>
       </SettingRow>
-      {network && (
-        <TextReport text={network} copy={running ? undefined : ['Копировать отчёт', 'Отчёт связи скопирован']} />
+      {network.text && (
+        <TextReport
+          text={network.text}
+          copy={network.running ? undefined : ['Копировать отчёт', 'Отчёт связи скопирован']}
+        />
       )}
     </>
   )

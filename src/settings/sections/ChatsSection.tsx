@@ -1,7 +1,7 @@
 import { useSettings } from '@/core/settings/settingsStore'
 import { Card } from '@/look/controls/Card'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { Switch } from '@/look/controls/Switch'
+import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { announceNickColor } from '@/xmpp/rooms/joinRoom'
 import { nickColorPalette } from '@/xmpp/rooms/nickColor'
 
@@ -40,16 +40,10 @@ function NickColours() {
 }
 
 export function ChatsSection() {
-  const enterToSend = useSettings((settings) => settings.enterToSend)
   return (
     <>
       <Card title="Чаты">
-        <Switch
-          label="Enter отправляет сообщение"
-          hint="Shift+Enter – новая строка"
-          checked={enterToSend}
-          onChange={(on) => useSettings.getState().patch({ enterToSend: on })}
-        />
+        <SettingSwitch setting="enterToSend" label="Enter отправляет сообщение" hint="Shift+Enter – новая строка" />
       </Card>
       <Card title="Мой цвет в группах">
         <SettingRow title="Цвет никнейма" hint="Видят все участники со Tremzor. Остальные клиенты показывают автоцвет.">

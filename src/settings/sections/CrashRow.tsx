@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { lastCrashText } from '@/core/log/lastCrash'
-import { copyText } from '@/core/window/copyText'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
 import { getLastCrash } from '@/settings/android/keepAlive'
 import { SendToDevelopersButton } from '@/settings/reports/SendToDevelopersButton'
+import { TextReport } from '@/settings/sections/TextReport'
 
 export function CrashRow() {
   const [text, setText] = useState('')
@@ -20,13 +20,9 @@ export function CrashRow() {
         </Button>
       </SettingRow>
       {text && (
-        <div className="settings-result">
-          <pre className="settings-report">{text}</pre>
-          <Button small icon="copy" onClick={() => void copyText(text, 'Отчёт о вылете скопирован')}>
-            Копировать
-          </Button>
+        <TextReport text={text} copy={['Копировать', 'Отчёт о вылете скопирован']}>
           <SendToDevelopersButton kind="crash" title="Причина последнего вылета" getText={() => text} withAppLog />
-        </div>
+        </TextReport>
       )}
     </>
   )

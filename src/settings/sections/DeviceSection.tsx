@@ -22,15 +22,14 @@ import { callReport } from '@/settings/sections/callReport'
 import { DiagnosticsSection } from '@/settings/sections/DiagnosticsSection'
 import { PushRows } from '@/settings/sections/PushRows'
 import { TextReport } from '@/settings/sections/TextReport'
+import { useTextCheck } from '@/settings/sections/useTextCheck'
+
+const checkCalls = async () => callReport(await getCallDiagnostics())
 
 function Calls() {
-  const [report, setReport] = useState('нажмите «Проверить»')
+  const { text, run } = useTextCheck(checkCalls, 'нажмите «Проверить»')
   const [telecom, setTelecom] = useState<TelecomStatus>()
   useEffect(() => void telecomStatus().then(setTelecom), [])
-  const check = async () => {
-    setReport('Проверяем…')
-    setReport(callReport(await getCallDiagnostics()))
-  }
   const switchTelecom = (on: boolean) =>
     void setTelecomEnabled(on).then(setTelecom, () => showToast('Не вышло переключить'))
   return (
@@ -39,11 +38,11 @@ function Calls() {
         title="Почему не приходит звонок"
         hint="Проверка запретов, из-за которых звонок приходит обычным уведомлением или не приходит вовсе"
       >
-        <Button small onClick={() => void check()}>
+        <Button small onClick={run}>
           Проверить
         </Button>
       </SettingRow>
-      <TextReport text={report} />
+      <TextReport text={text} />
       {telecom?.supported && (
         <SettingRow
           title="Звонок как системный"

@@ -4,21 +4,20 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { Card } from '@/look/controls/Card'
 import { Select } from '@/look/controls/Field'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { Switch } from '@/look/controls/Switch'
+import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { DeviceReadiness } from '@/settings/readiness/DeviceReadiness'
 import { BotTokenField } from '@/settings/sections/BotTokenField'
 import { DiagnosticsSection } from '@/settings/sections/DiagnosticsSection'
 import { PushRows } from '@/settings/sections/PushRows'
 
 function WindowBehaviour() {
-  const { patch, openAtLogin, startMinimized, disableHardwareAcceleration, closeToTray } = useSettings()
+  const startMinimized = useSettings((settings) => settings.startMinimized)
   return (
     <Card title="Поведение окна приложения">
-      <Switch
+      <SettingSwitch
+        setting="openAtLogin"
         label="Запускать с Windows"
         hint="Автозагрузка Tremzor при входе в систему"
-        checked={openAtLogin}
-        onChange={(on) => patch({ openAtLogin: on })}
       />
       <SettingRow title="Показывать при запуске" hint="Показывать окно Tremzor">
         <div className="settings-select">
@@ -26,25 +25,23 @@ function WindowBehaviour() {
             hideLabel
             label="Показывать при запуске"
             value={startMinimized ? 'minimized' : 'always'}
-            onChange={(event) => patch({ startMinimized: event.target.value === 'minimized' })}
+            onChange={({ target }) => useSettings.getState().patch({ startMinimized: target.value === 'minimized' })}
           >
             <option value="always">Всегда</option>
             <option value="minimized">Свёрнуто</option>
           </Select>
         </div>
       </SettingRow>
-      <Switch
+      <SettingSwitch
+        setting="disableHardwareAcceleration"
         label="Отключить аппаратное ускорение"
         hint="Если видео с камеры показывается сплошным зелёным – включите. Так бывает с виртуальными камерами вроде DroidCam или OBS. Применится после перезапуска приложения"
-        checked={disableHardwareAcceleration}
-        onChange={(on) => patch({ disableHardwareAcceleration: on })}
       />
-      <Switch
+      <SettingSwitch
+        setting="closeToTray"
         label="Закрытие окна сворачивает в трей"
         hint="Крестик прячет окно, приложение продолжает работать и принимать сообщения. Полный выход – правый клик по значку в трее"
-        checked={closeToTray}
-        onChange={(on) => {
-          patch({ closeToTray: on })
+        onSwitch={(on) => {
           void platformBridge()
             ?.setCloseToTray?.(on)
             .catch(() => {}) // it reads the setting at its next start

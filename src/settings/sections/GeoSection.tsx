@@ -7,9 +7,9 @@ import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { CheckRow } from '@/look/controls/Row'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { Switch } from '@/look/controls/Switch'
 import { useGeoShareStatus } from '@/media/location/liveSharing'
 import { openDomvaraMap } from '@/media/map/peopleMap'
+import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 
 function Audience() {
   const contacts = useSession((session) => session.contacts)
@@ -47,11 +47,10 @@ export function GeoSection() {
   const state = !share ? 'выключен' : (error ?? (fix ? 'включён' : 'ждём тремзор'))
   return (
     <Card title="Карта">
-      <Switch
+      <SettingSwitch
+        setting="geoShare"
         label="Делиться местом"
         hint="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо."
-        checked={share}
-        onChange={(geoShare) => useSettings.getState().patch({ geoShare })}
       />
       <SettingRow title="GPS" hint={state}>
         <span className={`settings-live${fix ? ' settings-live-on' : ''}`} />

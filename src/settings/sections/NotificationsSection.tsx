@@ -8,7 +8,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { Switch } from '@/look/controls/Switch'
+import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { VolumeSlider } from '@/settings/dialog/VolumeSlider'
 import { SoundPicker } from '@/settings/sections/SoundPicker'
 import { showDesktopNotification } from '@/xmpp/notify/desktopNotification'
@@ -25,17 +25,15 @@ async function test(showNotifications: boolean): Promise<void> {
 }
 
 export function NotificationsSection() {
-  const { patch, systemSoundsEnabled, systemSoundVolume, showNotifications, soundOnMessage, soundOnStart } =
-    useSettings()
+  const { patch, systemSoundVolume, showNotifications, soundOnMessage } = useSettings()
   useEffect(() => stopCallSound, []) // a preview must not ring on after the page is gone
   return (
     <>
       <Card title="Уведомления">
-        <Switch
+        <SettingSwitch
+          setting="systemSoundsEnabled"
           label="Системные звуки"
           hint="Гудки, соединение и завершение звонка, вход и выход из каюты"
-          checked={systemSoundsEnabled}
-          onChange={(on) => patch({ systemSoundsEnabled: on })}
         />
         <VolumeSlider
           title="Громкость системных звуков"
@@ -44,30 +42,25 @@ export function NotificationsSection() {
           max={SYSTEM_SOUND_VOLUME_MAX}
           onChange={(volume) => patch({ systemSoundVolume: volume })}
         />
-        <Switch
+        <SettingSwitch
+          setting="showNotifications"
           label="Показывать уведомления"
           hint={
             isMobileShell()
               ? 'Локальные уведомления о новых сообщениях.'
               : 'Тосты Windows + мигание на панели. Выкл = тишина (счётчик непрочитанных остаётся).'
           }
-          checked={showNotifications}
-          onChange={(on) => patch({ showNotifications: on })}
         />
-        <Switch
+        <SettingSwitch
+          setting="soundOnMessage"
           label="Звук при сообщении"
           hint="Звук нового сообщения и входящего звонка"
-          checked={soundOnMessage}
-          onChange={(on) => patch({ soundOnMessage: on })}
         />
-        <Switch
+        <SettingSwitch
+          setting="soundOnStart"
           label="Голос на запуске"
           hint="Приветствие при старте приложения. Если оболочка не даёт звук без касания – прозвучит на первом касании"
-          checked={soundOnStart}
-          onChange={(on) => {
-            patch({ soundOnStart: on })
-            if (on) playBootSound({ force: true })
-          }}
+          onSwitch={(on) => on && playBootSound({ force: true })}
         />
       </Card>
       <Card>

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { errorText } from '@/core/errorText'
 import { useSettings } from '@/core/settings/settingsStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
@@ -7,6 +6,7 @@ import { canEncrypt } from '@/crypto/manager/readiness'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
 import { TextReport } from '@/settings/sections/TextReport'
+import { useTextCheck } from '@/settings/sections/useTextCheck'
 
 async function checkKeys(): Promise<string> {
   if (!canEncrypt()) return 'OMEMO не готова. Замок в шапке чата или перезаход. Подробности – в разделе Шифрование.'
@@ -24,30 +24,21 @@ async function checkKeys(): Promise<string> {
 }
 
 export function OmemoCheckRow() {
-  const [report, setReport] = useState('')
-  const [running, setRunning] = useState(false)
-  const check = async () => {
-    setRunning(true)
-    setReport('Проверяем…')
-    setReport(await checkKeys())
-    setRunning(false)
-  }
+  const { text, running, run } = useTextCheck(checkKeys)
   return (
     <>
       <SettingRow
         title="Проверка OMEMO"
         hint="Это устройство и остальные ваши на сервере. Управление доверием – в Шифровании"
       >
-        <Button small busy={running} onClick={() => void check()}>
+        <Button small busy={running} onClick={run}>
           Проверить
         </Button>
         <Button small onClick={() => useSettings.getState().setSection('encryption')}>
           Шифрование
         </Button>
       </SettingRow>
-      {report && (
-        <TextReport text={report} copy={running ? undefined : ['Копировать отчёт', 'Отчёт OMEMO скопирован']} />
-      )}
+      {text && <TextReport text={text} copy={running ? undefined : ['Копировать отчёт', 'Отчёт OMEMO скопирован']} />}
     </>
   )
 }

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { showToast } from '@/core/notify/toast'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { Button } from '@/look/controls/Button'
@@ -7,6 +6,7 @@ import { getPushState } from '@/settings/push/initPush'
 import { SendToDevelopersButton } from '@/settings/reports/SendToDevelopersButton'
 import { pushReport } from '@/settings/sections/pushReport'
 import { TextReport } from '@/settings/sections/TextReport'
+import { useTextCheck } from '@/settings/sections/useTextCheck'
 
 async function copyAddress(): Promise<void> {
   const { token } = getPushState()
@@ -15,21 +15,14 @@ async function copyAddress(): Promise<void> {
 }
 
 export function PushRows() {
-  const [text, setText] = useState('нажмите «Проверить»')
-  const [running, setRunning] = useState(false)
-  const check = async () => {
-    setRunning(true)
-    setText('Проверяем…')
-    setText(await pushReport())
-    setRunning(false)
-  }
+  const { text, running, run } = useTextCheck(pushReport, 'нажмите «Проверить»')
   return (
     <>
       <SettingRow
         title="Пуш-уведомления"
         hint="Чтобы сообщения будили приложение, даже когда оно убрано из недавних. Показывает, что говорит ваш сервер"
       >
-        <Button small busy={running} onClick={() => void check()}>
+        <Button small busy={running} onClick={run}>
           Проверить
         </Button>
       </SettingRow>

@@ -5,7 +5,7 @@ import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { Switch } from '@/look/controls/Switch'
+import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { getRadarStatus, type RadarProbeResult, type RadarStatus, runRadarProbe } from '@/settings/radar/radar'
 import { CheckLines } from '@/settings/sections/CheckLines'
 
@@ -84,12 +84,7 @@ export function RadarRows() {
   }
   return (
     <>
-      <Switch
-        label="Радар блокировок (Белый список)"
-        hint={describeRadar(enabled)}
-        checked={enabled}
-        onChange={(radarEnabled) => useSettings.getState().patch({ radarEnabled })}
-      />
+      <SettingSwitch setting="radarEnabled" label="Радар блокировок (Белый список)" hint={describeRadar(enabled)} />
       <SettingRow title="Последний замер" hint={lastMeasurement(status)}>
         <Button small busy={running} onClick={() => void measure()}>
           {running ? 'Замеряю…' : 'Замерить'}

@@ -43,7 +43,8 @@ export function humanActionText(sessionError: string | null, update: UpdateState
   return status === 'error' && message.toLowerCase().includes('разрешить установку') ? message : null
 }
 
-const isExpected = ({ connectionExpected, conn }: Pick<StatusFields, 'connectionExpected' | 'conn'>) =>
+/** Whether there should be a connection. */
+export const isExpected = ({ connectionExpected, conn }: Pick<StatusFields, 'connectionExpected' | 'conn'>): boolean =>
   connectionExpected ?? (conn !== 'idle' && conn !== 'offline')
 
 /** The same, without an error that is left over from a session which nobody wants any more. */

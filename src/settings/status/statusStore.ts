@@ -8,6 +8,7 @@ import {
   type ConnectionStatus,
   currentHumanText,
   deriveConnectionStatus,
+  isExpected,
   type StatusFields,
 } from '@/settings/status/connectionStatus'
 import { appendJournalEntry, loadJournal, saveJournal, type StatusJournalEntry } from '@/settings/status/statusJournal'
@@ -62,7 +63,7 @@ export const useStatusStore = observableStore<StatusState>((set, get) => {
     setNet(conn, netDown, sessionError, options = {}) {
       const before = get()
       const deviceOnline = options.deviceOnline ?? null
-      const expected = options.connectionExpected ?? (conn !== 'idle' && conn !== 'offline')
+      const expected = isExpected({ conn, connectionExpected: options.connectionExpected })
       const lostNetwork = deviceOnline === false && before.deviceOnline !== false
       let note: string | null = null
       if (lostNetwork) note = 'Устройство сообщает: сети нет'
