@@ -50,18 +50,21 @@ local function own(event)
 end
 
 module:hook("iq-set/host/" .. xmlns .. ":evolution", function (event)
+	if event.origin.type ~= "c2s" then return; end
 	credit(event.origin.username, "login", visit_points);
 	return own(event);
 end);
 
 module:hook("iq-get/host/" .. xmlns .. ":evolution", function (event)
+	if event.origin.type ~= "c2s" then return; end
 	local asked = event.stanza:get_child("evolution", xmlns).tags;
 	if #asked == 0 then return own(event); end
 	local roster, levels = rostermanager.load_roster(event.origin.username, module.host), {};
 	for _, contact in ipairs(asked) do
 		local entry = roster[contact.attr.jid];
-		if #levels < 32 and entry and (entry.subscription == "to" or entry.subscription == "both") then
-			local user = jid.node(contact.attr.jid);
+		local user, host = jid.split(contact.attr.jid);
+		-- A namesake elsewhere opens nobody's record here.
+		if #levels < 32 and host == module.host and entry and (entry.subscription == "to" or entry.subscription == "both") then
 			levels[#levels + 1] = { jid = contact.attr.jid; level = tostring(level_of(record_of(user).xp)) };
 		end
 	end
@@ -69,19 +72,24 @@ module:hook("iq-get/host/" .. xmlns .. ":evolution", function (event)
 end);
 
 -- A talk is two texts from each side, the first and the last some minutes apart.
-local talks = {};
+local talks = {}; -- today's
 module:hook("pre-message/bare", function (event)
 	local stanza, from = event.stanza, event.origin.username;
 	local to, host = jid.split(stanza.attr.to);
 	if not from or host ~= module.host or not to or from == to then return; end
-	if stanza.attr.type ~= "chat" or not (stanza:get_child("body") or stanza:get_child("encrypted", "eu.siacs.conversations.axolotl")) then
+	local encrypted = stanza:get_child("encrypted", "eu.siacs.conversations.axolotl");
+	if stanza.attr.type ~= "chat" or not (stanza:get_child("body") or encrypted and encrypted:get_child("payload")) then
 		return;
 	end
-	local key = today() .. table.concat(from < to and { from, to } or { to, from }, " ");
-	local talk = talks[key] or { began = os.time() };
+	local day = today();
+	if talks.day ~= day then talks = { day = day }; end
+	local key = table.concat(from < to and { from, to } or { to, from }, " ");
+	local talk = talks[key] or { began = os.time(); texts = {} };
 	talks[key] = talk;
-	talk[from] = (talk[from] or 0) + 1;
-	if (talk[from] or 0) > 1 and (talk[to] or 0) > 1 and os.time() - talk.began >= talk_seconds then
+	local texts = talk.texts;
+	texts[from] = (texts[from] or 0) + 1;
+	if not talk.counted and texts[from] > 1 and (texts[to] or 0) > 1 and os.time() - talk.began >= talk_seconds then
+		talk.counted = true;
 		credit(from, "chat", talk_points);
 		credit(to, "chat", talk_points);
 	end

@@ -19,7 +19,6 @@ local function page(title, content)
 	return { status_code = 200; headers = { content_type = "text/html; charset=utf-8" }; body = body };
 end
 
-
 local function person_of(event)
 	return tokens[(event.request.headers.authorization or ""):match("^Bearer (%S+)$") or ""];
 end
