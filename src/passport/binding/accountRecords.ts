@@ -15,7 +15,7 @@ export function passportOwner(): string | null {
   return owner.includes('@') ? owner : null
 }
 
-export function ownerScopedKey(key: string): string | null {
+function ownerScopedKey(key: string): string | null {
   const owner = passportOwner()
   return owner && `${key}:${owner}`
 }

@@ -28,9 +28,14 @@ interface OpenToken {
 }
 
 let open: OpenToken | undefined
-accountReset.join(() => (open = undefined))
 /** The token that is being opened, by its sealed form. */
 let opening: { sealed: string; done: Promise<void> } | undefined
+/** The sealed form of a token that can't be opened: the user may bind anew. */
+let unreadable = ''
+accountReset.join(() => {
+  open = undefined
+  opening = undefined
+})
 
 const isGeneration = (value: unknown): value is string => typeof value === 'string' && /^[\da-f]{32}$/.test(value)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
@@ -49,7 +54,7 @@ function readRecord(): SessionRecord {
 
 const writeRecord = (record: SessionRecord): void => writeOwnerValue(SESSION, JSON.stringify(record))
 
-export function newSnapshotGeneration(): string | null {
+function newSnapshotGeneration(): string | null {
   try {
     return toHex(crypto.getRandomValues(new Uint8Array(16)))
   } catch {
@@ -94,8 +99,9 @@ export function passportTokenReady(): Promise<void> {
   if (!owner || !sealed || (open?.owner === owner && open.generation === generation)) return Promise.resolve()
   if (opening?.sealed === sealed) return opening.done
   const done = openSecret(sealed).then((token) => {
-    if (token === undefined || readRecord().sealed !== sealed) return
-    open = { owner, generation, token }
+    if (readRecord().sealed !== sealed) return
+    if (token === undefined) unreadable = sealed
+    else open = { owner, generation, token }
     announce('tremzor-passport-snapshot')
     notifyPassportContext()
   })
@@ -103,10 +109,10 @@ export function passportTokenReady(): Promise<void> {
   return done
 }
 
-/** Whether a token is stored that isn't open yet. */
+/** Whether a token is stored that isn't open yet, but will be. */
 export const isTokenOpening = (): boolean => {
   const { sealed, snapshotGeneration } = readRecord()
-  return sealed !== '' && open?.generation !== snapshotGeneration
+  return sealed !== '' && sealed !== unreadable && open?.generation !== snapshotGeneration
 }
 
 export function savePassportSession(token: string): void {

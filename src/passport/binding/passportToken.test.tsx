@@ -1,0 +1,38 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, expect, it, vi } from 'vitest'
+import { accountReset } from '@/core/account/accountReset'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import {
+  getPassportToken,
+  isTokenOpening,
+  passportTokenReady,
+  savePassportSession,
+} from '@/passport/binding/passportToken'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const changeAccount = () => {
+  for (const forget of accountReset) forget()
+}
+
+it('the token comes back with its account each time, and one whose key is gone leaves room for another', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  useSettings.getState().patch({ passportRelayUrl: 'https://relay.test' })
+  useSession.setState({ jid: 'anna@a.test/phone' })
+  savePassportSession('token-7')
+  await vi.waitFor(() => expect(JSON.stringify(Object.entries(localStorage))).toContain('sealed:'))
+  for (let time = 0; time < 2; time++) {
+    changeAccount()
+    expect(getPassportToken()).toBe('')
+    await passportTokenReady()
+    expect(getPassportToken()).toBe('token-7')
+  }
+
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  changeAccount()
+  expect(isTokenOpening()).toBe(true)
+  await passportTokenReady()
+  expect(getPassportToken()).toBe('')
+  expect(isTokenOpening()).toBe(false)
+})
