@@ -1,3 +1,11 @@
+/** When something happened, without the year. */
+export const whenFormat = new Intl.DateTimeFormat('ru-RU', {
+  day: 'numeric',
+  month: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+})
+
 /** What the pages say about the binding, with a relay set and without. */
 export const passportTexts = (withRelay: boolean) =>
   withRelay

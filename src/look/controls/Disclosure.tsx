@@ -4,12 +4,14 @@ import { Icon, type IconName } from '../icons/Icon'
 interface DisclosureProps {
   icon?: IconName
   title: ReactNode
+  /** From the start; the user can close it. */
+  open?: boolean
   children: ReactNode
 }
 
 /** What few people need: one line until somebody opens it. */
-export const Disclosure = ({ icon, title, children }: DisclosureProps) => (
-  <details className="ui-disclosure">
+export const Disclosure = ({ icon, title, open, children }: DisclosureProps) => (
+  <details className="ui-disclosure" open={open}>
     <summary>
       {icon && <Icon name={icon} size={18} />}
       <span>{title}</span>

@@ -13,14 +13,7 @@ import {
 } from '@/passport/binding/telegramRecords'
 import { usePassportBinding, usePassportSnapshot } from '@/passport/binding/usePassportBinding'
 import { openHubLink } from '@/passport/hub/openHubLink'
-import { passportTexts } from '@/passport/passportTexts'
-
-const whenFormat = new Intl.DateTimeFormat('ru-RU', {
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-})
+import { passportTexts, whenFormat } from '@/passport/passportTexts'
 
 /** A handle whose token the relay took back binds nobody any more. */
 const boundHandle = (withRelay: boolean): string =>

@@ -1,12 +1,6 @@
 import { Card } from '@/look/controls/Card'
 import type { ServiceRecord } from '@/passport/binding/passportSnapshot'
-
-const whenFormat = new Intl.DateTimeFormat('ru-RU', {
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-})
+import { whenFormat } from '@/passport/passportTexts'
 
 /** What a bot knows of the user's subscription or purchases. */
 export function BotSummary({ summary }: { summary: ServiceRecord }) {

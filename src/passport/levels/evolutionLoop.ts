@@ -81,8 +81,11 @@ export function startAvatarEvolution(): void {
     wantsVisit = true
     sync()
   }
+  // At each key press, on servers that count nothing too: no look at the contacts here.
   const visitIfMissing = () => {
-    if (!isTodayCounted()) visit()
+    if (isTodayCounted()) return
+    wantsVisit = true
+    void tick()
   }
 
   // Contacts change with every text; whom to ask changes rarely, so one look a second is enough.

@@ -34,7 +34,7 @@ export interface EvolutionSnapshot {
   chat: boolean
 }
 
-export function isIsoDate(text: unknown): text is string {
+function isIsoDate(text: unknown): text is string {
   if (typeof text !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(text)) return false
   const date = new Date(`${text}T00:00:00Z`)
   return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(text)

@@ -6,7 +6,7 @@ import { PARTNER_RATES, type PartnerService, type PartnerSnapshot } from '@/pass
 const RATES = Object.entries(PARTNER_RATES) as [PartnerService, (typeof PARTNER_RATES)[PartnerService]][]
 
 /** What the programme pays. */
-export function Conditions({ policy, open }: { policy?: PartnerSnapshot['policy']; open: boolean }) {
+export function Conditions({ policy, open }: { policy?: PartnerSnapshot['policy']; open?: boolean }) {
   const active = policy?.active === true
   return (
     <section className="partner-conditions" aria-label="Условия программы">
@@ -30,7 +30,7 @@ export function Conditions({ policy, open }: { policy?: PartnerSnapshot['policy'
           ? 'Условия активированы сервером.'
           : 'Новые условия подготовлены. Активация начислений пока не подтверждена сервером.'}
       </p>
-      <Disclosure key={String(open)} title="Как считаются доли">
+      <Disclosure open={open} title="Как считаются доли">
         <p className="partner-line">
           Доли от оплаченных продаж. Без рангов и условий по обороту.
           <HelpPopover title="Как устроены начисления">

@@ -181,7 +181,7 @@ function Dashboard({ identity }: { identity: string }) {
               покрывают эту сумму.
             </p>
           )}
-          <Conditions policy={data.policy} open={false} />
+          <Conditions policy={data.policy} />
           {tab === 'overview' && (
             <Overview data={data} day={day} onDay={setDay} exporting={exporting} onExport={() => void save('daily')} />
           )}
