@@ -1,4 +1,3 @@
-import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import type { TimelinePosition } from '@/cabins/musicRoomSnapshot'
 import { setMusicVolume } from '@/music/player/musicVolume'
 import { closeCabin, forgetSession, leaveCabin, leaveQuestion, leaveWarning } from '@/music/session/closeCabin'
@@ -42,8 +41,6 @@ export const engine = {
   setMusicVolume,
   addFiles,
   addFromUrl,
-  setUserMuted: (nick: string, muted: boolean): void => cabinVoiceMixer.setUserPrefs(nick, { muted }),
-  setUserVolume: (nick: string, volume: number): void => cabinVoiceMixer.setUserPrefs(nick, { volume }),
 }
 
 export type MusicEngine = typeof engine

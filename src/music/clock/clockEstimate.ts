@@ -49,6 +49,3 @@ export function bestClockSample(samples: readonly ClockSample[]): MusicClock | n
   }
   return { offsetMs: offsetOf(best), rttMs: roundTripOf(best), samples: samples.length, at: best.t4 }
 }
-
-export const toHostTime = (local: number, clock: MusicClock | null): number => local + (clock?.offsetMs ?? 0)
-export const toLocalTime = (host: number, clock: MusicClock | null): number => host - (clock?.offsetMs ?? 0)

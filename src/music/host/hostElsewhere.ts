@@ -7,7 +7,8 @@ import { hasHost } from '@/music/host/musicParty'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinContext } from '@/music/session/cabinContext'
 import { cabinContact } from '@/music/session/cabinPeople'
-import { changed, currentStay } from '@/music/session/cabinSession'
+import { type CabinStay, changed, currentStay } from '@/music/session/cabinSession'
+import { handOnSoon } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
 
 /**
@@ -21,7 +22,7 @@ export async function hostCabin(jid: string): Promise<void> {
   const { stay, music, check } = cabinContext()
   if (music.room === room) return takeOver()
 
-  await Promise.race([music.handOn().catch(() => {}), new Promise((resolve) => setTimeout(resolve, 1000))])
+  await handOnSoon(stay)
   check()
   const isGuest = room !== stay.room && !cabinContact(room)?.mucJoined
   if (room !== stay.room) {
@@ -30,11 +31,16 @@ export async function hostCabin(jid: string): Promise<void> {
     await joinMusicRoomMuc(room, pin)
     check()
   }
-  music.end()
+  moveMusic(stay, room, isGuest)
+  await takeOver()
+}
+
+/** From now on the user follows the music of that room. */
+function moveMusic(stay: CabinStay, room: string, isGuest = false): void {
+  stay.music.end()
   stay.music = cabinMusic(stay, room, { isGuest })
   stay.music.followPeople()
   changed()
-  await takeOver()
 }
 
 async function takeOver(): Promise<void> {
@@ -51,8 +57,5 @@ export function dropHostedMusic(jid: string): void {
   const stay = currentStay()
   const room = bareJid(jid)
   if (!stay || stay.music.room !== room || stay.room === room) return
-  stay.music.end()
-  stay.music = cabinMusic(stay, stay.room)
-  stay.music.followPeople()
-  changed()
+  moveMusic(stay, stay.room)
 }

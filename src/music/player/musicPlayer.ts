@@ -194,7 +194,7 @@ export const musicPlayer = {
   },
   /** 0 to 1. */
   setVolume(level: number): void {
-    volume = Number.isFinite(level) ? Math.min(1, Math.max(0, level)) : 1
+    volume = level
     applyVolume()
   },
   setMuted(on: boolean): void {

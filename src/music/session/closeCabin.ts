@@ -1,6 +1,5 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
-import { cabinScreenState, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
-import { loadRoomScreens } from '@/cabinmedia/meshDoor'
+import { stopRoomScreens } from '@/cabinmedia/meshDoor'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import type { Asker } from '@/cabins/ports'
 import { resetCabinModeration } from '@/cabins/moderation/watchModeration'
@@ -9,11 +8,15 @@ import { requestGeneration } from '@/core/requestGeneration'
 import { wait } from '@/core/wait'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { type CabinStay, changed, currentStay, setCurrentStay } from '@/music/session/cabinSession'
-import { endVoice, leaveVoice } from '@/music/voice/joinVoice'
+import { leaveVoice } from '@/music/voice/joinVoice'
 import { distrustRoster } from '@/music/voice/presenceCues'
 
 /** The others would press dead buttons until the host counts as gone; but nobody wants to wait for them for long. */
 const HAND_ON_MS = 1000
+
+/** Lets the next host take over, before the user goes elsewhere. Never fails. */
+export const handOnSoon = ({ music }: CabinStay): Promise<void> =>
+  Promise.race([music.handOn().catch(() => {}), wait(HAND_ON_MS)])
 
 /** The cabin that is being opened; closing ends that too. */
 export const openings = requestGeneration()
@@ -35,21 +38,12 @@ async function close(stay: CabinStay): Promise<void> {
   distrustRoster()
   log.info('music', 'room close', { room })
   if (roomCallManager.currentRoom === room) roomCallManager.setMicOn(false)
-  await Promise.race([stay.music.handOn().catch(() => {}), wait(HAND_ON_MS)])
+  await handOnSoon(stay)
   if (currentStay() !== stay) return
-  await stopScreens()
+  await stopRoomScreens().catch((error: unknown) => log.warn('music', 'screen stop before leave failed', error))
   if (currentStay() !== stay) return
   await leaveVoice()
   if (currentStay() === stay) endStay(stay)
-}
-
-async function stopScreens(): Promise<void> {
-  if (cabinScreenState().sharing) setScreenSharing(false)
-  try {
-    await (await loadRoomScreens()).stopAll()
-  } catch (error) {
-    log.warn('music', 'screen stop before leave failed', error)
-  }
 }
 
 /** Nothing of the stay sounds, listens or ticks any more. */
@@ -70,9 +64,7 @@ export function forgetSession(): void {
   openings.retire()
   const stay = currentStay()
   if (!stay) return
-  const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
-  if (isThere) roomCallManager.leave().catch(() => {})
-  endVoice(stay)
+  leaveVoice().catch(() => {})
   endStay(stay)
 }
 

@@ -15,24 +15,15 @@ import {
   startsMuted,
   syncMicAfterEntry,
 } from '@/music/voice/microphoneRules'
+import { listenerNotice } from '@/music/voice/microphoneTrouble'
 import { feedCues, stopCues } from '@/music/voice/presenceCues'
 import { recipientWaitNotice, WAITING_NOTICES } from '@/music/voice/recipientWait'
 import { captureSession } from '@/xmpp/client/captureSession'
 
 const UNCHECKED_TEXT = 'Не удалось проверить модерацию каюты. Повторите подключение.'
-const NO_MIC_NOTICE = 'Без микрофона: вы слушаете. Разрешить – в настройках'
-const NO_USABLE_MIC_NOTICE = 'Вы слушаете. Выберите доступный микрофон в настройках каюты'
-
-const MIC_DENIED_ERROR_NAMES = ['NotAllowedError', 'NotFoundError', 'NotReadableError', 'SecurityError']
-const CONSTRAINT_ERROR_NAMES = ['OverconstrainedError', 'ConstraintNotSatisfiedError']
 
 const FIRST_RETRY_MS = 10_000
 const LONGEST_RETRY_MS = 60_000
-
-const isNamed = (error: unknown, names: readonly string[]) => error instanceof Error && names.includes(error.name)
-
-const isMicDenied = (error: unknown): boolean =>
-  errorText(error) === 'Нет доступа к микрофону' || isNamed(error, MIC_DENIED_ERROR_NAMES)
 
 /** What the voice of the cabin would end. */
 export function joinVoiceQuestion(): string | null {
@@ -110,14 +101,14 @@ async function enterMesh(stay: CabinStay, isWanted: () => boolean): Promise<void
   try {
     await roomCallManager.join(room, { ...options, listenOnly, ...(!listenOnly && { startMuted: startsMuted(stay) }) })
   } catch (error) {
-    const isUnusable = isNamed(error, CONSTRAINT_ERROR_NAMES)
-    if (!isWanted() || listenOnly || (!isUnusable && !isMicDenied(error))) throw error
+    const notice = listenerNotice(error)
+    if (!isWanted() || listenOnly || !notice) throw error
     log.warn('music', 'no microphone, joining voice as listener', error)
     stay.listenOnly = true
     await roomCallManager.join(room, { ...options, listenOnly: true })
     if (!isWanted()) return
-    stay.notice = isUnusable ? NO_USABLE_MIC_NOTICE : NO_MIC_NOTICE
-    showToast(stay.notice)
+    stay.notice = notice
+    showToast(notice)
   }
 }
 
@@ -144,7 +135,7 @@ export function resumeVoice(stay: CabinStay): void {
   if (notice) {
     if (notice !== stay.notice) updateStay(stay, { notice })
   } else if (roomCallManager.busyElsewhere(stay.room)) {
-    if (WAITING_NOTICES.includes(stay.notice) && stay.notice) updateStay(stay, { notice: null })
+    if (WAITING_NOTICES.includes(stay.notice)) updateStay(stay, { notice: null })
   } else void joinVoice(stay)
 }
 
