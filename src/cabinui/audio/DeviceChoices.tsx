@@ -9,6 +9,7 @@ import {
   onCallAudioChange,
   selectCallOutputDevice,
 } from '@/calls/sound/callRoute'
+import { userErrorText } from '@/core/errorText'
 import { requestGeneration } from '@/core/requestGeneration'
 import { useSettings } from '@/core/settings/settingsStore'
 import { IconButton } from '@/look/controls/IconButton'
@@ -37,8 +38,6 @@ const KINDS = {
   },
 }
 
-const textOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback
-
 /** `native`: the phone chooses the microphone itself. */
 export function CabinAudioInputChoice({ native, calls }: { native: boolean; calls: RoomCallManager }) {
   const microphone = useSettings((settings) => settings.audioInputId)
@@ -60,7 +59,7 @@ export function CabinAudioInputChoice({ native, calls }: { native: boolean; call
       await select(calls, id)
       if (isNewest() && isOwner() && !isOn(calls)) setResult({ note: stillOff })
     } catch (error) {
-      if (isNewest() && isOwner()) setResult({ error: textOf(error, 'Не удалось переключить устройство') })
+      if (isNewest() && isOwner()) setResult({ error: userErrorText(error) || 'Не удалось переключить устройство' })
     } finally {
       if (isNewest()) setSwitching(false)
     }
@@ -130,7 +129,7 @@ export function CabinAudioOutputChoice() {
     try {
       await selectCallOutputDevice(id)
     } catch (error) {
-      setFailure(textOf(error, 'Не удалось переключить устройство вывода'))
+      setFailure(userErrorText(error) || 'Не удалось переключить устройство вывода')
     } finally {
       setSwitching(false)
       setOutput(getCallOutputDeviceState())

@@ -1,4 +1,5 @@
 import type { CabinDiagnosticsPeerEntry, PeerKind } from '@/cabins/journal/journalFormat'
+import { formatPlayerTime } from '@/media/players/playbackFormats'
 
 export const UNKNOWN = 'Недоступно'
 
@@ -34,9 +35,7 @@ export const cabinPeerLabel = ({ kind, id }: Pick<CabinDiagnosticsPeerEntry, 'ki
   `${KINDS[kind]} ${/\d+$/.exec(id)?.[0] ?? '?'}`
 
 /** Since the beginning: minutes and seconds. */
-export function elapsedClock(time: number, start: number | null): string {
-  const seconds = Math.max(0, Math.floor((time - (start ?? time)) / 1000))
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}
+export const elapsedClock = (time: number, start: number | null): string =>
+  formatPlayerTime((time - (start ?? time)) / 1000)
 
 export const timeOfDay = (time: number): string => new Date(time).toLocaleTimeString('ru')

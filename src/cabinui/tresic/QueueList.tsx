@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import type { MusicRoomSnapshot, MusicTrack } from '@/cabins/musicRoomSnapshot'
 import { withMusic } from '@/cabinui/tresic/withMusic'
 import { Disclosure } from '@/look/controls/Disclosure'
@@ -19,7 +20,9 @@ interface QueueListProps {
   canControl: boolean
 }
 
-export function QueueList({ music: { state, isDj }, current, canControl }: QueueListProps) {
+/** The player around it follows the song four times a second; a long list must not. */
+export const QueueList = memo(function QueueList({ music, current, canControl }: QueueListProps) {
+  const { state, isDj } = music
   const queue = state?.queue ?? []
   const mark = (index: number) =>
     index === current ? <Icon name={state?.paused ? 'pause' : 'play'} size={18} /> : <span>{index + 1}</span>
@@ -67,10 +70,10 @@ export function QueueList({ music: { state, isDj }, current, canControl }: Queue
       </ol>
     </Disclosure>
   )
-}
+})
 
 /** What listeners would like to hear. */
-export function WishList({ music: { state, isDj } }: { music: MusicRoomSnapshot }) {
+export const WishList = memo(function WishList({ music: { state, isDj } }: { music: MusicRoomSnapshot }) {
   const wishes = state?.wishes ?? []
   return (
     <Disclosure title={`Желания · ${wishes.length}`}>
@@ -108,4 +111,4 @@ export function WishList({ music: { state, isDj } }: { music: MusicRoomSnapshot 
       </ul>
     </Disclosure>
   )
-}
+})
