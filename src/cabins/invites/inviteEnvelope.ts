@@ -1,4 +1,5 @@
 import { bareJid, CABIN_ROOM_PREFIX, localPart } from '@/core/jid'
+import { serverNow } from '@/core/serverTime'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isCircleCabin, mucServiceHost } from '@/xmpp/rooms/roomJid'
 
@@ -95,7 +96,7 @@ export const isSameDomain = (a: string, b: string): boolean => domainOf(bareJid(
 /** The invitation in an opened text, if it may be shown. */
 export function authenticatedRoomInvite(text: string, from: string, to: string): RoomInviteEnvelope | null {
   const envelope = parseRoomInviteEnvelope(text)
-  if (!envelope || !roomInviteMatches(envelope, from, to, Date.now())) return null
+  if (!envelope || !roomInviteMatches(envelope, from, to, serverNow())) return null
   const isOurs = isGroupCabinJid(envelope.room) && isSameDomain(from, to)
   if (!isOurs || (!envelope.call && isCircleCabin(envelope.room))) return null
   return { ...envelope, room: bareJid(envelope.room), name: envelope.name.trim() }

@@ -14,6 +14,7 @@ import { joinMusicRoomMuc, knownMusicRooms } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
 import { toastRoot } from '@/core/notify/toast'
+import { noteServerTime, readClocks } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { tries } from '@/core/testing/tries'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -24,6 +25,7 @@ import { plug } from '@/xmpp/testing/plug'
 
 eachOnNewDevice()
 
+const minutes = 60_000
 const contacts = () => useSession.getState().contacts
 
 test('whoever is invited has the cabin with its name and PIN, until his access ends', async () => {
@@ -35,6 +37,7 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   })
   await signIn(anna)
   const room = await createMusicRoom('Соната', '4729')
+  noteServerTime(Date.now() - 60 * minutes, readClocks()) // her clock is fast
   const candidates = () => cabinInviteCandidates(contacts(), anna.jid, room, 'owner')
   expect(candidates()).toMatchObject([{ jid: boris.jid, inRoom: false }])
   await inviteContactToCabin(room, 'Соната', boris.jid)
@@ -43,6 +46,7 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   await inviteContactToCabin(room, 'Соната', boris.jid)
   const [invitation, call] = texts as [string, string]
   expect(parseRoomInviteEnvelope(call)).toMatchObject({ call: true })
+  for (const text of texts) expect(parseRoomInviteEnvelope(text)!.issuedAt).toBeLessThan(Date.now() - 50 * minutes)
   expect((await loadRoomCatalog()).rooms[0]!.members).toEqual([boris.jid])
 
   await signIn(boris)
@@ -81,7 +85,6 @@ const read = (change: object, age = 0) => {
   const text = ROOM_INVITE_PREFIX + JSON.stringify({ ...sound, issuedAt: Date.now() - age, ...change })
   return authenticatedRoomInvite(text, 'Anna@kavinta.test/phone', 'boris@kavinta.test')
 }
-const minutes = 60_000
 const circle = room.replace('music-', 'music-circle-')
 
 test.each<[string, object, number, boolean]>([
@@ -101,6 +104,13 @@ test.each<[string, object, number, boolean]>([
   ['a long name', { name: 'я'.repeat(181) }, 0, false],
 ])('hostile invitations are not taken: %s', (_what, change, age, isTaken) => {
   expect(read(change, age)?.name).toBe(isTaken ? 'Соната' : undefined)
+})
+
+test("an invitation is new by the server's clock, whatever the own one says", () => {
+  noteServerTime(Date.now() + 60 * minutes, readClocks())
+  expect(read({}, -60 * minutes)?.name).toBe('Соната')
+  noteServerTime(Date.now() - 60 * minutes, readClocks())
+  expect(read({})).toBeNull()
 })
 
 test('hostile envelopes never throw', () => {

@@ -1,6 +1,7 @@
 import { inviteFresh, isGroupCabinJid } from '@/cabins/invites/inviteEnvelope'
 import { isInvitingContact } from '@/cabins/invites/inviteTrust'
 import { bareJid, sameBareJid } from '@/core/jid'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -13,7 +14,7 @@ export function canJoinCabinInvite(message: ChatMessage, account: string): boole
     authenticatedSender === bareJid(from) &&
     sameBareJid(to, account) &&
     sameBareJid(jid, account) &&
-    inviteFresh(cabinInvite.issuedAt, Date.now()) &&
+    inviteFresh(cabinInvite.issuedAt, serverNow()) &&
     isGroupCabinJid(cabinInvite.room) &&
     isInvitingContact(from, account, contacts)
   )

@@ -7,6 +7,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { encryption, roomRecipients } from '@/xmpp/ports'
@@ -25,7 +26,7 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
   const body = inviteBodyText(cabinName)
   const name = cabinName.trim()
   const pin = isFourDigitPin(access?.pin) ? access.pin : undefined
-  const issuedAt = Date.now()
+  const issuedAt = serverNow()
   const kind = access ? { pin } : { call: true as const }
   const text = encodeRoomInvite({ v: 1, sender, recipient, room, name, issuedAt, nonce: crypto.randomUUID(), ...kind })
   const sealed = await encryption.encryptMessage(recipient, text)
