@@ -75,3 +75,21 @@ test('one press that Android reports twice is one step', async () => {
   press()
   expect(handler).toHaveBeenCalledTimes(2)
 })
+
+test('two quick presses in a browser are two steps, and neither leaves the page', async () => {
+  vi.resetModules()
+  vi.doMock('@/core/platform/detect', () => ({ detectPlatform: () => 'web' }))
+  cleanUp.push(() => vi.doUnmock('@/core/platform/detect'))
+  const { addBackHandler: add, wireBackNavigation } = await import('@/core/window/backNavigation')
+  wireBackNavigation()
+  const handler = vi.fn(() => true)
+  add(handler)
+  const pushed = vi.spyOn(history, 'pushState')
+  for (let press = 1; press <= 2; press++) {
+    window.dispatchEvent(new PopStateEvent('popstate'))
+    await Promise.resolve() // no timer ran meanwhile
+    await Promise.resolve()
+    expect(handler).toHaveBeenCalledTimes(press)
+    expect(pushed).toHaveBeenCalledTimes(press)
+  }
+})

@@ -81,9 +81,10 @@ async function runBackStep(fromHistory = false): Promise<void> {
   } catch (error) {
     log.warn('app', 'back navigation failed', error)
   }
-  if (fromHistory) pushEntry({ tremzor: 'root' })
-  // Android reports one press through two events.
-  setTimeout(() => (stepRuns = false))
+  if (fromHistory) {
+    pushEntry({ tremzor: 'root' })
+    stepRuns = false // each is a press of its own, however soon it comes
+  } else setTimeout(() => (stepRuns = false)) // Android reports one press through two events
 }
 
 function wireAndroidBack(): void {
