@@ -76,7 +76,9 @@ test('one window writes, the other follows; when both wrote, both texts stay', a
   await signIn(page, anna)
   await untilRemembered(page)
   await openNotes(page)
-  await writeNote(page, 'Общая', 'первая строка')
+  await writeNote(page, 'Общая', `${'строка\n'.repeat(80)}[[Но`)
+  await expect(page.getByRole('option', { name: 'Создать «Но» и связать' })).toBeInViewport({ ratio: 1 })
+  await textOf(page).fill('первая строка')
   await saved(page)
 
   const second = await page.context().newPage()

@@ -19,6 +19,10 @@ export function LinkPicker({ query, search, suggestions, active, error, onQuery,
   useEffect(() => {
     if (search) panel.current?.querySelector('input')?.focus({ preventScroll: true })
   }, [search])
+  // At the end of a long text it would open below the fold, and Enter choose something unseen.
+  useEffect(() => {
+    panel.current?.scrollIntoView({ block: 'nearest' })
+  }, [suggestions])
   return (
     <div ref={panel} className="notes-picker" role="group" aria-label="Связать заметку">
       {search && (

@@ -19,6 +19,7 @@ export function NoteFolderPicker({ current, folders, onMove }: FolderPickerProps
   return (
     <div className="notes-folder">
       <Button
+        className="notes-folder-name"
         kind="plain"
         small
         icon="folder-plus"
