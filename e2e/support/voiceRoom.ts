@@ -116,7 +116,19 @@ export async function enterRoom({ page, person, nick }: Member, room: string, ot
   )
 }
 
-/** Signs people in, each on a device of his own, and brings them into one room. */
+/** Makes the room, and leaves it. Whose program comes first is chance, and the first one owns it. */
+async function foundRoom(owner: Someone, room: string): Promise<void> {
+  const client = await owner.connects('founder')
+  const presence = (type = '') =>
+    `<presence xmlns="jabber:client"${type} to="${room}/founder"><x xmlns="http://jabber.org/protocol/muc"/></presence>`
+  client.send(presence())
+  await client.receives(/code=['"]201/)
+  client.send(presence(' type="unavailable"'))
+  await client.receives(/<presence[^>]*unavailable/)
+  client.close()
+}
+
+/** Signs people in, each on a device of his own, and brings them into one room of the first of them. */
 export async function gather(
   people: readonly Someone[],
   room: string,
@@ -133,6 +145,7 @@ export async function gather(
   )
   const everyone = people.map(({ jid }) => jid)
   const others = ({ person }: Member) => everyone.filter((jid) => jid !== person.jid)
+  await foundRoom(people[0]!, room)
   for (const member of members) await enterRoom(member, room, others(member))
   return members
 }
