@@ -26,6 +26,7 @@ import { Cabins } from './Cabins'
 import { CabinSection } from './CabinSection'
 import { CallPickers } from './CallPickers'
 import { Calls } from './Calls'
+import { Dancers } from './Dancers'
 import { IconSheet } from './IconSheet'
 import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
@@ -58,6 +59,7 @@ export function Lookbook() {
       </div>
       <Calls />
       <Cabins />
+      <Dancers />
       <Skies />
       <Stages />
       <PlanetSheet />
