@@ -1,15 +1,20 @@
-/** What a figure can dance. "groove" and "minor" never come from a genre. */
-export type DanceStyle =
-  | 'groove'
-  | 'flow'
-  | 'rock'
-  | 'metal'
-  | 'rap'
-  | 'minor'
-  | 'salsa'
-  | 'electro'
-  | 'waltz'
-  | 'classical'
+/** What a figure can dance, by the name that people read. "groove" and "minor" never come from a genre. */
+export const DANCE_STYLE_LABELS = {
+  groove: 'Грув',
+  flow: 'Плавный танец',
+  rock: 'Рок',
+  metal: 'Метал',
+  rap: 'Рэп',
+  minor: 'Минор',
+  salsa: 'Сальса',
+  electro: 'Электро',
+  waltz: 'Вальс',
+  classical: 'Классика',
+} as const
+
+export type DanceStyle = keyof typeof DANCE_STYLE_LABELS
+/** In the order in which they are compared. */
+export const DANCE_STYLES = Object.keys(DANCE_STYLE_LABELS) as readonly DanceStyle[]
 
 const word = (text: string) => `(?<![a-z0-9_])${text}(?![a-z0-9_])`
 
