@@ -3,8 +3,8 @@ import { useAutoGrow } from '@/chat/composer/useAutoGrow'
 import { flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import {
   beforeTyped,
+  openComposerDraft,
   placeKey,
-  readComposerDraft,
   takeReturnedTexts,
   writeComposerDraft,
   type WritingPlace,
@@ -20,7 +20,7 @@ const fillingOf = (text: string): Filling => (text.trim() ? 'words' : text ? 'bl
  * it, so that not every letter draws the whole composer anew.
  */
 export function useDraftText(place: WritingPlace) {
-  const [draft] = useState(() => readComposerDraft(place))
+  const [draft] = useState(() => openComposerDraft(place))
   const [filling, setFilling] = useState(() => fillingOf(draft))
   const { field, show } = useAutoGrow()
   const read = () => field.current?.value ?? draft

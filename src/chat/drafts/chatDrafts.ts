@@ -77,6 +77,9 @@ function save(next: Drafts): void {
 
 export const getChatDraft = (chat: string): string => currentDrafts()[draftKey(chat)]?.text ?? ''
 
+/** When the draft was last changed, by the clock of this device. */
+export const chatDraftTime = (chat: string): number => currentDrafts()[draftKey(chat)]?.at ?? 0
+
 /** The drafts after a change; none when the text is there already. */
 function trimChatDrafts(chat: string, text: string, at: number): Drafts | undefined {
   const key = draftKey(chat)

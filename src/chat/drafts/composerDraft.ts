@@ -1,5 +1,15 @@
-import { getChatDraft, putChatDraftIfEmpty, setChatDraft, setChatDraftDeferred } from '@/chat/drafts/chatDrafts'
+import {
+  chatDraftTime,
+  clearChatDraft,
+  getChatDraft,
+  putChatDraftIfEmpty,
+  setChatDraft,
+  setChatDraftDeferred,
+} from '@/chat/drafts/chatDrafts'
 import { getSignalChatDraft, putSignalChatDraftIfEmpty, setSignalChatDraft } from '@/chat/drafts/signalDrafts'
+import { conversationKey } from '@/core/jid'
+import { serverNow } from '@/core/serverTime'
+import { useSession } from '@/core/session/sessionStore'
 import type { SignalModeKind } from '@/xmpp/ports'
 
 /** One chat as one account writes to it. */
@@ -15,6 +25,21 @@ export const placeKey = ({ owner, chat, mode }: WritingPlace): string => JSON.st
 
 export const readComposerDraft = ({ owner, chat, mode }: WritingPlace): string =>
   owner && mode ? getSignalChatDraft(owner, chat) : getChatDraft(chat)
+
+/**
+ * The draft with which a composer opens. A browser that dies may forget that the field was emptied, for it writes its
+ * storage late: a text that was sent since is no draft any more.
+ */
+export function openComposerDraft(place: WritingPlace): string {
+  const { owner, chat, mode } = place
+  const text = readComposerDraft(place)
+  if (!owner || mode || !text) return text
+  const writtenAt = chatDraftTime(chat) + serverNow() - Date.now()
+  const said = useSession.getState().messages[conversationKey(owner, chat)] ?? []
+  if (!said.some(({ mine, ts, body }) => mine && ts >= writtenAt && body === text.trim())) return text
+  clearChatDraft(chat)
+  return ''
+}
 
 export function writeComposerDraft({ owner, chat, mode }: WritingPlace, text: string, deferred = false): void {
   if (owner && mode) setSignalChatDraft(owner, chat, text)

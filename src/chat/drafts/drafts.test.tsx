@@ -9,9 +9,16 @@ import {
   setChatDraft,
   setChatDraftDeferred,
 } from '@/chat/drafts/chatDrafts'
-import { readComposerDraft, returnText, takeReturnedTexts, writeComposerDraft } from '@/chat/drafts/composerDraft'
+import {
+  openComposerDraft,
+  readComposerDraft,
+  returnText,
+  takeReturnedTexts,
+  writeComposerDraft,
+} from '@/chat/drafts/composerDraft'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { onAnnounced } from '@/core/appBus'
+import { conversationKey } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 
 const BOB = 'bob@kavinta.test'
@@ -33,6 +40,19 @@ describe('drafts', () => {
     expect(getChatDraft(BOB)).toBe('Привет')
     setChatDraft(BOB, ' \n')
     expect(stored()).toEqual({})
+  })
+
+  test('that were sent before the browser died are none', () => {
+    const said = { id: 'a', from: ME, to: BOB, body: 'Привет', ts: 1000, mine: true }
+    useSession.setState({ messages: { [conversationKey(ME, BOB)]: [said] } })
+    const opens = (text: string, at: number) => {
+      setChatDraft(BOB, text, at)
+      return openComposerDraft({ owner: ME, chat: BOB, mode: null })
+    }
+    expect(opens('Привет', 900)).toBe('')
+    expect(stored()).toEqual({})
+    expect(opens('Привет', 1100)).toBe('Привет') // written once more
+    expect(opens('Привет!', 900)).toBe('Привет!')
   })
 
   test('are stored cut, and the oldest gives way', () => {
