@@ -1,0 +1,2 @@
+/** Answers what went wrong, for the user. */
+export const sendDeskChat = (_text: string): string | null => 'Канал ещё не открыт'
