@@ -73,6 +73,47 @@ export interface DisplayAudioChunk {
   pcm: ArrayBuffer | ArrayBufferView
 }
 
+/** A monitor of this computer; the bounds are in pixels of its whole desktop and may be negative. */
+export interface LinkScreen {
+  /** "screen:" and the shell's own id. */
+  id: string
+  name: string
+  bounds?: { x: number; y: number; width: number; height: number }
+  displayId?: string
+}
+
+/** What somebody else does at this computer. Points are pixels of its whole desktop. */
+export type LinkInput =
+  | { op: 'move'; x: number; y: number; b: 0 }
+  /** 1 and 2: the left button goes down, up; 3 and 4 the right one, 5 and 6 the middle one. */
+  | { op: 'click'; x: number; y: number; b: number }
+  | { op: 'wheel'; x: number; y: number; dx: number; dy: number }
+  /** `vk`: the system's number of the key. */
+  | { op: 'key'; vk: number; down: boolean }
+  | { op: 'text'; text: string }
+
+/** The shell itself keeps somebody who entered by a grant within it. */
+export interface TrustedControl {
+  expiresAt: number
+  sourceId: string
+  displayId: string
+}
+
+/** What the command that starts a service said. */
+export interface TunnelStart {
+  text: string
+  error: string
+  code: number | null
+}
+
+export interface DesktopCompanion {
+  enabled: boolean
+  corner: 'left' | 'right'
+  reducedMotion: boolean
+  busy: boolean
+  colors: { primary: string; secondary: string }
+}
+
 export interface SaveFileRequest {
   dataBase64: string
   fileName: string
@@ -165,6 +206,20 @@ export interface PlatformBridge {
   p2pFileAbort?(streamId: string): Promise<unknown>
   netFetch?(request: FetchRequest): Promise<FetchResult>
   linkReferenceTime?(): Promise<number | null>
+  /** Seals this computer's password for the account; empty when it can't. */
+  linkSealPassword?(owner: string, password: string): Promise<string>
+  linkOpenPassword?(owner: string, sealed: string): Promise<string>
+  linkScreens?(): Promise<LinkScreen[]>
+  /** The monitor that the next inputs go to. */
+  linkUseScreen?(sourceId: string): Promise<unknown>
+  linkInput?(input: LinkInput): unknown
+  /** Lets inputs through, or stops them. Only "true" means that they pass. */
+  linkArm?(on: boolean, trusted?: TrustedControl): Promise<boolean>
+  /** What the system tells of SSH and Tailscale; outside input. */
+  linkTunnels?(): Promise<unknown>
+  linkTunnelStart?(service: 'ssh' | 'tailscale'): Promise<TunnelStart>
+  /** Opens a login page; false when it didn't. */
+  linkTunnelOpen?(url: string): Promise<boolean>
   onWindowMode?(listener: (mode: string) => void): Unsubscribe
   windowIsMaximized?(): boolean | Promise<boolean>
   onWindowMaximized?(listener: (maximized: boolean) => void): Unsubscribe
@@ -187,6 +242,8 @@ export interface PlatformBridge {
     audio: boolean
     requireOwnAudioRestriction?: boolean
     audioSelection?: DisplayAudioSelection
+    /** Only if the source is this monitor: a grant names it. */
+    trustedDisplayId?: string
   }): Promise<boolean | undefined>
   listDisplayAudioApps?(): Promise<DisplayAudioApps>
   /** Whether the shell can capture the sound without this program's, or only all of it. */
@@ -200,9 +257,16 @@ export interface PlatformBridge {
   /** A capture runs until the token that this answers is released. */
   treDesktopHoldCapture?(): Promise<unknown>
   treDesktopReleaseCapture?(token: unknown): Promise<unknown>
+  /** The assistant's figure on the desktop, outside of the window. */
+  treDesktopSet?(companion: DesktopCompanion): unknown
+  onTreDesktopOpen?(listener: () => void): Unsubscribe
+  onTreDesktopEnabled?(listener: (enabled: boolean) => void): Unsubscribe
+  /** The microphone must rest: the computer locks or sleeps. */
+  onTreVoicePause?(listener: () => void): Unsubscribe
   /** Whether the program has voices to play or to send. */
   setCallMediaActive?(on: boolean): unknown
   clipboardWriteText?(text: string): boolean | Promise<boolean>
+  clipboardReadText?(): string | Promise<string>
   /** Where the profile and the log are, each a file. */
   profilePath?(): string | Promise<string>
   logPath?(): string | Promise<string>
