@@ -43,6 +43,20 @@ export const answerCabinKeys = async (iq: Element): Promise<Element | null> =>
 
 export const hangUpSilently = async (): Promise<void> => loaded?.callController.hangup({ silent: true })
 
+/** Calls back at each step of a call, from the engine's arrival on. The answer ends that. */
+export function onCallChange(listener: () => void): () => void {
+  let stop = loaded?.callController.on(listener)
+  const leave = besideCallEngine.join(async () => {
+    const { callController } = await loadCallEngine()
+    stop ??= callController.on(listener)
+  })
+  return () => {
+    leave()
+    stop?.()
+    stop = () => {}
+  }
+}
+
 /** One that rings counts too. */
 export const isInCall = (): boolean => isLiveCall(loaded?.callController.current)
 

@@ -21,6 +21,8 @@ export interface AppEvents {
   'tremzor:signal-chat-mode': void
   /** The assistant opens a chat, perhaps with a text for it. The main screen answers in the request. */
   'tremzor-tre-open-chat': { jid: string; owner: string } | AssistantDraftRequest
+  /** A text that the user dictated into a note. */
+  'tremzor-tre-note-dictated': string
   /** What binds the account to Telegram changed: whoever needs it reads it anew. */
   'tremzor-passport-context': void
   /** What the bots know of the user is another by now. */

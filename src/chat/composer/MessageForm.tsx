@@ -111,7 +111,7 @@ export function MessageForm({
     onFocus: focusField,
     onAttach: () => chooser.current?.click(),
     onAssistantDraft(request: AssistantDraftRequest) {
-      if (request.outcome !== 'unhandled' || request.owner !== useSession.getState().jid) return
+      if (request.outcome !== 'unhandled' || !sameBareJid(request.owner, useSession.getState().jid)) return
       if (recording || busy || videoNote.open || pickerOpen) request.outcome = 'busy'
       else if (sameBareJid(request.jid, to)) {
         const taken = !read() && putComposerDraftIfEmpty(place, request.text)

@@ -2,6 +2,7 @@ import { putChatDraftIfEmpty } from '@/chat/drafts/chatDrafts'
 import { getPendingAttachments } from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { announce, type AssistantDraftRequest } from '@/core/appBus'
+import { sameBareJid } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -19,7 +20,7 @@ export function openChatWithText(jid: string, owner: string, text: string): Assi
 export function insertAssistantDraft(request: AssistantDraftRequest): boolean {
   const { jid: account, contacts } = useSession.getState()
   const contact = contacts.find(({ jid }) => jid === request.jid)
-  if (account !== request.owner || !contact || isRoom(contact)) return false
+  if (!sameBareJid(account, request.owner) || !contact || isRoom(contact)) return false
   if (getPendingAttachments().length > 0 || replyDraftStore.getState().reply) {
     request.outcome = 'busy' // the text would go out with them
     return false

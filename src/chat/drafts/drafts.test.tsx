@@ -16,6 +16,7 @@ import {
   takeReturnedTexts,
   writeComposerDraft,
 } from '@/chat/drafts/composerDraft'
+import { requestOpenScreen, takeOpenScreenIntent } from '@/chat/drafts/openScreenIntent'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { onAnnounced } from '@/core/appBus'
 import { conversationKey } from '@/core/jid'
@@ -162,6 +163,19 @@ describe("the assistant's text", () => {
     stop()
     expect(getChatDraft(BOB)).toBe('Готово')
     expect(openChatWithText(BOB, ME, 'Никому')).toBe('unhandled')
+  })
+
+  test('finds its account again after the line broke, and no other one', () => {
+    useSession.setState({ jid: `${ME}/phone` })
+    const note = { kind: 'note', id: 'n1', jid: ME } as const
+    expect(requestOpenScreen(note)).toBe(true)
+    useSession.setState({ jid: ME }) // connecting again
+    expect(insertAssistantDraft(request({ owner: `${ME}/phone` }))).toBe(true)
+    expect(takeOpenScreenIntent('note')).toEqual(note)
+    requestOpenScreen(note)
+    useSession.setState({ jid: 'carol@kavinta.test' })
+    useSession.setState({ jid: ME })
+    expect(takeOpenScreenIntent('note')).toBeUndefined()
   })
 
   test.each([{ jid: 'room@groups.kavinta.test' }, { jid: 'stranger@kavinta.test' }, { owner: 'carol@kavinta.test' }])(

@@ -1,17 +1,22 @@
 import { announce } from '@/core/appBus'
+import { onAccountChange } from '@/core/ask/accountWatch'
+import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 
 /** What a screen shows when it opens for somebody else's call. */
 export interface OpenScreenIntent {
   kind: 'note' | 'cabin'
   id: string
-  /** The account that it was made for. */
+  /** The account that it was made for; empty while nobody is signed in. */
   jid: string
 }
 
 const LIFETIME_MS = 15_000
 
 let pending: { intent: OpenScreenIntent; stop: () => void } | undefined
+/** Bare: the rest changes whenever the line breaks. */
+const currentAccount = () => bareJid(useSession.getState().jid)
+
 const listeners = new Set<() => void>()
 
 export function clearOpenScreenIntent(): void {
@@ -21,13 +26,11 @@ export function clearOpenScreenIntent(): void {
 
 /** Opens the notes or the cabins on one item. False when the intent isn't of the account that is signed in. */
 export function requestOpenScreen(intent: OpenScreenIntent): boolean {
-  const account = useSession.getState().jid
-  if (!intent.id || (intent.kind === 'cabin' && !intent.jid) || intent.jid !== account) return false
+  const account = currentAccount()
+  if (!intent.id || (intent.kind === 'cabin' && !intent.jid) || bareJid(intent.jid) !== account) return false
   clearOpenScreenIntent()
   const timer = setTimeout(clearOpenScreenIntent, LIFETIME_MS)
-  const unwatch = useSession.subscribe(({ jid }) => {
-    if (jid !== account) clearOpenScreenIntent()
-  })
+  const unwatch = onAccountChange(clearOpenScreenIntent)
   pending = {
     intent: { ...intent },
     stop() {
@@ -45,7 +48,7 @@ export function takeOpenScreenIntent(kind: OpenScreenIntent['kind']): OpenScreen
   if (pending?.intent.kind !== kind) return undefined
   const { intent } = pending
   clearOpenScreenIntent()
-  return intent.jid === useSession.getState().jid ? intent : undefined
+  return bareJid(intent.jid) === currentAccount() ? intent : undefined
 }
 
 export function onOpenScreenIntent(listener: () => void): () => void {

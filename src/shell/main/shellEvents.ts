@@ -1,7 +1,8 @@
+import { assistantListenBlock } from '@/assistant/listenBlock'
 import { insertAssistantDraft } from '@/chat/drafts/assistantHandoff'
+import { clearOpenScreenIntent } from '@/chat/drafts/openScreenIntent'
 import { onAnnounced } from '@/core/appBus'
-import { usePromptDialog } from '@/core/ask/prompt'
-import { bareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -11,7 +12,7 @@ import { isServiceId } from '@/core/screens'
 import { goTo, openRooms, showScreen, toggleChats, toggleRail, useShell } from '@/shell/main/shellStore'
 
 /** The user is asked for a text: nobody may take the screen away. */
-const isBlocked = () => usePromptDialog.getState() !== null
+const isBlocked = () => assistantListenBlock.getState().blocked
 
 const PLAIN_SCREENS = ['chats', 'passport', 'services', 'rooms'] as const
 
@@ -38,6 +39,7 @@ function onKeyDown(event: KeyboardEvent): void {
 /** Lets the rest of the program steer the main window. The answer ends that. */
 export function listenToShellEvents(): () => void {
   const undo = [
+    assistantListenBlock.subscribe(({ blocked }) => blocked && clearOpenScreenIntent()),
     onAnnounced('tremzor-open-screen', openNamedScreen),
     onAnnounced('tremzor-open-rooms', openRooms),
     onAnnounced('tremzor-hide-rooms', hideRooms),
@@ -46,7 +48,7 @@ export function listenToShellEvents(): () => void {
     onAnnounced('tremzor-tre-open-chat', (request) => {
       const { jid: account, contacts } = useSession.getState()
       const { jid, owner } = request
-      if (isBlocked() || !jid || !owner || owner !== account) return
+      if (isBlocked() || !jid || !sameBareJid(owner, account)) return
       const known = 'text' in request ? insertAssistantDraft(request) : contacts.some((contact) => contact.jid === jid)
       if (known || (!('text' in request) && jid === bareJid(owner))) openChat(jid)
     }),

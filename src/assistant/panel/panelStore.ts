@@ -1,0 +1,41 @@
+import { stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { observableStore } from '@/core/observableStore'
+
+export type PanelTab = 'ask' | 'settings'
+
+interface PanelState {
+  open: boolean
+  tab: PanelTab
+  /** A chirp sounds. */
+  speaking: boolean
+  /**
+   * A spoken command for the panel, which takes it once. Hand it over with `setState`: `show`, `hide` and `setTab`
+   * would end the dictation that may have just begun.
+   */
+  voiceDraft: string
+  show: (tab?: PanelTab) => void
+  hide: () => void
+  setTab: (tab: PanelTab) => void
+  setSpeaking: (speaking: boolean) => void
+}
+
+function stopDictation(): void {
+  if (voiceStateStore.getState().mode === 'dictation') stopVoice()
+}
+
+export const assistantPanelStore = observableStore<PanelState>((set, get) => ({
+  open: false,
+  tab: 'ask',
+  speaking: false,
+  voiceDraft: '',
+  show: (tab = get().tab) => set({ open: true, tab }),
+  hide() {
+    stopDictation()
+    set({ open: false, voiceDraft: '' })
+  },
+  setTab(tab) {
+    if (tab !== 'ask') stopDictation()
+    set({ tab })
+  },
+  setSpeaking: (speaking) => set({ speaking }),
+}))

@@ -1,0 +1,3 @@
+export function AssistantLauncher(_props: { variant: 'chrome' | 'hero' }) {
+  return null
+}

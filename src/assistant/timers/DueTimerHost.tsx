@@ -1,0 +1,3 @@
+export function DueTimerHost(_props: { blocked: boolean }) {
+  return null
+}

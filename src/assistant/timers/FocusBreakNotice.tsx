@@ -1,0 +1,3 @@
+export function FocusBreakNotice(_props: { busy: boolean }) {
+  return null
+}

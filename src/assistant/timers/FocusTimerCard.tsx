@@ -1,0 +1,3 @@
+export function FocusTimerCard() {
+  return null
+}

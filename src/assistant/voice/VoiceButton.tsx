@@ -1,0 +1,5 @@
+import type { VoiceMode } from '@/assistant/voice/voiceState'
+
+export function VoiceButton(_props: { mode: VoiceMode }) {
+  return null
+}

@@ -1,0 +1,20 @@
+import { assistantListenBlock } from '@/assistant/listenBlock'
+import { isInRoomVoice } from '@/cabinmedia/meshDoor'
+import { cabinSession } from '@/cabins/ports'
+import { desktopCaptureHeld, onDesktopCaptureHold } from '@/calls/capture/captureHold'
+import { isInCall, onCallChange } from '@/calls/engineDoor'
+
+/** Others hear the user, or see his screen: then the microphone is theirs. */
+export const isVoiceBusy = (): boolean =>
+  isInCall() || cabinSession.snapshot().voice !== 'off' || isInRoomVoice() || desktopCaptureHeld()
+
+/** The answer ends the subscription. */
+export function onVoiceBusyChange(listener: () => void): () => void {
+  const undo = [onCallChange(listener), cabinSession.on(listener), onDesktopCaptureHold(listener)]
+  return () => {
+    for (const stop of undo) stop()
+  }
+}
+
+export const canAssistantListen = (): boolean =>
+  document.visibilityState === 'visible' && !assistantListenBlock.getState().blocked && !isVoiceBusy()
