@@ -1,3 +1,26 @@
+import { Countdown } from '@/assistant/timers/Countdown'
+import { cancelFocusTimer, focusTimerStore, startFocusTimer } from '@/assistant/timers/focusTimer'
+import { formatCountdown } from '@/assistant/timers/timerTexts'
+import { Button } from '@/look/controls/Button'
+import { Card } from '@/look/controls/Card'
+import './timers.css'
+
+const USUAL_MINUTES = 25
+
 export function FocusTimerCard() {
-  return null
+  const { timer } = focusTimerStore()
+  return (
+    <Card aria-label="Таймер фокуса" className="assistant-focus">
+      <h3>{timer.kind === 'running' && timer.phase === 'snooze' ? 'До перерыва' : 'Фокус'}</h3>
+      {timer.kind === 'running' && <Countdown deadline={timer.deadline} text={() => formatCountdown(timer.deadline)} />}
+      {timer.kind === 'due' && <span>Время перерыва</span>}
+      {timer.kind === 'idle' ? (
+        <Button small onClick={() => startFocusTimer(USUAL_MINUTES)}>{`Начать · ${USUAL_MINUTES} мин`}</Button>
+      ) : (
+        <Button small onClick={cancelFocusTimer}>
+          {timer.kind === 'due' ? 'Готово' : 'Отменить'}
+        </Button>
+      )}
+    </Card>
+  )
 }

@@ -1,15 +1,48 @@
 import { observableStore } from '@/core/observableStore'
 
+const FOCUS_MIN_MINUTES = 1
+const FOCUS_MAX_MINUTES = 180
+const FOCUS_SNOOZE_MINUTES = 5
+const MINUTE_MS = 60_000
+
 export type FocusTimer =
   | { kind: 'idle' }
   | { kind: 'running'; phase: 'focus' | 'snooze'; deadline: number }
   | { kind: 'due' }
 
+/** Of this window alone, until it reloads. */
 export const focusTimerStore = observableStore((): { timer: FocusTimer } => ({ timer: { kind: 'idle' } }))
 
+let timeout: ReturnType<typeof setTimeout> | undefined
+
+function run(phase: 'focus' | 'snooze', minutes: number): void {
+  focusTimerStore.setState({ timer: { kind: 'running', phase, deadline: Date.now() + minutes * MINUTE_MS } })
+  armFocusTimer()
+}
+
 /** False when one is active already. */
-export const startFocusTimer = (_minutes: number): boolean => false
-export function cancelFocusTimer(): void {}
-export function snoozeFocusBreak(): void {}
+export function startFocusTimer(minutes: number): boolean {
+  const fits = Number.isInteger(minutes) && minutes >= FOCUS_MIN_MINUTES && minutes <= FOCUS_MAX_MINUTES
+  if (!fits || focusTimerStore.getState().timer.kind !== 'idle') return false
+  run('focus', minutes)
+  return true
+}
+
+export function cancelFocusTimer(): void {
+  clearTimeout(timeout)
+  focusTimerStore.setState({ timer: { kind: 'idle' } })
+}
+
+export function snoozeFocusBreak(): void {
+  if (focusTimerStore.getState().timer.kind === 'due') run('snooze', FOCUS_SNOOZE_MINUTES)
+}
+
 /** A timer whose time has passed becomes due now. */
-export function armFocusTimer(): void {}
+export function armFocusTimer(): void {
+  clearTimeout(timeout)
+  const { timer } = focusTimerStore.getState()
+  if (timer.kind !== 'running') return
+  const left = timer.deadline - Date.now()
+  if (left <= 0) focusTimerStore.setState({ timer: { kind: 'due' } })
+  else timeout = setTimeout(armFocusTimer, Math.min(left, FOCUS_MAX_MINUTES * MINUTE_MS))
+}

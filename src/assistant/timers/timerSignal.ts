@@ -1,5 +1,15 @@
+import { CallTonePlayer } from '@/calls/sound/tonePlayer'
+import { unlockAudio } from '@/core/notify/soundContext'
+
+const timerSignal = new CallTonePlayer({ volume: () => 1, enabled: () => true, peak: 0.26 })
+
 /** In a press; answers whether sound may come now. */
-export const unlockTimerAudio = (): Promise<boolean> => Promise.resolve(false)
+export const unlockTimerAudio = unlockAudio
 
 /** Whether the signal started. */
-export const playTimerFinished = (): boolean => false
+export const playTimerFinished = (): boolean => timerSignal.play('timer-finished')
+
+/** Whether it could sound now. */
+export const timerSignalReady = (): boolean => timerSignal.ready()
+
+export const stopTimerSound = (): void => timerSignal.stop()

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { CabinMediaState } from '@/cabinmedia/state/cabinMediaState'
 import { ScreenWatch, type WatchView } from '@/cabinui/watching/screenWatch'
-import { usePageVisible } from '@/cabinui/watching/usePageVisible'
+import { usePageVisible } from '@/core/window/usePageVisible'
 import { useSession } from '@/core/session/sessionStore'
 
 interface Watching {

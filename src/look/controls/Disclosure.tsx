@@ -6,12 +6,13 @@ interface DisclosureProps {
   title: ReactNode
   /** From the start; the user can close it. */
   open?: boolean
+  onToggle?: (open: boolean) => void
   children: ReactNode
 }
 
 /** What few people need: one line until somebody opens it. */
-export const Disclosure = ({ icon, title, open, children }: DisclosureProps) => (
-  <details className="ui-disclosure" open={open}>
+export const Disclosure = ({ icon, title, open, onToggle, children }: DisclosureProps) => (
+  <details className="ui-disclosure" open={open} onToggle={(event) => onToggle?.(event.currentTarget.open)}>
     <summary>
       {icon && <Icon name={icon} size={18} />}
       <span>{title}</span>
