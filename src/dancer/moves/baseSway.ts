@@ -46,7 +46,7 @@ export function swayAt(beat: number, energy: number, stuntEnergy: number): Sway 
     t,
     m: t % 8,
     energy: clampUnit(energy),
-    stuntEnergy,
+    stuntEnergy: Number.isFinite(stuntEnergy) ? stuntEnergy : 0,
     pulse: 0.5 - 0.5 * cos(2 * PI * t),
     pulse2: 0.5 - 0.5 * cos(PI * t),
     pulse4: 0.5 - 0.5 * cos((PI * t) / 2),

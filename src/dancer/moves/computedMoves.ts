@@ -366,7 +366,7 @@ const computedMoves: Record<ComputedMove, Move | undefined> = {
   'waltz-box': waltzSteps,
   'waltz-turn': turning(({ t }) => 0.9 * sin((PI * t) / 3), waltzSteps),
   'slide-turn'(pose, sway) {
-    const { t, m, energy, sway8 } = sway
+    const { m, energy, sway8 } = sway
     const hold = held(sway)
     add(pose, energy, { travel: 0.55 * sway8, lUpper: 3.4 * hold, rFore: 2.2 * hold * cos((PI * m) / 4) })
     setTurn(pose, 1.3 * hold * energy)

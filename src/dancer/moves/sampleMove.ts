@@ -1,30 +1,7 @@
-import { type DancePose, type DancerChannel, dancerChannels, setTurn } from '@/dancer/moves/dancePose'
-import { applyEase, clampUnit, type MoveEase, smootherStep, wrap } from '@/dancer/moves/easing'
+import { type DancePose, dancerChannels, setTurn } from '@/dancer/moves/dancePose'
+import { applyEase, clampUnit, smootherStep, wrap } from '@/dancer/moves/easing'
 import { danceMoveLibrary } from '@/dancer/moves/library/danceMoveLibrary'
 import type { LibraryMove } from '@/dancer/moves/moveName'
-import type { DanceStyle } from '@/music/tags/danceStyle'
-
-/** What a key doesn't name is there as in the pose that the move is danced over. */
-export interface MoveKey extends Partial<Record<DancerChannel, number>> {
-  beat: number
-  /** How the dancer gets here from the key before. */
-  ease?: MoveEase
-  /** In radians; a whole turn is 2π. */
-  turnAngle?: number
-}
-
-export interface DanceMove {
-  /** Whose step it is; `styleMoveLists` decides where it is danced. */
-  style: DanceStyle
-  durationBeats: 4 | 6 | 8
-  meter: 3 | 4
-  /** Where it hits. */
-  accentBeats: readonly number[]
-  /** The turn is a feat for loud music: whole or not at all. */
-  spinStunt?: true
-  /** From beat 0 to `durationBeats`, where it begins again without a jump. */
-  keys: readonly [MoveKey, MoveKey, ...MoveKey[]]
-}
 
 export const isLibraryMove = (name: string): name is LibraryMove => Object.hasOwn(danceMoveLibrary, name)
 

@@ -1,0 +1,21 @@
+import { classical } from '@/dancer/moves/library/classical'
+import { electro } from '@/dancer/moves/library/electro'
+import { groove } from '@/dancer/moves/library/groove'
+import { metal } from '@/dancer/moves/library/metal'
+import { minor } from '@/dancer/moves/library/minor'
+import type { DanceMove } from '@/dancer/moves/library/moveKeys'
+import { rap } from '@/dancer/moves/library/rap'
+import { rock } from '@/dancer/moves/library/rock'
+import { salsa } from '@/dancer/moves/library/salsa'
+import type { LibraryMove } from '@/dancer/moves/moveName'
+
+export const danceMoveLibrary: Record<LibraryMove, DanceMove> = {
+  ...rap,
+  ...rock,
+  ...metal,
+  ...electro,
+  ...salsa,
+  ...classical,
+  ...groove,
+  ...minor,
+}
