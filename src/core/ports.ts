@@ -37,6 +37,9 @@ export const removeBookmark = port((_room: string): Promise<void> => Promise.res
 export const dropQueuedText = port((_messageId: string): void => {})
 export const dropQueuedChat = port((_peer: string): void => {})
 
+/** A toast came or went. */
+export const toastsChanged = port((): void => {})
+
 /** The network radar: whether it runs, and for which account it reports. */
 export const setRadarEnabled = port((_on: boolean): void => {})
 export const syncRadarAccount = port((_account: string): void => {})

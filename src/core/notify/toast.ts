@@ -1,5 +1,6 @@
 import { log } from '@/core/log/logger'
 import { plainText } from '@/core/log/serializeLogData'
+import { toastsChanged } from '@/core/ports'
 
 export interface ToastOptions {
   /** Stays until it is closed or newer toasts push it out. */
@@ -42,7 +43,10 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
     if (left) return
     left = true
     toast.classList.add('out')
-    setTimeout(() => toast.remove(), LEAVING_MS)
+    setTimeout(() => {
+      toast.remove()
+      toastsChanged()
+    }, LEAVING_MS)
   }
 
   const content = element('div', 'toast-content')
@@ -69,6 +73,7 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
   const parent = toastRoot()
   parent.append(toast)
   for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
+  toastsChanged()
   if (!sticky) setTimeout(leave, TOAST_DURATION_MS)
 }
 

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
 import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
@@ -135,11 +135,6 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
   const pressed = useRef(false)
   const start = useRef<number>(undefined)
   const [shift, setShift] = useState(0)
-
-  useLayoutEffect(() => {
-    document.body.classList.add('ui-has-sheet')
-    return () => document.body.classList.remove('ui-has-sheet')
-  }, [])
 
   const settle = (event: PointerEvent) => {
     if (start.current === undefined) return

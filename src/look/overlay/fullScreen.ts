@@ -1,4 +1,5 @@
 import { toastRoot } from '@/core/notify/toast'
+import { urgentLayer } from './urgentLayer'
 
 /*
  * While an element fills the screen, the browser draws nothing beside it and lets nothing else be pressed. So what
@@ -37,7 +38,7 @@ export function layAboveFullScreen(overlay: Element): () => void {
 
 function onChange(): void {
   const host = hostElement()
-  move(toastRoot(), host ?? document.body)
+  for (const layer of [urgentLayer(), toastRoot()]) move(layer, host ?? document.body)
   if (host) return
   for (const overlay of guests) move(overlay, document.body)
   guests.clear()

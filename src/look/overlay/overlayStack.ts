@@ -1,4 +1,5 @@
 import { addBackHandler } from '@/core/window/backNavigation'
+import { arrangeToasts } from './toastPlace'
 
 /** What asks an overlay to close. It may decline by staying. */
 export type DismissedBy = 'escape' | 'back' | 'press'
@@ -79,6 +80,7 @@ export function pushOverlay(overlay: Overlay): () => void {
   if (!open.length) listen()
   open = [...open, overlay]
   shieldPage()
+  arrangeToasts()
   const removeBack = addBackHandler(() => {
     overlay.dismiss('back')
     return true
@@ -87,6 +89,7 @@ export function pushOverlay(overlay: Overlay): () => void {
     removeBack()
     open = open.filter((other) => other !== overlay)
     shieldPage()
+    arrangeToasts()
     if (!open.length) stopListening()
   }
 }

@@ -1,0 +1,14 @@
+const LONGEST_JID = 320
+
+/** The bare, lower-case form under which Link stores people; none for anything that isn't an address. */
+export function storedJid(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined
+  const jid = value.split('/', 1)[0]!.trim().toLowerCase()
+  return jid.length <= LONGEST_JID && /^[^@\s\p{C}]+@[^@\s\p{C}]+$/u.test(jid) ? jid : undefined
+}
+
+/** A device as it is stored: nine digits, whatever they are. */
+export const isLinkNumber = (value: unknown): value is string => typeof value === 'string' && /^\d{9}$/.test(value)
+
+export const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
+  value !== null && typeof value === 'object' && !Array.isArray(value)

@@ -1,0 +1,86 @@
+import { useCallback, useEffect, useState } from 'react'
+import { reportLocalError } from '@/core/log/errorJournal'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { requestGeneration } from '@/core/requestGeneration'
+import {
+  parseTunnelStates,
+  SSH_STATE_NOTES,
+  TAILSCALE_STATE_NOTES,
+  type TunnelService,
+  tunnelStartFault,
+  type TunnelView,
+  UNREAD_TUNNELS,
+} from '@/link/tunnels/serviceStates'
+import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
+import { TunnelPlateView } from '@/link/tunnels/TunnelPlateView'
+
+/** Starts this computer's SSH service and Tailscale through the desktop shell. */
+export function TunnelPanelHost() {
+  const [view, setView] = useState<TunnelView | null>(null)
+  /** What a start named, until Tailscale runs. */
+  const [loginUrl, setLoginUrl] = useState<string | null>(null)
+  const [fault, setFault] = useState<string | null>(null)
+  const [starting, setStarting] = useState(false)
+  const [requests] = useState(requestGeneration)
+
+  const refresh = useCallback(async () => {
+    const isCurrent = requests.begin()
+    const ask = platformBridge()?.linkTunnels
+    let next = UNREAD_TUNNELS
+    try {
+      if (ask) next = parseTunnelStates(await ask())
+    } catch {
+      if (isCurrent()) reportLocalError('link', 'sync')
+    }
+    if (!isCurrent()) return
+    setView(next)
+    if (next.tailscale === 'running') setLoginUrl(null)
+    else if (next.loginUrl) setLoginUrl(next.loginUrl)
+  }, [requests])
+
+  useEffect(() => {
+    void refresh()
+    return requests.retire
+  }, [refresh, requests])
+
+  const start = async (service: TunnelService) => {
+    const run = platformBridge()?.linkTunnelStart
+    if (!run || starting) return
+    setStarting(true)
+    setFault(null)
+    const isCurrent = requests.begin()
+    let problem: string | null
+    try {
+      const { text, error, code } = await run(service)
+      if (!isCurrent()) return
+      const named = pickTailscaleLoginUrl(`${text}\n${error}`)
+      if (named) setLoginUrl(named)
+      problem = tunnelStartFault(service, text, error, code)
+    } catch {
+      if (!isCurrent()) return
+      problem = service === 'ssh' ? SSH_STATE_NOTES.unavailable : TAILSCALE_STATE_NOTES.unavailable
+    }
+    if (problem) reportLocalError('link', 'start')
+    setFault(problem)
+    setStarting(false)
+    await refresh()
+  }
+
+  const open = async (url: string) => {
+    const show = platformBridge()?.linkTunnelOpen
+    if (!show) return
+    const opened = await Promise.resolve(show(url)).catch(() => false)
+    if (!opened) setFault('Страница входа не открылась.')
+  }
+
+  return (
+    <TunnelPlateView
+      view={view}
+      busy={starting}
+      loginUrl={view?.loginUrl ?? loginUrl}
+      fault={fault}
+      onStart={(service) => void start(service)}
+      onOpen={(url) => void open(url)}
+    />
+  )
+}
