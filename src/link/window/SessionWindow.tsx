@@ -1,0 +1,33 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { detectPlatform } from '@/core/platform/detect'
+import { endLinkSession } from '@/link/session/endSession'
+import { type LinkPopupWindow, openLinkPopupWindow } from '@/link/window/popupWindow'
+import { LinkSessionPanel } from '@/link/window/SessionPanel'
+import { Overlay } from '@/look/overlay/Overlay'
+
+const stay = () => {}
+
+/** A window of its own beside the desktop program, else the whole of the program's. Only its button ends the session. */
+export function LinkSessionWindow({ title }: { title: string }) {
+  const [popup, setPopup] = useState<LinkPopupWindow | null>()
+  const open = useEffectEvent(() =>
+    detectPlatform() === 'desktop' ? openLinkPopupWindow(title, endLinkSession) : null,
+  )
+  useEffect(() => {
+    const opened = open()
+    setPopup(opened)
+    return () => opened?.close()
+  }, [])
+
+  if (popup === undefined) return null
+  return popup ? (
+    createPortal(<LinkSessionPanel />, popup.root)
+  ) : (
+    <Overlay modal onDismiss={stay} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('.link-window')}>
+      <div className="link-window link-window-within" role="dialog" aria-modal aria-label={title} tabIndex={-1}>
+        <LinkSessionPanel />
+      </div>
+    </Overlay>
+  )
+}
