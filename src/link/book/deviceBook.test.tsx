@@ -72,7 +72,7 @@ it('too many claims close the whole book for a week', () => {
 it('goes on in memory while the storage refuses, and tells of each change, in other windows too', () => {
   const told = vi.fn()
   const stop = subscribeLinkBook(told)
-  const refused = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+  const refused = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new Error('full')
   })
   expect(store()).toBe('stored')
@@ -87,7 +87,11 @@ it('goes on in memory while the storage refuses, and tells of each change, in ot
 })
 
 it('hostile: a damaged book is an empty one', () => {
-  const entry = fc.oneof(fc.jsonValue(), fc.constant(card()), fc.record({ id: fc.constant(card().id), at: fc.jsonValue() }))
+  const entry = fc.oneof(
+    fc.jsonValue(),
+    fc.constant(card()),
+    fc.record({ id: fc.constant(card().id), at: fc.jsonValue() }),
+  )
   const book = fc.record({
     version: fc.constant(2),
     cards: fc.oneof(fc.array(entry), fc.jsonValue()),

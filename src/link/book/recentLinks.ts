@@ -27,7 +27,9 @@ export function parseRecentLink(value: unknown): RecentLink | undefined {
   const jid = bareJid(value.jid)
   const id = value.id.replace(/\D/g, '')
   const name = typeof value.name === 'string' ? value.name.trim().slice(0, LONGEST_NAME) : ''
-  return jid && isLinkNumber(id) && isTime(value.at) ? { jid, id, name: name || localPart(jid), at: value.at } : undefined
+  return jid && isLinkNumber(id) && isTime(value.at)
+    ? { jid, id, name: name || localPart(jid), at: value.at }
+    : undefined
 }
 
 function readAll(): Map<string, unknown> {

@@ -110,5 +110,11 @@ export function validateTrustedState(
   if (!Array.isArray(value.audit) || value.audit.length > MAX_AUDIT) return undefined
   const grants = value.grants.flatMap((grant) => validateTrustedGrant(grant, owner) ?? [])
   if (new Set(grants.map(({ peer }) => peer)).size < grants.length) return undefined
-  return { v: 2, owner, deviceId, grants, audit: value.audit.flatMap((event) => validateGrantAudit(event, owner) ?? []) }
+  return {
+    v: 2,
+    owner,
+    deviceId,
+    grants,
+    audit: value.audit.flatMap((event) => validateGrantAudit(event, owner) ?? []),
+  }
 }

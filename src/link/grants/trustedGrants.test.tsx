@@ -74,7 +74,9 @@ it.each([
   ['for a window', { sourceId: 'window:1:0' }, false],
   ['for a monitor without a name', { sourceName: ' ' }, false],
   ...['-5', '0'].map((displayId) => [`for display ${displayId}`, { displayId }, true] as const),
-  ...['-1', '-10', '01', '+1', '1.5', '-0', ''].map((displayId) => [`for display ${displayId}`, { displayId }, false] as const),
+  ...['-1', '-10', '01', '+1', '1.5', '-0', ''].map(
+    (displayId) => [`for display ${displayId}`, { displayId }, false] as const,
+  ),
 ] as const)('a grant %s', (_name, fields, given) => {
   expect(grant(fields)).toBe(given)
   expect(getActiveGrants(ME, HERE)).toHaveLength(given ? 1 : 0)
@@ -100,12 +102,14 @@ it('the trail keeps the newest 120 events', () => {
 it('nothing without its trace: a storage that refuses gives and opens nothing', () => {
   grant()
   const own = usable()!
-  const refused = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+  const refused = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new Error('full')
   })
-  expect([grant({ mode: 'control' }), recordGrantConnected(ME, HERE, own), revokeTrustedAccess(ME, HERE, BORIS)]).toEqual(
-    [false, false, false],
-  )
+  expect([
+    grant({ mode: 'control' }),
+    recordGrantConnected(ME, HERE, own),
+    revokeTrustedAccess(ME, HERE, BORIS),
+  ]).toEqual([false, false, false])
   refused.mockRestore()
   expect(usable()).toEqual(own)
 })
@@ -133,7 +137,12 @@ it('hostile: a state that cannot be trusted opens nothing and is never written o
     ])
     expect(localStorage.getItem(KEY)).toBe(text)
   }
-  const damaged = [null, { ...own, mode: 'all' }, { ...own, devices: [] }, { ...own, expiresAt: own!.expiresAt + MONTH }]
+  const damaged = [
+    null,
+    { ...own, mode: 'all' },
+    { ...own, devices: [] },
+    { ...own, expiresAt: own!.expiresAt + MONTH },
+  ]
   localStorage.setItem(KEY, JSON.stringify({ ...state, grants: damaged, audit: [1, ...state.audit] }))
   expect([usable(), events()]).toEqual([null, ['granted']])
 })

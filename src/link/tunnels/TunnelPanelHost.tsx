@@ -14,6 +14,16 @@ import {
 import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 import { TunnelPlateView } from '@/link/tunnels/TunnelPlateView'
 
+async function readTunnels(): Promise<{ found: TunnelView; failed?: boolean }> {
+  const bridge = platformBridge()
+  if (!bridge?.linkTunnels) return { found: UNREAD_TUNNELS }
+  try {
+    return { found: parseTunnelStates(await bridge.linkTunnels()) }
+  } catch {
+    return { found: UNREAD_TUNNELS, failed: true }
+  }
+}
+
 /** Starts this computer's SSH service and Tailscale through the desktop shell. */
 export function TunnelPanelHost() {
   const [view, setView] = useState<TunnelView | null>(null)
@@ -23,19 +33,15 @@ export function TunnelPanelHost() {
   const [starting, setStarting] = useState(false)
   const [requests] = useState(requestGeneration)
 
-  const refresh = useCallback(async () => {
+  const refresh = useCallback(() => {
     const isCurrent = requests.begin()
-    const ask = platformBridge()?.linkTunnels
-    let next = UNREAD_TUNNELS
-    try {
-      if (ask) next = parseTunnelStates(await ask())
-    } catch {
-      if (isCurrent()) reportLocalError('link', 'sync')
-    }
-    if (!isCurrent()) return
-    setView(next)
-    if (next.tailscale === 'running') setLoginUrl(null)
-    else if (next.loginUrl) setLoginUrl(next.loginUrl)
+    return readTunnels().then(({ found, failed }) => {
+      if (!isCurrent()) return
+      if (failed) reportLocalError('link', 'sync')
+      setView(found)
+      if (found.tailscale === 'running') setLoginUrl(null)
+      else if (found.loginUrl) setLoginUrl(found.loginUrl)
+    })
   }, [requests])
 
   useEffect(() => {
@@ -44,14 +50,14 @@ export function TunnelPanelHost() {
   }, [refresh, requests])
 
   const start = async (service: TunnelService) => {
-    const run = platformBridge()?.linkTunnelStart
-    if (!run || starting) return
+    const bridge = platformBridge()
+    if (!bridge?.linkTunnelStart || starting) return
     setStarting(true)
     setFault(null)
     const isCurrent = requests.begin()
     let problem: string | null
     try {
-      const { text, error, code } = await run(service)
+      const { text, error, code } = await bridge.linkTunnelStart(service)
       if (!isCurrent()) return
       const named = pickTailscaleLoginUrl(`${text}\n${error}`)
       if (named) setLoginUrl(named)
@@ -67,9 +73,9 @@ export function TunnelPanelHost() {
   }
 
   const open = async (url: string) => {
-    const show = platformBridge()?.linkTunnelOpen
-    if (!show) return
-    const opened = await Promise.resolve(show(url)).catch(() => false)
+    const bridge = platformBridge()
+    if (!bridge?.linkTunnelOpen) return
+    const opened = await bridge.linkTunnelOpen(url).catch(() => false)
     if (!opened) setFault('Страница входа не открылась.')
   }
 

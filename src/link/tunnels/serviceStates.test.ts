@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest'
-import { parseSshServiceState, parseTailscaleState, parseTunnelStates, tunnelStartFault } from '@/link/tunnels/serviceStates'
+import {
+  parseSshServiceState,
+  parseTailscaleState,
+  parseTunnelStates,
+  tunnelStartFault,
+} from '@/link/tunnels/serviceStates'
 import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 
 const LOGIN = 'https://login.tailscale.com/a/1b2C3'
@@ -45,7 +50,10 @@ it('Tailscale without a record', () => {
 
 it('offers a start only where one can help, and only on a Windows computer', () => {
   const stopped = { sshText: 'STATE=Stopped', tsFound: true, tsText: '{"BackendState":"Stopped"}' }
-  expect(parseTunnelStates({ platform: 'win32', ...stopped })).toMatchObject({ sshCanStart: true, tailscaleCanStart: true })
+  expect(parseTunnelStates({ platform: 'win32', ...stopped })).toMatchObject({
+    sshCanStart: true,
+    tailscaleCanStart: true,
+  })
   for (const answer of [{ platform: 'linux', ...stopped }, null, 'win32'])
     expect(parseTunnelStates(answer)).toMatchObject({
       sshNote: 'SSH включается с компьютера.',

@@ -6,8 +6,7 @@ import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 export const SSH_STATE_NOTES = {
   running: 'SSH уже включён. Настройки входа остаются как есть.',
   stopped: 'Служба SSH выключена. Кнопка её запускает.',
-  missing:
-    'Службы SSH на компьютере нет. Её ставят в компонентах Windows, кнопка только запускает уже поставленную.',
+  missing: 'Службы SSH на компьютере нет. Её ставят в компонентах Windows, кнопка только запускает уже поставленную.',
   denied: 'Запуск SSH не прошёл: нужны права администратора.',
   unavailable: 'Состояние SSH сейчас не прочитать.',
 }

@@ -15,9 +15,15 @@ export function LinkSessionWindow({ title }: { title: string }) {
     detectPlatform() === 'desktop' ? openLinkPopupWindow(title, endLinkSession) : null,
   )
   useEffect(() => {
-    const opened = open()
-    setPopup(opened)
-    return () => opened?.close()
+    let opened: LinkPopupWindow | null = null
+    const timer = setTimeout(() => {
+      opened = open()
+      setPopup(opened)
+    })
+    return () => {
+      clearTimeout(timer)
+      opened?.close()
+    }
   }, [])
 
   if (popup === undefined) return null

@@ -9,7 +9,11 @@ export interface Box {
 const GAP = 8
 
 /** The place nearest to the usual one where the toasts cover none of these; none when there is no such place. */
-export function freeToastTop(toasts: Box, taken: readonly Box[], free: Pick<Box, 'top' | 'bottom'>): number | undefined {
+export function freeToastTop(
+  toasts: Box,
+  taken: readonly Box[],
+  free: Pick<Box, 'top' | 'bottom'>,
+): number | undefined {
   const height = toasts.bottom - toasts.top
   const inTheWay = taken.filter((box) => box.left < toasts.right && toasts.left < box.right)
   const fits = (top: number) =>
