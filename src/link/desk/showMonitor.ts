@@ -1,5 +1,124 @@
+import { holdDesktopCapture } from '@/calls/capture/captureHold'
+import { hasDisplayMediaApi } from '@/calls/capture/captureSupport'
+import { serializeDisplayCapture } from '@/calls/capture/displayCapture'
+import { answerWithin } from '@/core/answerWithin'
+import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
+import { requestGeneration } from '@/core/requestGeneration'
+import { CONTROL_ON, setLinkControl } from '@/link/desk/control'
+import { type DeskLink, isDeskCurrent, sendDeskMessage, usableDesk } from '@/link/desk/deskLink'
+import { isScreenSourceId } from '@/link/desk/deskMessage'
+import { getDeskState, patchDeskState } from '@/link/desk/deskState'
+import { showDeskPicture } from '@/link/desk/deskVideo'
+import { releaseHeldInput } from '@/link/desk/heldInput'
+import { publishMonitors, tellMonitors } from '@/link/desk/monitors'
+import { applyDeskQuality } from '@/link/desk/quality'
+import { renegotiateDesk } from '@/link/desk/signalling'
+
+const NOT_OPENED = 'Монитор не открылся'
+const PATIENCE_MS = 5000
+
+const requests = requestGeneration()
+
+const stop = (stream: MediaStream | null | undefined) => stream?.getTracks().forEach((track) => track.stop())
+
 /** Host: shows a monitor to the other side. Answers what went wrong, for the user. */
-export const shareLinkMonitor = (_id: string): Promise<string | null> => Promise.resolve('Канал ещё не открыт')
+export async function shareLinkMonitor(id: string): Promise<string | null> {
+  const link = usableDesk()
+  if (!link) return 'Канал ещё не открыт'
+  if (link.role !== 'host') return 'Экран показывает компьютер, не этот экран'
+  if (!isScreenSourceId(id)) return 'Это не монитор'
+  if (link.trusted && id !== link.trusted.sourceId) return 'Этот монитор не разрешён для доверенного доступа'
+  const isWanted = requests.begin()
+  if (!shellHas('prepareDisplayCapture') || !hasDisplayMediaApi()) return 'Отсюда монитор не открыть'
+  const isCurrent = () => isWanted() && isDeskCurrent(link)
+  let stream: MediaStream | null = null
+  try {
+    stream = await serializeDisplayCapture(() => capture(link, id, isCurrent))
+    if (!isCurrent()) return null
+    if (!stream) return 'Монитор не выбран'
+    const [track] = stream.getVideoTracks()
+    if (!track) return NOT_OPENED
+    const captured = stream
+    link.undo.push(() => stop(captured))
+    const refusal = await send(link, id, captured, track, isCurrent)
+    if (refusal === undefined) stream = null // it is shown now, and lives as long as the session
+    return refusal ?? null
+  } catch {
+    return isCurrent() ? NOT_OPENED : null
+  } finally {
+    stop(stream)
+  }
+}
+
+/** The shell sets the monitor aside, and the browser then gives it without a question. */
+async function capture({ trusted }: DeskLink, sourceId: string, isCurrent: () => boolean): Promise<MediaStream | null> {
+  if (!isCurrent()) return null
+  const source = { sourceId, audio: false, ...(trusted && { trustedDisplayId: trusted.displayId }) }
+  if (!(await platformBridge()!.prepareDisplayCapture!(source)) || !isCurrent()) return null
+  const hold = holdDesktopCapture()
+  let stream: MediaStream | null = null
+  try {
+    await hold.ready
+    if (isCurrent()) stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: false })
+    return stream
+  } finally {
+    hold.finish(stream)
+  }
+}
+
+/** Answers undefined once the picture is on its way, null when nobody waits for it any more. */
+async function send(
+  link: DeskLink & { connection: RTCPeerConnection },
+  id: string,
+  stream: MediaStream,
+  track: MediaStreamTrack,
+  isCurrent: () => boolean,
+): Promise<string | null | undefined> {
+  const monitors = await publishMonitors(link)
+  if (!isCurrent()) return null
+  const monitor = monitors.find((other) => other.id === id)
+  if (link.trusted && !monitor) return 'Разрешённый монитор больше недоступен'
+
+  const sender = link.connection.getSenders().find((other) => other.track?.kind === 'video')
+  if (sender) await sender.replaceTrack(track)
+  else {
+    link.connection.addTrack(track, stream)
+    await renegotiateDesk(link)
+  }
+  if (!isCurrent()) return null
+  releaseHeldInput() // a button can't be let go on a screen that is no longer in use
+  if (!link.trusted) await answerWithin(PATIENCE_MS, () => platformBridge()!.linkUseScreen?.(id), undefined)
+  if (!isCurrent()) return null
+
+  const before = link.shown?.stream
+  link.hasShown = true
+  link.shown = { bounds: monitor?.bounds ?? null, stream }
+  showDeskPicture(stream)
+  stop(before)
+  const { armed, quality } = getDeskState()
+  if (!sender && quality !== 'auto') void applyDeskQuality(quality, link)
+  const note = armed ? CONTROL_ON : 'Показываем монитор. Управление выключено, пока не нажмёте кнопку.'
+  patchDeskState({ sharing: true, watching: id, note })
+  sendDeskMessage({ t: 'watching', id }, link)
+  tellMonitors(link)
+  track.addEventListener('ended', () => void loseMonitor(link, stream))
+  if (track.readyState === 'ended') void loseMonitor(link, stream)
+  return undefined
+}
+
+/** The monitor was unplugged: nobody may go on clicking into a picture that stands still. */
+async function loseMonitor(link: DeskLink, stream: MediaStream): Promise<void> {
+  if (link.shown?.stream !== stream || !isDeskCurrent(link)) return
+  if (getDeskState().armed) await setLinkControl(false)
+  link.shown = undefined
+  showDeskPicture(null)
+  patchDeskState({ sharing: false, watching: '' })
+  await publishMonitors(link)
+  if (isDeskCurrent(link) && !link.shown) patchDeskState({ note: NOT_OPENED })
+}
 
 /** Viewer: asks for another monitor. */
-export function requestDeskMonitor(_id: string): void {}
+export function requestDeskMonitor(id: string): void {
+  const link = usableDesk()
+  if (link && !link.trusted && isScreenSourceId(id) && getDeskState().sharing) sendDeskMessage({ t: 'watch', id }, link)
+}

@@ -1,3 +1,30 @@
+import { disarmShell, setLinkControl } from '@/link/desk/control'
+import { stopClipboardSync } from '@/link/desk/clipboardSync'
+import {
+  currentDeskLink,
+  type DeskLink,
+  isChannelOpen,
+  isDeskCurrent,
+  setDeskLink,
+  type TrustedDeskContext,
+} from '@/link/desk/deskLink'
+import { parseDeskMessage, isScreenSourceId } from '@/link/desk/deskMessage'
+import { deskRoleFor } from '@/link/desk/deskRole'
+import { getDeskState, patchDeskState, resetDeskState } from '@/link/desk/deskState'
+import { showDeskPicture } from '@/link/desk/deskVideo'
+import { releaseHeldInput } from '@/link/desk/heldInput'
+import { linkIceServers } from '@/link/desk/iceServers'
+import { publishMonitors } from '@/link/desk/monitors'
+import { forgetIncomingFiles } from '@/link/desk/receiveFile'
+import { shareLinkMonitor } from '@/link/desk/showMonitor'
+import { renegotiateDesk, sendDeskCandidate } from '@/link/desk/signalling'
+import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
+import { playPeerVoice } from '@/link/desk/voice'
+import { ownLinkKind } from '@/link/frames/packet'
+
+const SLOW_MS = 12_000
+const NEEDS_TURN = 'Если вы не в одной сети, нужен тот же TURN, что у звонков.'
+
 /** What a session gives its remote desktop. */
 export interface DeskStartRequest {
   /** Signals of another session are ignored. */
@@ -10,43 +37,156 @@ export interface DeskStartRequest {
   trusted?: TrustedDeskContext
 }
 
-export interface TrustedDeskContext {
-  mode: 'view' | 'control'
-  /** On the host, from the grant: the only monitor to show, and until when. */
-  sourceId?: string
-  displayId?: string
-  expiresAt?: number
-  /** Whether grant, pair and permission still hold. */
-  authorized: () => boolean
-}
-
-export type DeskSignalAction = 'offer' | 'answer' | 'ice'
-
-/** Starts the one transport of the program, in the place of any earlier one. */
-export async function startDeskTransport(_request: DeskStartRequest): Promise<void> {}
-
-export function stopDeskTransport(): void {}
-
-/** Applies a packet of the other side. Never rejects. */
-export async function applyDeskSignal(_packet: {
-  action: DeskSignalAction
-  sid: string
-  body: string
-}): Promise<void> {}
-
-/** Looks for another way to the other side; false when that isn't up to this side, or failed. */
-export const restartDeskIce = (): Promise<boolean> => Promise.resolve(false)
-
-export const hasDeskTransport = (): boolean => false
-
-/** Whether a transport runs in which this side makes the offers. */
-export const isDeskOfferer = (): boolean => false
-
-/** Who carries this side's signals; false: not sent. */
-export function setDeskSignalSender(_send: (action: DeskSignalAction, body: string) => boolean): void {}
+type LinkHook = (event: 'down' | 'up') => void
+let tellSession: LinkHook = () => {}
 
 /** Who hears that the connection is lost and that it is back. */
-export function setDeskLinkHook(_hook: (event: 'down' | 'up') => void): void {}
+export function setDeskLinkHook(hook: LinkHook): void {
+  tellSession = hook
+}
 
-/** Where the picture is shown. */
-export function attachDeskVideo(_video: HTMLVideoElement | null): void {}
+export const hasDeskTransport = (): boolean => currentDeskLink()?.connection !== undefined
+
+/** Whether a transport runs in which this side makes the offers. */
+export const isDeskOfferer = (): boolean => hasDeskTransport() && currentDeskLink()!.offers
+
+/** A grant must name what may be seen. */
+const lacksGrant = (link: DeskLink): boolean => {
+  const { role, trusted } = link
+  if (!trusted || role === 'watch') return false
+  return role === 'files' || !isScreenSourceId(trusted.sourceId) || !trusted.displayId || !isDeskCurrent(link)
+}
+
+/** Starts the one transport of the program, in the place of any earlier one. Never rejects. */
+export async function startDeskTransport({ sid, peerKind, caller, auto, trusted }: DeskStartRequest): Promise<void> {
+  stopDeskTransport()
+  const role = deskRoleFor(ownLinkKind(), peerKind, caller)
+  const offers = role === 'host' || (role === 'files' && caller)
+  const link: DeskLink = { sid, role, offers, trusted, undo: [] }
+  setDeskLink(link)
+  resetDeskState({ role, ...(trusted && { trusted: trusted.mode }), note: 'Открываю канал.' })
+  if (lacksGrant(link)) return patchDeskState({ note: 'Доверенный доступ для этого сеанса недоступен.' })
+  if (role === 'host') void publishMonitors(link)
+  if (typeof RTCPeerConnection === 'undefined') return patchDeskState({ note: 'Этот экран канал Link не открывает.' })
+
+  const iceServers = await linkIceServers()
+  if (!isDeskCurrent(link)) return
+  const connection = new RTCPeerConnection({ iceServers })
+  link.connection = connection
+  const session: Session = {
+    link,
+    connection,
+    auto: role === 'host' && (auto || Boolean(trusted)),
+    wasConnected: false,
+  }
+  listen(session)
+  const slow = setTimeout(() => {
+    if (currentDeskLink() === link && !getDeskState().open)
+      patchDeskState({ note: `Канал Link не открылся. ${NEEDS_TURN}` })
+  }, SLOW_MS)
+  link.undo.push(() => clearTimeout(slow))
+  if (!offers) return
+  try {
+    if (!trusted) {
+      connection.addTransceiver('audio', { direction: 'sendrecv' })
+      patchDeskState({ voiceReady: true })
+    }
+    bindChannel(session, connection.createDataChannel('desk'))
+    await renegotiateDesk(link)
+  } catch {
+    if (currentDeskLink() === link) patchDeskState({ note: 'Канал Link не открылся.' })
+  }
+}
+
+/** Ends whatever runs, and leaves nothing pressed, captured or heard behind. */
+export function stopDeskTransport(): void {
+  const link = currentDeskLink()
+  setDeskLink(undefined)
+  stopClipboardSync()
+  disarmShell()
+  for (const undo of link?.undo.reverse() ?? []) undo()
+  link?.channel?.close()
+  link?.connection?.close()
+  resetDeskState()
+  showDeskPicture(null)
+}
+
+interface Session {
+  link: DeskLink
+  connection: RTCPeerConnection
+  /** Shows a monitor and switches control on once the channel opens. */
+  auto: boolean
+  wasConnected: boolean
+}
+
+/** The first time is no news: the session hears only of a connection that came back. */
+function markConnected(session: Session): void {
+  if (session.wasConnected) tellSession('up')
+  session.wasConnected = true
+}
+
+function listen(session: Session): void {
+  const { link, connection } = session
+  connection.onicecandidate = ({ candidate }) => {
+    if (candidate && isDeskCurrent(link)) sendDeskCandidate(link, candidate)
+  }
+  connection.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => {
+    const isWelcome = track.kind === 'audio' ? !link.trusted : !link.trusted || link.role === 'watch'
+    if (!isDeskCurrent(link) || !isWelcome) track.stop()
+    else if (track.kind === 'audio') playPeerVoice(link, stream)
+    else if (link.role !== 'host') showDeskPicture(stream)
+  }
+  connection.ondatachannel = ({ channel }) => {
+    if (isDeskCurrent(link)) bindChannel(session, channel)
+    else channel.close()
+  }
+  connection.onconnectionstatechange = () => {
+    if (!isDeskCurrent(link)) return
+    const { connectionState } = connection
+    if (connectionState === 'connected') return markConnected(session)
+    if (connectionState !== 'failed' && connectionState !== 'disconnected') return
+    releaseHeldInput()
+    if (!session.wasConnected) return patchDeskState({ note: `Канал Link оборвался. ${NEEDS_TURN}` })
+    patchDeskState({ note: 'Связь оборвалась. Восстанавливаем.' })
+    tellSession('down')
+  }
+}
+
+function bindChannel(session: Session, channel: RTCDataChannel): void {
+  const { link } = session
+  const before = link.channel
+  link.channel = channel
+  if (before) {
+    stopClipboardSync()
+    forgetIncomingFiles(link)
+    before.close()
+  }
+  channel.onopen = () => void open(session, channel)
+  channel.onclose = () => {
+    if (currentDeskLink() !== link || link.channel !== channel) return
+    stopClipboardSync()
+    releaseHeldInput()
+    patchDeskState({ open: false, peerArmed: false })
+  }
+  channel.onmessage = ({ data }: MessageEvent<unknown>) => {
+    if (!isChannelOpen(link, channel)) return
+    const message = parseDeskMessage(data)
+    if (message) void handleDeskMessage(message, link)
+  }
+}
+
+async function open(session: Session, channel: RTCDataChannel): Promise<void> {
+  const { link } = session
+  if (!isChannelOpen(link, channel)) return
+  markConnected(session)
+  const opened =
+    link.role === 'host' ? 'Выберите монитор. Пока не выберете, собеседник экран не видит.' : 'Канал открыт.'
+  patchDeskState({ open: true, note: link.trusted ? 'Доверенный сеанс открыт.' : opened })
+  if (link.role !== 'host') return
+  const [first] = await publishMonitors(link)
+  if (!session.auto || !isChannelOpen(link, channel)) return
+  session.auto = false
+  if (!first) return patchDeskState({ note: 'Монитор не нашёлся. Управление не включено.' })
+  const note = (await shareLinkMonitor(first.id)) ?? (link.trusted?.mode === 'view' ? null : await setLinkControl(true))
+  if (note && isDeskCurrent(link)) patchDeskState({ note })
+}

@@ -1,0 +1,71 @@
+import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
+import { type DeskLink, isChannelOpen, sendDeskMessage } from '@/link/desk/deskLink'
+import { getDeskState, patchDeskState } from '@/link/desk/deskState'
+
+const LOOK_EVERY_MS = 1000
+const LONGEST = 16_000
+
+/** The text that both sides know. */
+let last = ''
+let stop = () => {}
+
+const canSync = () => shellHas('clipboardReadText') && shellHas('clipboardWriteText')
+
+/** Whether the clipboards belong together right now: only while the viewer controls the computer. */
+const isInStep = ({ role, trusted }: DeskLink): boolean => {
+  const { armed, peerArmed } = getDeskState()
+  return !trusted && (role === 'host' ? armed : peerArmed)
+}
+
+/** What is copied from now on goes to the other side; what was copied before stays here. */
+export function startClipboardSync(link: DeskLink): void {
+  stopClipboardSync()
+  if (link.trusted || !canSync()) return
+  let running = true
+  let reading = false
+  let learnt = false
+  const look = async () => {
+    if (reading) return
+    reading = true
+    try {
+      const text = await platformBridge()!.clipboardReadText!()
+      if (!running || !isChannelOpen(link)) return
+      const isNews = learnt && text !== '' && text !== last && text.length <= LONGEST
+      if (!learnt || isNews) last = text
+      learnt = true
+      if (isNews) sendDeskMessage({ t: 'clip', text }, link)
+    } catch {
+      // Another program holds the clipboard: the next look may succeed.
+    } finally {
+      reading = false
+    }
+  }
+  const timer = setInterval(() => void look(), LOOK_EVERY_MS)
+  stop = () => {
+    running = false
+    clearInterval(timer)
+  }
+  void look()
+}
+
+export function stopClipboardSync(): void {
+  stop()
+  stop = () => {}
+}
+
+/** Takes over what was copied on the other side. */
+export async function applyRemoteClipboard(text: string, link: DeskLink): Promise<void> {
+  if (!isInStep(link) || !isChannelOpen(link)) return
+  last = text // the next look must not send it back
+  const write = canSync()
+    ? async () => platformBridge()!.clipboardWriteText!(text)
+    : () => navigator.clipboard.writeText(text)
+  const written = await write().then(
+    (answer) => answer !== false,
+    () => false,
+  )
+  if (isChannelOpen(link))
+    patchDeskState({
+      clipNote: written ? 'Буфер обмена пришёл – можно вставлять' : 'Буфер пришёл, но вставить его сюда не вышло',
+    })
+}

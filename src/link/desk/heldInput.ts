@@ -1,0 +1,34 @@
+import { type LinkInput, platformBridge } from '@/core/platform/bridgeTypes'
+
+/** What the viewer has pressed at this computer, each with the input that lets it go. */
+const held = new Map<string, LinkInput>()
+
+const tellShell = (input: LinkInput): void => void (async () => platformBridge()?.linkInput?.(input))().catch(() => {}) // nobody here can do anything about it
+
+/** Does at this computer what the viewer did. */
+export function passInput(input: LinkInput): void {
+  if (input.op === 'key') {
+    const name = `key ${input.vk}`
+    if (input.down) held.set(name, { ...input, down: false })
+    else held.delete(name)
+  } else if (input.op === 'click') {
+    const goesDown = input.b % 2 === 1
+    const name = `button ${goesDown ? input.b : input.b - 1}`
+    if (goesDown) held.set(name, { ...input, b: input.b + 1 })
+    else held.delete(name)
+  } else if (input.op === 'move') {
+    const { x, y } = input
+    for (const [name, release] of held) if (release.op === 'click') held.set(name, { ...release, x, y })
+  }
+  tellShell(input)
+}
+
+/**
+ * Lets go of all that is still pressed. Else the owner would find his mouse dragging or his Alt key down. To be called
+ * while the shell still takes input.
+ */
+export function releaseHeldInput(): void {
+  const releases = [...held.values()]
+  held.clear()
+  releases.forEach(tellShell)
+}
