@@ -46,3 +46,7 @@ export function concatBytes(...parts: Uint8Array[]): Bytes {
 /** Two lower-case digits a byte. */
 export const toHex = (bytes: Uint8Array): string =>
   Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+
+/** Of an even number of hex digits, two a byte. */
+export const fromHex = (digits: string): Bytes =>
+  Uint8Array.from({ length: digits.length / 2 }, (_, index) => parseInt(digits.slice(index * 2, index * 2 + 2), 16))

@@ -1,33 +1,8 @@
+import { keptDatabase } from '@/core/keptDatabase'
+
 /** Records that must outlive a killed browser: what goes to local storage may reach the disk a minute later. */
 
-let database: Promise<IDBDatabase> | undefined
-
-const forget = () => {
-  database = undefined
-}
-
-/** The one open handle: opening takes longer than writing. After a failure the next call tries anew. */
-function openDatabase(): Promise<IDBDatabase> {
-  database ??= new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open('tremzorchat-records', 1)
-    request.onupgradeneeded = () => request.result.createObjectStore('records')
-    request.onsuccess = () => {
-      const opened = request.result
-      opened.onclose = forget
-      opened.onversionchange = () => {
-        opened.close()
-        forget()
-      }
-      resolve(opened)
-    }
-    request.onerror = () => reject(request.error ?? new Error('no database'))
-    request.onblocked = () => reject(new Error('database blocked'))
-  }).catch((error: unknown) => {
-    forget()
-    throw error
-  })
-  return database
-}
+const openDatabase = keptDatabase('tremzorchat-records', 'records')
 
 /**
  * Replaces a record by what `change` makes of it, and no other tab comes in between. Where `change` answers nothing, the

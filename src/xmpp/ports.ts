@@ -271,7 +271,7 @@ export const androidNotifications = {
   clearChat: port((_peer: string): Promise<void> => Promise.resolve()),
 }
 
-// Link, the pairing of one's devices
+// Link, the pairing of this device with those of contacts
 
 export interface LinkDevice {
   fullJid: string

@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { forgetMessageRecoveryAuthorization, leaveMuc } from '@/core/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 
 const me = 'ivan@a.test'
@@ -69,6 +70,16 @@ test('a roster refresh updates and adds, keeps what only this device knows, and 
   session().setMucOccupant(room, 'Анна', true)
   session().pruneRoster([petr])
   expect(session().contacts.map(({ jid }) => jid)).toEqual([petr, room])
+})
+
+test('whoever left the roster after his chat was deleted comes back as a stranger', () => {
+  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+  session().addMessage(fromOlga({ id: 'old', ts: 1000 }))
+  session().removeChatLocal(olga)
+  session().pruneRoster([petr])
+  session().addMessage(fromOlga({ id: 'new', ts: Date.now() + 1000 }))
+  expect(contact(olga)).toMatchObject({ name: 'Ольга' })
+  expect(isRosterContact(contact(olga))).toBe(false)
 })
 
 test('a removed chat stays away until something new is said in it', () => {

@@ -16,7 +16,12 @@ import {
 } from '@/core/session/hiddenChats'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 import { messagePreviewText } from '@/core/session/messagePreview'
-import { forgetSubscription, rememberRemovedContact, takeRemovedContact } from '@/core/session/removedContacts'
+import {
+  forgetSubscription,
+  forgetSubscriptionsBut,
+  rememberRemovedContact,
+  takeRemovedContact,
+} from '@/core/session/removedContacts'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
 const storedUnread = (jid: string) => useChatPrefs.getState().get(jid).unread
@@ -107,6 +112,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         (c) => !isRoom(c) && c.subscription !== undefined && !roster.has(bareJid(c.jid)),
       )
       if (left.length) get().removeContacts(left.map((c) => c.jid))
+      forgetSubscriptionsBut(get().jid, roster)
     },
 
     setContactAvatar: (jid, avatarUrl) => change(jid, (c) => patchContact(c, { avatarUrl })),

@@ -1,4 +1,4 @@
-import { conversationKey } from '@/core/jid'
+import { bareJid, conversationKey } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
 
 const MAX_CONTACTS = 500
@@ -20,6 +20,12 @@ export function forgetSubscription(account: string | null, jid: string): void {
   const key = conversationKey(account ?? '', jid)
   const contact = removed.get(key)
   if (contact) removed.set(key, { ...contact, subscription: undefined })
+}
+
+/** The same for everybody whom the whole roster doesn't name. */
+export function forgetSubscriptionsBut(account: string | null, roster: ReadonlySet<string>): void {
+  for (const [key, { jid }] of removed)
+    if (key === conversationKey(account ?? '', jid) && !roster.has(bareJid(jid))) forgetSubscription(account, jid)
 }
 
 /** The remembered contact, which is forgotten with this. */

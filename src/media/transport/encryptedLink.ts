@@ -1,4 +1,4 @@
-import { type Bytes, toHex } from '@/core/bytes'
+import { fromHex, type Bytes, toHex } from '@/core/bytes'
 
 /*
  * The link to an encrypted file: its web address with another scheme, and behind "#" what opens it, the
@@ -29,9 +29,6 @@ export function buildAesgcmUrl(url: string, { iv, key }: EncryptedFileKey): stri
     .split('#', 1)[0]!
   return `${address}#${toHex(iv)}${toHex(key)}`
 }
-
-const fromHex = (digits: string): Bytes =>
-  Uint8Array.from({ length: digits.length / 2 }, (_, index) => parseInt(digits.slice(index * 2, index * 2 + 2), 16))
 
 /** Undefined for what is no encrypted link, and for one without a whole key. */
 export function parseAesgcmUrl(link: string): EncryptedLink | undefined {

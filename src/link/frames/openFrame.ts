@@ -1,0 +1,104 @@
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { referenceNow } from '@/core/window/referenceClock'
+import { buildLinkElement, LINK_CLOCK_WINDOW_MS, type LinkPacket, parseLinkElement } from '@/link/frames/packet'
+import { isFrameId, PAIRED_LINK_NS } from '@/link/frames/pairedMessage'
+import { releaseInOrder } from '@/link/frames/releaseInOrder'
+import { IV_BYTES, MAX_FRAME_BYTES, pairedLinkAad } from '@/link/frames/sealFrame'
+import { cachedPair, cacheLinkPair, type PairedDevice, samePair } from '@/link/pairing/pairCache'
+import { isLinkAddress, linkPairScope } from '@/link/pairing/pairScope'
+import { awaitReferenceClock, type LinkPair, readLinkPairRecord, updateLinkPairRecord } from '@/link/pairing/pairStore'
+import { decodeBase64UrlStrict, decodeUtf8Strict } from '@/link/strictBase64Url'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+const TAG_BYTES = 16
+/** Ids of opened frames that a pair remembers. As long as these are all fresh, nothing more comes in. */
+const MAX_SEEN = 512
+
+/** The pair that a rebuilt message was opened with. */
+const openedWith = new WeakMap<Element, { scope: string; pair: PairedDevice }>()
+
+/** None once the pair was broken or made anew. */
+export function pairOfOpenedLinkFrame(message: Element): PairedDevice | null {
+  const opened = openedWith.get(message)
+  return opened && samePair(cachedPair(opened.scope), opened.pair) ? opened.pair : null
+}
+
+interface Frame {
+  id: string
+  from: string
+  to: string
+  sealed: Element
+}
+
+/** The frame in a message for this device; none when anything of its addressing is wrong. */
+function frameFor(message: Element, localJid: string): Frame | null {
+  const { id, type, from = '', to } = message.attrs
+  const [sealed, ...more] = message.getChildren('paired-link', PAIRED_LINK_NS)
+  const frameTo = sealed?.attrs.to ?? ''
+  if (type !== 'chat' || !isFrameId(id) || !sealed || more.length) return null
+  if (!isLinkAddress(from, true) || !isLinkAddress(localJid, true) || !isLinkAddress(frameTo)) return null
+  const forUs = frameTo === localJid || frameTo === bareJid(localJid)
+  return forUs && (to === frameTo || to === localJid) ? { id, from, to: frameTo, sealed } : null
+}
+
+function readPlain(text: string, pair: LinkPair): LinkPacket | null {
+  const value: unknown = JSON.parse(text)
+  if (!Array.isArray(value) || value.length !== 6) return null
+  const [action, sid, id, kind, ts, body] = value as unknown[]
+  const typed = [action, sid, kind, body].every((part) => typeof part === 'string') && Number.isSafeInteger(ts)
+  return typed && id === pair.peerId ? ({ action, sid, id, kind, ts, body } as LinkPacket) : null
+}
+
+/** The packet's plain element, if its rules hold now. */
+function freshElement(packet: LinkPacket): Element | null {
+  const now = referenceNow()
+  const element = buildLinkElement(packet)
+  if (parseLinkElement(element, now)) return element
+  const late = packet.ts - now
+  if (packet.ts > 0 && Math.abs(late) > LINK_CLOCK_WINDOW_MS)
+    log.warn('xmpp', 'Link packet outside time window', { differenceSeconds: Math.round(late / 1000) })
+  return null
+}
+
+/** Notes the frame as seen; false when it was already, or the pair changed meanwhile. */
+const takeOnce = (scope: string, { fingerprint }: LinkPair, id: string, ts: number): Promise<boolean> =>
+  updateLinkPairRecord(scope, (record) => {
+    const now = referenceNow()
+    const { pair } = record
+    if (pair?.fingerprint !== fingerprint || Math.abs(ts - now) > LINK_CLOCK_WINDOW_MS) return undefined
+    const seen = pair.seen.filter(([, until]) => until >= now)
+    if (seen.length >= MAX_SEEN || seen.some(([known]) => known === id)) return undefined
+    return { ...record, pair: { ...pair, seen: [...seen, [id, ts + 2 * LINK_CLOCK_WINDOW_MS]] } }
+  })
+
+async function open(message: Element, localJid: string, number: string): Promise<Element | null> {
+  const frame = frameFor(message, localJid)
+  const scope = frame && linkPairScope(bareJid(localJid), number, bareJid(frame.from))
+  if (!scope) return null
+  const iv = decodeBase64UrlStrict(frame.sealed.attrs.iv ?? '', IV_BYTES)
+  const sealed = decodeBase64UrlStrict(frame.sealed.text(), MAX_FRAME_BYTES + TAG_BYTES)
+  if (iv.length !== IV_BYTES || sealed.length <= TAG_BYTES) return null
+  const pair = (await readLinkPairRecord(scope))?.pair
+  if (!pair) return null
+  const additionalData = pairedLinkAad(frame.id, frame.from, frame.to, pair.peerId, number)
+  const plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv, additionalData }, pair.incoming, sealed)
+  const packet = readPlain(decodeUtf8Strict(plain), pair)
+  if (!packet) return null
+  await awaitReferenceClock()
+  const element = freshElement(packet)
+  if (!element || !(await takeOnce(scope, pair, frame.id, packet.ts))) return null
+  cacheLinkPair(scope, pair)
+  const rebuilt = xml('message', { id: frame.id, from: frame.from, to: frame.to, type: 'chat' }, element)
+  openedWith.set(rebuilt, { scope, pair: cachedPair(scope)! })
+  return rebuilt
+}
+
+const inOrder = releaseInOrder()
+
+/**
+ * Opens a message that brings a sealed packet, and answers one with the plain packet; null for whatever is damaged,
+ * late, repeated or not from this device's pair. In the order in which they came: a candidate must not overtake its offer.
+ */
+export const openLinkFrame = (message: Element, localJid: string, number: string): Promise<Element | null> =>
+  inOrder(open(message, localJid, number).catch(() => null))

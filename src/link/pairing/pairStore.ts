@@ -1,0 +1,119 @@
+import { keptDatabase } from '@/core/keptDatabase'
+import { referenceNow, refreshReferenceClock } from '@/core/window/referenceClock'
+import {
+  broadcastLinkPairChange,
+  cacheLinkPair,
+  notifyLinkPairListeners,
+  replaceCachedPairs,
+} from '@/link/pairing/pairCache'
+import { linkPairScope, linkScopePrefix } from '@/link/pairing/pairScope'
+
+/** One pairing of this device with a contact's. It has no end of its own. */
+export interface LinkPair {
+  peerId: string
+  /** The same on both devices. */
+  fingerprint: string
+  /** When the code that it came from can't be accepted any more. */
+  expiresAt: number
+  /** Keys that nobody can read out: one seals, the other opens. */
+  outgoing: CryptoKey
+  incoming: CryptoKey
+  /** The ids of opened frames, each until the time when it is too old to come again. */
+  seen: [id: string, until: number][]
+}
+
+export interface LinkPairRecord {
+  pair?: LinkPair
+  /** Fingerprints of former pairs, while their code could still be accepted. */
+  retired?: [fingerprint: string, until: number][]
+}
+
+const STORE = 'pairs'
+const openLinkPairDb = keptDatabase('tremzor-paired-link-v1', STORE)
+
+/** All times that two devices compare go by the reference clock: a question that is under way is waited for. */
+export const awaitReferenceClock = async (): Promise<void> => refreshReferenceClock()
+
+export async function readLinkPairRecord(scope: string): Promise<LinkPairRecord | undefined> {
+  const request = (await openLinkPairDb()).transaction(STORE).objectStore(STORE).get(scope)
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result as LinkPairRecord | undefined)
+    request.onerror = () => reject(request.error ?? new Error('no pair'))
+  })
+}
+
+/**
+ * Replaces a record by what `change` makes of it, and no other window comes in between. Where `change` answers nothing,
+ * the record stays, and the answer is false.
+ */
+export async function updateLinkPairRecord(
+  scope: string,
+  change: (record: LinkPairRecord) => LinkPairRecord | undefined,
+): Promise<boolean> {
+  const transaction = (await openLinkPairDb()).transaction(STORE, 'readwrite')
+  return new Promise((resolve, reject) => {
+    const pairs = transaction.objectStore(STORE)
+    const request = pairs.get(scope) as IDBRequest<LinkPairRecord | undefined>
+    let wrote = false
+    request.onsuccess = () => {
+      const changed = change(request.result ?? {})
+      if (!changed) return
+      pairs.put(changed, scope)
+      wrote = true
+    }
+    transaction.oncomplete = () => resolve(wrote)
+    transaction.onabort = () => reject(transaction.error ?? new Error('pair not stored'))
+  })
+}
+
+/** Takes a new pair, unless there is one already or its code was used before. */
+export async function storeLinkPair(scope: string, pair: LinkPair): Promise<void> {
+  const stored = await updateLinkPairRecord(scope, (record) => {
+    const now = referenceNow()
+    const retired = (record.retired ?? []).filter(([, until]) => until > now)
+    const used = retired.some(([fingerprint]) => fingerprint === pair.fingerprint)
+    return record.pair || pair.expiresAt <= now || used ? undefined : { pair, retired }
+  })
+  if (!stored) throw new Error('Уже связанное устройство или недействительный код Линка')
+  cacheLinkPair(scope, pair)
+  broadcastLinkPairChange(scope)
+}
+
+/** Breaks the pair on this device. The contact isn't told. */
+export async function revokeLinkPair(own: string, number: string, peer: string): Promise<void> {
+  const scope = linkPairScope(own, number, peer)
+  if (!scope) return
+  const revoked = await updateLinkPairRecord(scope, ({ pair, retired = [] }) => {
+    if (!pair) return undefined
+    const now = referenceNow()
+    const former: [string, number][] = [...retired, [pair.fingerprint, pair.expiresAt]]
+    return { retired: former.filter(([, until]) => until > now) }
+  })
+  if (!revoked) return
+  cacheLinkPair(scope, undefined)
+  broadcastLinkPairChange(scope)
+}
+
+async function readPairs(prefix: string): Promise<[string, LinkPair][]> {
+  const range = IDBKeyRange.bound(prefix, `${prefix}\uFFFF`)
+  const request = (await openLinkPairDb()).transaction(STORE).objectStore(STORE).openCursor(range)
+  const pairs: [string, LinkPair][] = []
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => {
+      const cursor = request.result
+      if (!cursor) return resolve(pairs)
+      const { pair } = cursor.value as LinkPairRecord
+      if (pair) pairs.push([cursor.key as string, pair])
+      cursor.continue()
+    }
+    request.onerror = () => reject(request.error ?? new Error('no pairs'))
+  })
+}
+
+/** Lets screens and checks know the pairs of this device. Those known before stay until the new ones are read. */
+export async function loadLinkPairs(own: string, number: string): Promise<void> {
+  const prefix = linkScopePrefix(own, number)
+  if (!prefix) return
+  replaceCachedPairs(prefix, await readPairs(prefix).catch(() => []))
+  notifyLinkPairListeners()
+}
