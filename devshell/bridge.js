@@ -129,6 +129,7 @@
   /** Tells the page of an event that begins here. @param {string} event @param {unknown} value */
   const tell = (event, value) => listeners.get(event)?.forEach((listener) => listener(value))
 
+  let copied = ''
   const forwarded = members.split(' ').map((name) => [name, (/** @type {unknown[]} */ ...args) => call(name, args)])
   window.tremzorchat = Object.assign(Object.fromEntries(forwarded), {
     platform: 'win32',
@@ -141,7 +142,10 @@
     // In a frame of its own: JSON.stringify ends the page over a text of the largest attachment's size.
     saveFile: (/** @type {{ dataBase64: string }} */ { dataBase64, ...file }) =>
       call('saveFile', [file, new TextEncoder().encode(dataBase64)]),
+    // Its own text: all people of a journey share the browser's clipboard.
+    clipboardReadText: () => Promise.resolve(copied),
     clipboardWriteText: async (/** @type {string} */ text) => {
+      copied = text
       await call('clipboardWriteText', [text])
       return navigator.clipboard.writeText(text).then(
         () => true,

@@ -8,10 +8,18 @@
  * }} bridge
  */
 function madeUpScreens({ call, on, tell }) {
+  const desktop = madeUpDesktop(call)
+  /** @typedef {{ id: string, name: string, kind: string, hue: number, bounds: { width: number, height: number } }} Source */
+  /** @type {Source[]} */
   const SCREENS = [
-    { id: 'screen:1', name: 'Экран 1', kind: 'screen', hue: 215, size: [1920, 1080] },
-    { id: 'screen:2', name: 'Экран 2', kind: 'screen', hue: 150, size: [1280, 1024] },
-    { id: 'window:7', name: 'Смета ремонта – Таблицы', kind: 'window', hue: 35, size: [1200, 900] },
+    ...desktop.monitors,
+    {
+      id: 'window:7',
+      name: 'Смета ремонта – Таблицы',
+      kind: 'window',
+      hue: 35,
+      bounds: { width: 1200, height: 900 },
+    },
   ]
   const PROGRAMS = [
     { token: 'app:player', label: 'Проигрыватель' },
@@ -20,11 +28,12 @@ function madeUpScreens({ call, on, tell }) {
   const CHUNK_MS = 10
   const FRAMES = 48 * CHUNK_MS
 
-  /** A desktop with a clock, so that one sees whether it moves. @param {HTMLCanvasElement} canvas @param {typeof SCREENS[0]} screen */
-  function draw(canvas, { name, hue }) {
+  /** A desktop with a clock, so that one sees whether it moves. @param {HTMLCanvasElement} canvas @param {Source} screen */
+  function draw(canvas, { id, name, hue }) {
     const pen = canvas.getContext('2d')
     if (!pen) return
     const { width, height } = canvas
+    const monitor = desktop.monitors.find((other) => other.id === id)
     const now = new Date()
     pen.fillStyle = `hsl(${hue} 35% 22%)`
     pen.fillRect(0, 0, width, height)
@@ -43,34 +52,36 @@ function madeUpScreens({ call, on, tell }) {
     pen.fillStyle = 'white'
     pen.font = `${height / 18}px sans-serif`
     pen.fillText(`${name} · ${now.toLocaleTimeString('ru-RU')}`, width * 0.12, height * 0.96)
+    if (monitor && width === monitor.bounds.width) desktop.drawUse(pen, monitor)
   }
 
   /** @param {number} width @param {number} height */
   const canvasOf = (width, height) => Object.assign(document.createElement('canvas'), { width, height })
 
-  /** @param {typeof SCREENS[0]} screen */
+  /** @param {Source} screen */
   function thumbnail(screen) {
-    const [width = 1, height = 1] = screen.size
+    const { width, height } = screen.bounds
     const canvas = canvasOf(320, Math.round((320 * height) / width))
     draw(canvas, screen)
     return canvas.toDataURL('image/jpeg', 0.8)
   }
 
-  /** @param {typeof SCREENS[0]} screen */
+  /** @param {Source} screen */
   function film(screen) {
-    const [width = 1, height = 1] = screen.size
-    const canvas = canvasOf(width, height)
+    const canvas = canvasOf(screen.bounds.width, screen.bounds.height)
     const paint = () => draw(canvas, screen)
     paint()
     const stream = canvas.captureStream(30)
+    desktop.seen.captures++
     const timer = setInterval(() => {
-      if (stream.getVideoTracks().every(({ readyState }) => readyState === 'ended')) clearInterval(timer)
-      paint()
+      if (stream.getVideoTracks().some(({ readyState }) => readyState === 'live')) return paint()
+      clearInterval(timer)
+      desktop.seen.captures--
     }, 33)
     return stream
   }
 
-  /** @type {typeof SCREENS[0] | undefined} */
+  /** @type {Source | undefined} */
   let prepared
   const devices = navigator.mediaDevices
   const ask = devices?.getDisplayMedia?.bind(devices)
@@ -108,9 +119,12 @@ function madeUpScreens({ call, on, tell }) {
         thumbnail: thumbnail(screen),
         appIcon: null,
       })),
-    /** @param {{ sourceId: string }} request */
+    ...desktop.members,
+    /** @param {{ sourceId: string, trustedDisplayId?: string }} request */
     async prepareDisplayCapture(request) {
-      const screen = SCREENS.find(({ id }) => id === request.sourceId)
+      const { sourceId, trustedDisplayId: granted } = request
+      const ofGrant = desktop.monitors.find(({ displayId }) => displayId === granted)
+      const screen = SCREENS.find(({ id }) => id === sourceId && (granted === undefined || id === ofGrant?.id))
       const ready = ((await call('prepareDisplayCapture', [request])) ?? true) && Boolean(screen)
       if (ready) prepared = screen
       return ready

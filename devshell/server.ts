@@ -116,7 +116,9 @@ function pageWithBridge(folder: string, token: string, members: string[]): Reque
     const path = (request.url ?? '/').split('?')[0]
     if (path === '/shell/bridge.js') {
       response.writeHead(200, { 'content-type': 'text/javascript; charset=utf-8' })
-      const scripts = ['screens.js', 'bridge.js'].map((name) => readFileSync(join(import.meta.dirname, name), 'utf8'))
+      const scripts = ['desktop.js', 'screens.js', 'bridge.js'].map((name) =>
+        readFileSync(join(import.meta.dirname, name), 'utf8'),
+      )
       response.end(scripts.join('\n'))
     } else if (path === '/' || path === '/index.html') {
       const html = readFileSync(join(folder, 'index.html'), 'utf8')

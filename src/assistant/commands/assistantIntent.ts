@@ -16,14 +16,23 @@ export type SettingsSectionId =
   | 'advanced'
   | 'logs'
 
+/** Commands that say everything by themselves. */
+export type PlainIntentKind =
+  | 'focus-status'
+  | 'focus-cancel'
+  | 'focus-snooze'
+  | 'connection'
+  | 'time'
+  | 'date'
+  | 'guide'
+
 /** What a command asks for. Texts that it doesn't give are empty. */
 export type AssistantIntent =
   | { kind: 'timer-list' }
   | { kind: 'timer-start'; seconds: number; name: string }
   | { kind: 'timer-pause' | 'timer-resume' | 'timer-cancel' | 'timer-status'; name: string }
   | { kind: 'focus'; minutes: number }
-  | { kind: 'focus-status' | 'focus-cancel' | 'focus-snooze' }
-  | { kind: 'connection' | 'time' | 'date' | 'guide' }
+  | { kind: PlainIntentKind }
   | { kind: 'memory'; text: string; showList: boolean }
   | { kind: 'draft-task'; note: string; contact: string }
   | { kind: 'note-create'; title: string; body: string }

@@ -1,0 +1,63 @@
+import type { AssistantIntent } from '@/assistant/commands/assistantIntent'
+import { lowerCaseRu } from '@/assistant/commands/foldRussian'
+import { TIMER_MAX_SECONDS, TIMER_NAME_MAX } from '@/assistant/commands/limits'
+import { parseDuration } from '@/assistant/commands/numbers'
+import { unquoted } from '@/assistant/commands/spokenForms'
+
+export function unquoteTimerName(text: string): string {
+  const name = text.trim()
+  return unquoted(name)?.trim() ?? name
+}
+
+const LIST = /^(?:таймеры|(?:покажи|открой|список) таймеры|список таймеров)$/iu
+const PUT_ON_PAUSE = /^поставь таймер(?: (.*?))? на паузу$/iu
+const CHANGE =
+  /^(?:(приостанови|поставь на паузу)|(продолжи|возобнови)|отмени|останови|выключи|сбрось) таймер(?: (.*))?$/iu
+const STATUS = /^(?:сколько осталось на таймере|статус таймера|покажи таймер)(?: (.*))?$/iu
+const START = /^(?:(?:поставь|запусти|заведи|установи|включи)(?:те)? )?таймер(?: (.*))?$/iu
+
+/** The focus timer is another one. */
+const isFocus = (name = '') => lowerCaseRu(name) === 'фокуса'
+
+/** Reads a canonical command; null when it isn't about named timers. */
+export function parseTimerCommand(text: string): AssistantIntent | null {
+  if (LIST.test(text)) return { kind: 'timer-list' }
+  const paused = PUT_ON_PAUSE.exec(text)
+  if (paused) return { kind: 'timer-pause', name: unquoteTimerName(paused[1] ?? '') }
+  const [change, pause, resume, changed] = CHANGE.exec(text) ?? []
+  if (change && !isFocus(changed)) {
+    const kind = pause ? 'timer-pause' : resume ? 'timer-resume' : 'timer-cancel'
+    return { kind, name: unquoteTimerName(changed ?? '') }
+  }
+  const status = STATUS.exec(text)
+  if (status && !isFocus(status[1])) return { kind: 'timer-status', name: unquoteTimerName(status[1] ?? '') }
+  const start = START.exec(text)
+  if (!start) return null
+  const rest = start[1]?.trim()
+  return rest ? startCommand(rest) : { kind: 'timer-list' }
+}
+
+/** "чай на 5 минут", "на 5 минут" or "5 минут под названием чай". */
+function splitStart(rest: string): { name: string; duration: string } {
+  if (!/^на(?: |$)/iu.test(rest)) {
+    const named = /^(«.*?»|".*?") на (.*)$/iu.exec(rest) ?? /^(.*?) на (.*)$/iu.exec(rest)
+    if (named) return { name: named[1]!, duration: named[2]! }
+  }
+  const duration = rest.replace(/^на(?: |$)/iu, '')
+  const called = /^(.+?) (?:с названием|под названием|назови) (.+)$/iu.exec(duration)
+  return called ? { name: called[2]!, duration: called[1]! } : { name: '', duration }
+}
+
+function startCommand(rest: string): AssistantIntent {
+  const part = splitStart(rest)
+  const seconds = parseDuration(part.duration)
+  const name = unquoteTimerName(part.name)
+  if (seconds < 1 || seconds > TIMER_MAX_SECONDS)
+    return {
+      kind: 'invalid',
+      text: 'Укажите время от секунды до суток. Например, «Таймер на 1 минуту 30 секунд».',
+    }
+  if (name.length > TIMER_NAME_MAX)
+    return { kind: 'invalid', text: `В имени таймера может быть до ${TIMER_NAME_MAX} символов.` }
+  return { kind: 'timer-start', seconds, name }
+}
