@@ -22,6 +22,7 @@ import { CheckBox, Switch } from '@/look/controls/Switch'
 import { Tabs } from '@/look/controls/Tabs'
 import { Icon } from '@/look/icons/Icon'
 import { LookControls } from '@/look/palettes/LookControls'
+import { Assistant } from './Assistant'
 import { Cabins } from './Cabins'
 import { CabinSection } from './CabinSection'
 import { CallPickers } from './CallPickers'
@@ -50,6 +51,7 @@ export function Lookbook() {
         <Choices />
         <Lists />
         <States />
+        <Assistant />
         <PassportStates />
         <Card title="Облик">
           <LookControls />

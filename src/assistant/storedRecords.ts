@@ -1,3 +1,4 @@
+import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { bareJid } from '@/core/jid'
 
 /** Of timers, phrases and records of the memory alike. */
@@ -72,5 +73,4 @@ export function writeRecords<T extends { id: string }>(
 }
 
 /** Phrases and records of the memory are the same when only their letters' case differs. */
-export const sameText = (one: string, other: string): boolean =>
-  one.toLocaleLowerCase('ru-RU') === other.toLocaleLowerCase('ru-RU')
+export const sameText = (one: string, other: string): boolean => lowerCaseRu(one) === lowerCaseRu(other)

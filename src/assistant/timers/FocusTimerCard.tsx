@@ -1,11 +1,10 @@
+import { FOCUS_DEFAULT_MINUTES } from '@/assistant/commands/limits'
 import { Countdown } from '@/assistant/timers/Countdown'
 import { cancelFocusTimer, focusTimerStore, startFocusTimer } from '@/assistant/timers/focusTimer'
 import { formatCountdown } from '@/assistant/timers/timerTexts'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import './timers.css'
-
-const USUAL_MINUTES = 25
 
 export function FocusTimerCard() {
   const { timer } = focusTimerStore()
@@ -15,7 +14,10 @@ export function FocusTimerCard() {
       {timer.kind === 'running' && <Countdown deadline={timer.deadline} text={() => formatCountdown(timer.deadline)} />}
       {timer.kind === 'due' && <span>Время перерыва</span>}
       {timer.kind === 'idle' ? (
-        <Button small onClick={() => startFocusTimer(USUAL_MINUTES)}>{`Начать · ${USUAL_MINUTES} мин`}</Button>
+        <Button
+          small
+          onClick={() => startFocusTimer(FOCUS_DEFAULT_MINUTES)}
+        >{`Начать · ${FOCUS_DEFAULT_MINUTES} мин`}</Button>
       ) : (
         <Button small onClick={cancelFocusTimer}>
           {timer.kind === 'due' ? 'Готово' : 'Отменить'}

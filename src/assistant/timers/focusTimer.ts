@@ -1,7 +1,6 @@
+import { FOCUS_MAX_MINUTES, FOCUS_MIN_MINUTES } from '@/assistant/commands/limits'
 import { observableStore } from '@/core/observableStore'
 
-const FOCUS_MIN_MINUTES = 1
-const FOCUS_MAX_MINUTES = 180
 const FOCUS_SNOOZE_MINUTES = 5
 const MINUTE_MS = 60_000
 
@@ -20,10 +19,12 @@ function run(phase: 'focus' | 'snooze', minutes: number): void {
   armFocusTimer()
 }
 
+export const isFocusLength = (minutes: unknown): minutes is number =>
+  Number.isInteger(minutes) && (minutes as number) >= FOCUS_MIN_MINUTES && (minutes as number) <= FOCUS_MAX_MINUTES
+
 /** False when one is active already. */
 export function startFocusTimer(minutes: number): boolean {
-  const fits = Number.isInteger(minutes) && minutes >= FOCUS_MIN_MINUTES && minutes <= FOCUS_MAX_MINUTES
-  if (!fits || focusTimerStore.getState().timer.kind !== 'idle') return false
+  if (!isFocusLength(minutes) || focusTimerStore.getState().timer.kind !== 'idle') return false
   run('focus', minutes)
   return true
 }

@@ -7,12 +7,11 @@ import {
   writeRecords,
 } from '@/assistant/storedRecords'
 import { stopTimerSound, unlockTimerAudio } from '@/assistant/timers/timerSignal'
+import { TIMER_MAX_SECONDS, TIMER_NAME_MAX } from '@/assistant/commands/limits'
 import { makeId } from '@/core/ids'
 import { observableStore } from '@/core/observableStore'
 
 const TIMER_STORAGE_PREFIX = 'tremzor.tre.timers.v1:'
-const TIMER_MAX_SECONDS = 86_400
-const TIMER_NAME_MAX = 60
 const TIMER_MAX_COUNT = 8
 const TIMER_STORE_MAX_CHARS = 4096
 

@@ -1,3 +1,4 @@
+import { RobotGlyph } from '../../robot/RobotGlyph'
 /** States, protection and repair. */
 export const statusGlyphs = {
   check: <path d="m4.5 12.8 5 5L19.5 6.5" />,
@@ -110,7 +111,5 @@ export const statusGlyphs = {
       <circle className="ic-acc" cx="19" cy="4.7" r="1.5" />
     </>
   ),
-  'tre-dj': (
-    <path d="M6.3 8.5h11.4v9.7H6.3zM3.5 15.5v-3.2a8.5 8.5 0 0 1 17 0v3.2M3.5 11.5v4M20.5 11.5v4M9.7 11.8v1.4M14.3 11.8v1.4M10 15.9h4" />
-  ),
+  'tre-dj': <RobotGlyph />,
 }
