@@ -21,8 +21,7 @@ import { flushOmemoNow } from '@/crypto/keys/snapshotFlush'
 import { notesVault } from '@/crypto/notesPorts'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
 import { startDuties } from '@/shell/duties/startDuties'
-import { loadAhead } from '@/look/controls/Late'
-import { lateParts } from '@/shell/main/lateParts'
+import { latePartsAhead } from '@/shell/main/lateParts'
 import { openChat } from '@/shell/main/chatNavigation'
 import { flushLocalHistoryNow, initLocalHistory } from '@/xmpp/history/localHistory'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
@@ -39,7 +38,7 @@ export { connectXmpp } from '@/xmpp/session/connect'
  */
 export function connectPorts(): void {
   openNotifiedChat.connect((peer) => openChat(peer))
-  for (const load of lateParts) afterStart.join(() => loadAhead(load))
+  for (const load of latePartsAhead) afterStart.join(load)
   wireDomvara()
   wireAssistant()
   wirePassport()

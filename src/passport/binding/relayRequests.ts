@@ -12,8 +12,14 @@ export type BindAnswer =
 
 const unreachable: BindAnswer = { status: 'offline', error: 'Сервер привязки недоступен' }
 
+/** The token and the code are for the relay alone, wherever it may point. */
 const ask = (address: string, signal: AbortSignal, headers?: HeadersInit) =>
-  fetch(address, { cache: 'no-store', headers, signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_MS)]) })
+  fetch(address, {
+    cache: 'no-store',
+    redirect: 'error',
+    headers,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_MS)]),
+  })
 
 /** Never logs the failure's own words: they can quote the address, and with it the code. */
 const noteFailure = (what: string, error: unknown) => log.warn('passport', what, { kind: (error as Error).name })

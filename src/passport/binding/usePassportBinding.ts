@@ -62,7 +62,13 @@ export function usePassportBinding(onBound: () => void): Binding {
       state(state, note) {
         if (!live) return
         if (state === 'offline') reportLocalError('passport', 'connection')
-        setHeld({ state, note, context: passportContext() })
+        const context = passportContext()
+        // Each try tells its state: mostly the one before.
+        setHeld((before) =>
+          before.state === state && before.note === note && samePassportContext(before.context, context)
+            ? before
+            : { state, note, context },
+        )
       },
       bound: () => live && tellBound(),
     })

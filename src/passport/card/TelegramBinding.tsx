@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { userErrorText } from '@/core/errorText'
 import { Button } from '@/look/controls/Button'
 import { HelpPopover } from '@/look/controls/HelpPopover'
@@ -11,7 +11,7 @@ import {
   getTelegramBindRequest,
   getTelegramHandle,
 } from '@/passport/binding/telegramRecords'
-import { usePassportBinding, usePassportSnapshot } from '@/passport/binding/usePassportBinding'
+import { usePassportBinding } from '@/passport/binding/usePassportBinding'
 import { openHubLink } from '@/passport/hub/openHubLink'
 import { passportTexts, whenFormat } from '@/passport/passportTexts'
 
@@ -19,28 +19,11 @@ import { passportTexts, whenFormat } from '@/passport/passportTexts'
 const boundHandle = (withRelay: boolean): string =>
   withRelay && !getPassportToken() && !isTokenOpening() && passportContext().owner ? '' : getTelegramHandle()
 
-function BotServices() {
-  const services = usePassportSnapshot()?.services
-  if (!services?.size) return null
-  return (
-    <section className="passport-bots" aria-label="Из ботов Telegram">
-      <small>ИЗ БОТОВ TELEGRAM</small>
-      {[...services].map(([key, { title, stats }]) => (
-        <dl key={key}>
-          <dt>{title}</dt>
-          {stats.slice(0, 4).map(({ label, value }, index) => (
-            <dd key={index}>
-              <span>{label}</span> <b>{value}</b>
-            </dd>
-          ))}
-        </dl>
-      ))}
-    </section>
-  )
-}
-
-/** Ties the user's Telegram account to this one, so that the space's bots can tell what they know. */
-export function TelegramBinding() {
+/**
+ * Ties the user's Telegram account to this one, so that the space's bots can tell what they know.
+ * @param props.children further buttons beside its own
+ */
+export function TelegramBinding({ children }: { children: ReactNode }) {
   const [, readAnew] = useState(0)
   const [problem, setProblem] = useState('')
   const { state, note } = usePassportBinding(() => readAnew((count) => count + 1))
@@ -77,17 +60,15 @@ export function TelegramBinding() {
       </div>
       {request && <p>Запрос открыт{request.at !== null && ` ${whenFormat.format(request.at)}`}</p>}
       {problem && <p role="status">{problem}</p>}
-      {((!handle && withRelay) || request) && (
-        <div className="passport-actions">
-          {!handle && withRelay && (
-            <Button kind="filled" icon="telegram" onClick={bind}>
-              {request && state !== 'expired' ? 'Открыть запрос заново' : 'Привязать Telegram'}
-            </Button>
-          )}
-          {request && <Button onClick={cancelTelegramBind}>Отменить запрос</Button>}
-        </div>
-      )}
-      <BotServices />
+      <div className="passport-actions">
+        {!handle && withRelay && (
+          <Button kind="filled" icon="telegram" onClick={bind}>
+            {request && state !== 'expired' ? 'Открыть запрос заново' : 'Привязать Telegram'}
+          </Button>
+        )}
+        {request && <Button onClick={cancelTelegramBind}>Отменить запрос</Button>}
+        {children}
+      </div>
     </>
   )
 }

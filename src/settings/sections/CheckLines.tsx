@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import './checks.css'
 
 export interface CheckLine {
   level: 'ok' | 'warn' | 'bad' | 'skip'

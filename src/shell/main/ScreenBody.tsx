@@ -1,26 +1,44 @@
+import { jidDomain, localPart } from '@/core/jid'
 import { reportLocalError } from '@/core/log/errorJournal'
-import { isServiceId } from '@/core/screens'
+import { isServiceId, type ServiceId } from '@/core/screens'
+import { useSettings } from '@/core/settings/settingsStore'
 import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
 import { Late } from '@/look/controls/Late'
+import { openDomvaraMap } from '@/media/map/peopleMap'
 import { leaveScreen } from '@/shell/main/backSteps'
 import { ChatArea } from '@/shell/main/ChatArea'
-import { loadAccountScreen } from '@/shell/main/lateParts'
-import { useShell } from '@/shell/main/shellStore'
-import { ServicesScreen } from '@/shell/services/ServicesScreen'
-import { ServiceView } from '@/shell/services/ServiceView'
+import { loadPassport, loadServices, loadServiceView } from '@/shell/main/lateParts'
+import { goTo, useShell } from '@/shell/main/shellStore'
+
+const openSettings = () => useSettings.getState().setOpen(true)
+const openService = (id: ServiceId | 'rooms' | 'map') => (id === 'map' ? openDomvaraMap() : goTo(id))
+
+const Passport = ({ account }: { account: string }) => (
+  <Late
+    load={loadPassport}
+    props={{
+      displayName: localPart(account),
+      domain: jidDomain(account) ?? '',
+      jid: account,
+      onSettings: openSettings,
+    }}
+    onFailure={() => reportLocalError('passport', 'screen')}
+  />
+)
 
 /** The large part of the main window. */
 export function ScreenBody({ account }: { account: string }) {
   const screen = useShell((shell) => shell.screen)
+  const noteFailure = () => reportLocalError('app', 'screen')
   return (
     <section className="screen-body">
       {screen !== 'chats' && <WorkspaceBackdrop />}
       {screen === 'chats' && <ChatArea account={account} />}
-      {screen === 'services' && <ServicesScreen />}
-      {screen === 'passport' && (
-        <Late load={loadAccountScreen} onFailure={() => reportLocalError('passport', 'screen')} />
+      {screen === 'services' && <Late load={loadServices} props={{ onOpen: openService }} onFailure={noteFailure} />}
+      {screen === 'passport' && <Passport account={account} />}
+      {(screen === 'rooms' || isServiceId(screen)) && (
+        <Late key={screen} load={loadServiceView} props={{ id: screen, onBack: leaveScreen }} onFailure={noteFailure} />
       )}
-      {(screen === 'rooms' || isServiceId(screen)) && <ServiceView key={screen} id={screen} onBack={leaveScreen} />}
     </section>
   )
 }

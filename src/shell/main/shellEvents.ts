@@ -17,6 +17,7 @@ const isBlocked = () => assistantListenBlock.getState().blocked
 const PLAIN_SCREENS = ['chats', 'passport', 'services', 'rooms'] as const
 
 function openNamedScreen(name: string): void {
+  if (!useSession.getState().jid) return // a guest's own window takes it
   const screen = isServiceId(name) ? name : PLAIN_SCREENS.find((known) => known === name)
   if (screen && !isBlocked()) showScreen(screen)
 }

@@ -3,9 +3,8 @@ import { HelpPopover } from '@/look/controls/HelpPopover'
 import { Button } from '@/look/controls/Button'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
-import { openDomvaraMap } from '@/media/map/peopleMap'
-import { goTo } from '@/shell/main/shellStore'
-import { servicesList } from '@/shell/services/catalog'
+import { useRelayConfigured } from '@/passport/binding/relayAddress'
+import { type ServiceRow, servicesList } from '@/shell/services/catalog'
 import { ServicesHeaderArt } from '@/shell/services/HeaderArt'
 import { ScreenTitle } from '@/look/controls/ScreenTitle'
 import './services.css'
@@ -15,7 +14,8 @@ const PARTNER_OFFER = 'Условия: ВПН 50\u00A0%, Шоп 3\u00A0%, СОС
 const shortcut = () => (/mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K')
 
 /** Everything that the space offers besides chats and the passport. */
-export function ServicesScreen() {
+export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceRow['id']) => void }) {
+  const withRelay = useRelayConfigured()
   return (
     <div className="services">
       <header className="services-head">
@@ -28,19 +28,19 @@ export function ServicesScreen() {
       <section className="services-partner" aria-label="Партнёр">
         <ServicesHeaderArt />
         <p className="services-kicker">Партнёрская программа</p>
-        <Button icon="ingot" onClick={() => goTo('partner')}>
+        <Button icon="ingot" onClick={() => onOpen('partner')}>
           Партнёр
         </Button>
         <p>{PARTNER_OFFER}</p>
       </section>
       <ul className="services-list over-sky" aria-label="Все сервисы">
-        {servicesList().map(({ id, title, icon, lead }) => (
+        {servicesList(withRelay).map(({ id, title, icon, lead }) => (
           <li key={id}>
             <Row
               leading={<Icon name={icon} size={20} />}
               title={<b>{title}</b>}
               detail={lead}
-              onClick={() => (id === 'map' ? openDomvaraMap() : goTo(id))}
+              onClick={() => onOpen(id)}
             />
           </li>
         ))}

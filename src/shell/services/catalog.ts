@@ -62,7 +62,7 @@ const LISTED_SERVICES = SERVICE_IDS.filter((id) => id !== 'partner')
 /** The buttons of the desktop rail. */
 export const RAIL_SERVICES: readonly ServiceId[] = [...LISTED_SERVICES, 'partner']
 
-interface ServiceRow {
+export interface ServiceRow {
   id: ServiceId | 'rooms' | 'map'
   title: string
   icon: IconName

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { useGuestMode } from '@/core/account/guestMode'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { announce } from '@/core/appBus'
 import { platformBridge } from '@/core/platform/bridgeTypes'
@@ -11,24 +12,30 @@ import { setNavigationSlot } from '@/shell/titlebar/navigationSlot'
 import { SpaceLabel } from '@/shell/titlebar/SpaceLabel'
 import './titlebar.css'
 
+/** Whether there are sections to go to: with an account, and for guests. */
+function useIsInside(): boolean {
+  const signedIn = useSession((session) => session.jid !== null)
+  return useGuestMode() || signedIn
+}
+
 /** The bar along the top: the window's own on the desktop, an application bar on a wide web page. */
 export function WindowChrome() {
   const platform = detectPlatform()
-  const signedIn = useSession((session) => session.jid !== null)
+  const inside = useIsInside()
   const mobile = useMobileShell()
   if (platform === 'desktop') return <TitleBar label="Окно" controls={<WindowButtons />} />
-  return !mobile && signedIn && <TitleBar label="Панель приложения" />
+  return !mobile && inside && <TitleBar label="Панель приложения" />
 }
 
 function TitleBar({ label, controls }: { label: string; controls?: ReactNode }) {
-  const signedIn = useSession((session) => session.jid !== null)
+  const inside = useIsInside()
   const railHidden = useShell((shell) => shell.railHidden)
   return (
     <header className={`window-bar${controls ? '' : ' browser'}`} aria-label={label}>
       <SpaceLabel />
       <div id="desktop-navigation-slot" ref={setNavigationSlot} hidden={railHidden} />
       <div className="window-gap" />
-      {signedIn && <LayoutToggles railHidden={railHidden} />}
+      {inside && <LayoutToggles railHidden={railHidden} />}
       {controls}
     </header>
   )
@@ -37,6 +44,7 @@ function TitleBar({ label, controls }: { label: string; controls?: ReactNode }) 
 function LayoutToggles({ railHidden }: { railHidden: boolean }) {
   const listAuto = useChatScreen((screen) => screen.listAuto)
   const chatsHidden = useShell(isChatListHidden) || listAuto
+  const hasChats = useSession((session) => session.jid !== null)
   return (
     <>
       <LayoutToggle
@@ -45,12 +53,14 @@ function LayoutToggles({ railHidden }: { railHidden: boolean }) {
         label={railHidden ? 'Показать разделы' : 'Скрыть разделы'}
         line="M1 4.5h10"
       />
-      <LayoutToggle
-        part="chats"
-        hidden={chatsHidden}
-        label={chatsHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
-        line="M6 1v10"
-      />
+      {hasChats && (
+        <LayoutToggle
+          part="chats"
+          hidden={chatsHidden}
+          label={chatsHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
+          line="M6 1v10"
+        />
+      )}
     </>
   )
 }
