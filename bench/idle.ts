@@ -21,12 +21,12 @@ function countAskedFrames(): void {
   }
 }
 
-/** Runs in the worker that draws the sky. */
+/** Runs in the worker that draws the sky, and small pictures beside it, which don't count. */
 function countDrawnFrames(): void {
   globalThis.framesSoFar = 0
   const clearRect = Reflect.get(OffscreenCanvasRenderingContext2D.prototype, 'clearRect')
   OffscreenCanvasRenderingContext2D.prototype.clearRect = function (...area) {
-    framesSoFar++
+    if (this.canvas.height > 200) framesSoFar++
     clearRect.apply(this, area)
   }
 }

@@ -44,6 +44,7 @@ test('nothing moves once motion is switched off, nor while the window is hidden'
   await choose('Выкл.')
   await eventually().toBe(false)
   await choose('Полные')
+  await page.locator('.passport-stage').scrollIntoViewIfNeeded()
   await expect(page.locator('.passport-stage')).toHaveAttribute('data-running', 'true')
   await eventually().toBe(true)
   shell.tell('windowMode', 'hidden')

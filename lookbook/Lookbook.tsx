@@ -33,6 +33,7 @@ import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
 import { PassportStates } from './PassportStates'
 import { PlanetSheet } from './PlanetSheet'
+import { Scenes } from './Scenes'
 import { Skies } from './Skies'
 import { Splashes } from './Splashes'
 import { Stages } from './Stages'
@@ -62,6 +63,7 @@ export function Lookbook() {
       <Calls />
       <Cabins />
       <Dancers />
+      <Scenes />
       <Skies />
       <Stages />
       <PlanetSheet />

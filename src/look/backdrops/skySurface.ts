@@ -1,10 +1,10 @@
-import type { SkyOrder } from '@/look/backdrops/skyWorker'
+import type { SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
 import type { Surface } from '@/look/canvas/surface'
 
 let worker: Worker | undefined
 
 /** Gives the canvas away for good: a sky fills the window, and drawn in this thread it would slow typing down. */
-export function skySurface(element: HTMLCanvasElement, order: SkyOrder): Surface & { end: () => void } {
+export function skySurface(element: HTMLCanvasElement, order: SkyOrder | SceneOrder): Surface & { end: () => void } {
   if (!worker) {
     worker = new Worker(new URL('./skyWorker.ts', import.meta.url), { type: 'module' })
     worker.onerror = () => (worker = undefined) // its file didn't come: the next sky asks again

@@ -1,26 +1,55 @@
 import type { SkyInks } from '@/look/backdrops/skyInks'
 import { createSky, type DrawSky, type SkyId, type SkyView } from '@/look/backdrops/skyPictures'
-import { type CanvasSize, pictureSurface } from '@/look/canvas/surface'
+import { type CanvasSize, type Picture, pictureSurface } from '@/look/canvas/surface'
+import { drawServiceScene } from '@/look/scenes/drawServiceScene'
+import type { SceneInks } from '@/look/scenes/scenePoints'
 
 export interface SkyOrder extends Omit<SkyView, 'width' | 'height'> {
   mode: SkyId
   inks: SkyInks
 }
 
-/** Each sky brings a port of its own, which takes new sizes and the seconds of each frame, and answers a frame. */
-addEventListener('message', ({ data, ports: [port] }: MessageEvent<SkyOrder & { canvas: OffscreenCanvas }>) => {
-  const { canvas, mode, inks, ...view } = data
-  const context = canvas.getContext('2d')
-  if (!context || !port) return
+/** The small picture beside a service's title. */
+export interface SceneOrder {
+  scene: string
+  inks: SceneInks
+}
+
+function skyPicture({ mode, inks, ...view }: SkyOrder): Picture {
   let drawSky: DrawSky | undefined
   let time = 0
-  const surface = pictureSurface(context, {
+  return {
     resize: (width, height) => (drawSky = createSky(mode, { ...view, width, height })),
     draw(pen, seconds) {
       time += seconds
       drawSky?.(pen, { seconds, time }, inks)
     },
-  })
+  }
+}
+
+/** Seconds below 0 ask for the picture of who wants no motion: the first one. */
+function scenePicture({ scene, inks }: SceneOrder): Picture {
+  let size = { width: 0, height: 0 }
+  let time = 0
+  let still = false
+  return {
+    resize: (width, height) => (size = { width, height }),
+    draw(context, seconds) {
+      if (seconds !== 0) still = seconds < 0
+      time += Math.max(0, seconds)
+      drawServiceScene({ context, ...size, ...inks, time: still ? 0 : time }, scene)
+    },
+  }
+}
+
+type Order = (SkyOrder | SceneOrder) & { canvas: OffscreenCanvas }
+
+/** Each picture brings a port of its own, which takes new sizes and the seconds of each frame, and answers a frame. */
+addEventListener('message', ({ data, ports: [port] }: MessageEvent<Order>) => {
+  const { canvas, ...order } = data
+  const context = canvas.getContext('2d')
+  if (!context || !port) return
+  const surface = pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order))
   port.onmessage = ({ data: next }: MessageEvent<CanvasSize | number | 'end'>) => {
     if (next === 'end') {
       canvas.width = canvas.height = 0 // its memory is free at once

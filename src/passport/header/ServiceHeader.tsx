@@ -6,6 +6,7 @@ import { Late } from '@/look/controls/Late'
 import { ScreenTitle } from '@/look/controls/ScreenTitle'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { Icon } from '@/look/icons/Icon'
+import { ServiceScene } from '@/look/scenes/ServiceScene'
 import './header.css'
 
 const loadGuide = async () => (await import('@/passport/header/ServiceGuideDialog')).ServiceGuideDialog
@@ -29,9 +30,11 @@ export function ServiceHeader({ id, scene, onBack, actions }: ServiceHeaderProps
       <div className="hub-head-title">
         {onBack && <IconButton icon="arrow-left" label="Назад" onClick={onBack} />}
         <ScreenTitle>
-          <span>{title}</span>
-          <span lang="en" aria-hidden>
-            {english}
+          <span className="hub-head-names">
+            <span>{title}</span>
+            <span lang="en" aria-hidden>
+              {english}
+            </span>
           </span>
         </ScreenTitle>
         <button
@@ -51,7 +54,7 @@ export function ServiceHeader({ id, scene, onBack, actions }: ServiceHeaderProps
         <IconButton icon="log" label="Журнал ошибок" aria-haspopup="dialog" onClick={() => showLocalErrors(id)} />
       </div>
       <div className="hub-head-scene" aria-hidden>
-        {scene === 'tools' ? <Icon name="wrench" size={30} /> : null}
+        {scene === 'tools' ? <Icon name="wrench" size={30} /> : <ServiceScene kind={scene} />}
       </div>
       {actions && <div className="hub-head-actions">{actions}</div>}
       {guideOpen && (
