@@ -1,2 +1,35 @@
+import { bareJid } from '@/core/jid'
+import { enrolledLinkId, loadEnrollment } from '@/link/device/enrollment'
+import type { engine as Engine } from '@/link/engine'
+import { isPairedLinkMessage } from '@/link/frames/pairedMessage'
+import { retireLinkClient } from '@/link/frames/usableClient'
+import { link } from '@/xmpp/ports'
+
+let loaded: typeof Engine | undefined
+
+/** The engine, which the first load leaves out. Nothing runs before it is there, so nothing has to end. */
+const loadEngine = async (): Promise<typeof Engine> => (loaded ??= (await import('@/link/engine')).engine)
+
+/** Only a computer has a password. */
+async function initializeEnrollment(fullJid: string, desktop: boolean, isCurrent: () => boolean): Promise<void> {
+  if (!isCurrent()) return
+  loadEnrollment(bareJid(fullJid))
+  if (!desktop) return
+  const { initializeLinkEnrollment } = await import('@/link/device/computerPassword')
+  await initializeLinkEnrollment(fullJid, true, isCurrent)
+}
+
 /** Plugs remote desktop into the rest. */
-export function wireLink(): void {}
+export function wireLink(): void {
+  link.isPairedMessage.connect(isPairedLinkMessage)
+  link.enrolledId.connect(enrolledLinkId)
+  link.initializeEnrollment.connect(initializeEnrollment)
+  link.loadPairs.connect(async (account, deviceId) => (await loadEngine()).loadLinkPairs(account, deviceId))
+  link.announceCard.connect(async (force) => (await loadEngine()).announceLinkCard(force))
+  link.openFrame.connect(async (...frame) => (await loadEngine()).openLinkFrame(...frame))
+  link.handlePacket.connect((packet) => loaded?.handleLinkPacket(packet) ?? false)
+  link.retireAccount.connect(() => {
+    retireLinkClient()
+    loaded?.resetLink()
+  })
+}

@@ -1,0 +1,30 @@
+import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+import { setDeskSignalSender } from '@/link/desk/signalling'
+import { setDeskLinkHook } from '@/link/desk/transport'
+import { openLinkFrame } from '@/link/frames/openFrame'
+import type { LinkAction } from '@/link/frames/packet'
+import { noteUnsentPacket } from '@/link/frames/sendPacket'
+import { loadLinkPairs } from '@/link/pairing/pairStore'
+import { announceLinkCard } from '@/link/session/announceCard'
+import { handleLinkPacket } from '@/link/session/handlePacket'
+import { noteDeskLink } from '@/link/session/reconnect'
+import { resetLink } from '@/link/session/reset'
+import { getLinkSession } from '@/link/session/sessionState'
+import { sendDeskSignal } from '@/link/session/startDesk'
+
+/** What loads once the session is online: whoever asks for this device then finds it ready. */
+export const engine = { announceLinkCard, handleLinkPacket, loadLinkPairs, openLinkFrame, resetLink }
+
+/** Without these, a request or its answer hangs. */
+const HANDSHAKE: readonly LinkAction[] = ['hello', 'trusted-hello', 'challenge', 'proof', 'accept', 'trusted-accept']
+
+noteUnsentPacket.connect(({ action, sid }) => {
+  if (HANDSHAKE.includes(action) && sid === getLinkSession().sid)
+    resetLink('Не удалось отправить запрос Линка. Проверьте связь устройств.')
+})
+setDeskSignalSender(sendDeskSignal)
+setDeskLinkHook(noteDeskLink)
+useSession.subscribe(({ jid }, before) => {
+  if (before.jid && bareJid(jid) !== bareJid(before.jid)) resetLink()
+})

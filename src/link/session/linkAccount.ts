@@ -1,0 +1,36 @@
+import { bareJid, localPart } from '@/core/jid'
+import { isRosterContact } from '@/core/session/contact'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { enrolledLinkHash, enrolledLinkId, enrolledPasswordEnabled } from '@/link/device/enrollment'
+import { ownLinkKind } from '@/link/frames/packet'
+import { getLinkPair, type PairedDevice } from '@/link/pairing/pairCache'
+
+/** The bare JID of the signed-in account; empty when there is none. */
+export const linkOwner = (): string => bareJid(useSession.getState().jid)
+
+/** This device's number for it; empty when the storage refuses one. */
+export const ownNumber = (): string => enrolledLinkId(linkOwner()) ?? ''
+
+const contactOf = (jid: string) => contactByJid(useSession.getState().contacts, jid)
+
+/** Only these can be linked: whoever merely wrote, or was removed, isn't one of them. */
+export const isRosterPerson = (jid: string): boolean => isRosterContact(contactOf(jid))
+
+export const contactDisplayName = (jid: string): string => contactOf(jid)?.name || localPart(jid) || jid
+
+/** The device that this one is paired with, at the contact. */
+export const pairWith = (peer: string): PairedDevice | null => getLinkPair(linkOwner(), bareJid(peer), ownNumber())
+
+/** An address that two sources write alike: the bare JID in lower case, the resource as it is. */
+export function linkRoute(address: string): string {
+  const slash = address.indexOf('/')
+  return slash < 0 ? bareJid(address) : bareJid(address) + address.slice(slash)
+}
+
+/** Whether this computer lets people in by its password now. */
+export const ownCardOpen = (): boolean =>
+  ownLinkKind() === 'windows' &&
+  enrolledPasswordEnabled(linkOwner(), useSettings.getState().linkOpen) &&
+  enrolledLinkHash(linkOwner()) !== ''

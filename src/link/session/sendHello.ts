@@ -1,0 +1,81 @@
+import { bareJid } from '@/core/jid'
+import { padDeviceNumber } from '@/link/device/deviceNumber'
+import type { LinkKind } from '@/link/frames/packet'
+import { type PairedDevice, samePair } from '@/link/pairing/pairCache'
+import {
+  contactDisplayName,
+  isRosterPerson,
+  linkOwner,
+  linkRoute,
+  ownNumber,
+  pairWith,
+} from '@/link/session/linkAccount'
+import { takeHelloSlot } from '@/link/session/requestTimes'
+import { sendFromHere } from '@/link/session/send'
+import { getLinkSession } from '@/link/session/sessionState'
+import { clearSessionWork, goIdle, setLinkSession, work } from '@/link/session/sessionWork'
+import { watchTrustedContext } from '@/link/session/trustedContext'
+import { startLinkWaitTimer } from '@/link/session/waitTimer'
+import { watchLinkPair } from '@/link/session/watchPair'
+import { makeLinkSid } from '@/link/session/linkSid'
+
+export interface HelloRequest {
+  /** The device that is asked, a full JID. */
+  address: string
+  kind: LinkKind
+  /** The session shows its window at once. */
+  win: boolean
+  /** The number of the device that is asked. */
+  number: string
+  /** The user typed a password. */
+  open: boolean
+  /** Enters by a grant; the device that gave it. */
+  trusted?: PairedDevice
+}
+
+function waitingNote({ open, trusted }: HelloRequest): string {
+  if (trusted) return 'Проверяем доверенный доступ.'
+  return open
+    ? 'Ждём этот компьютер. Возможность входа по PIN зависит от настроек на нём.'
+    : 'Ждём подтверждения на компьютере.'
+}
+
+/** Asks one device for a session. Null when it went out, or what is wrong, for the user. */
+export function sendLinkHello(request: HelloRequest): string | null {
+  const { address, kind, win, number, open, trusted } = request
+  const peer = bareJid(address)
+  const pair = pairWith(peer)
+  if (!ownNumber()) return 'Номер этого устройства недоступен'
+  if (!isRosterPerson(peer)) return 'Этот номер не у человека из списка'
+  if (!pair || padDeviceNumber(pair.id) !== number || (trusted && !samePair(pair, trusted)))
+    return 'Сначала свяжите устройства в Линке'
+  if (open && !takeHelloSlot()) return 'Слишком часто. Подождите минуту'
+
+  const sid = makeLinkSid('sid')
+  const route = linkRoute(address)
+  clearSessionWork()
+  const context = trusted ? { owner: linkOwner(), hostDevice: number, peer, device: trusted } : null
+  Object.assign(work, { route, trusted: context })
+  setLinkSession({
+    phase: 'out',
+    peer,
+    peerName: contactDisplayName(peer),
+    peerId: number,
+    peerKind: kind,
+    sid,
+    caller: true,
+    win,
+    note: waitingNote(request),
+  })
+  const failure = trusted
+    ? sendFromHere(route, 'trusted-hello', sid, { want: number })
+    : sendFromHere(route, 'hello', sid, { open, want: number })
+  if (failure) {
+    goIdle()
+    return failure
+  }
+  if (!open) startLinkWaitTimer(sid)
+  watchLinkPair(peer)
+  if (context && getLinkSession().sid === sid) watchTrustedContext(context)
+  return null
+}

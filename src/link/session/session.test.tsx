@@ -1,0 +1,329 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import {
+  type LinkedDevice,
+  linkDevices,
+  patiently,
+  startDevice,
+  untilTaken,
+  useTestBrowser,
+} from '@/link/testing/linkedDevices'
+
+/* Boris has a computer. Anna's phone and Carol's are linked with it. */
+
+let anna: LinkedDevice
+let boris: LinkedDevice
+let carol: LinkedDevice
+
+beforeAll(async () => {
+  useTestBrowser()
+  anna = await startDevice('anna', false)
+  boris = await startDevice('boris', true)
+  carol = await startDevice('carol', false)
+  await linkDevices(anna, boris)
+  await linkDevices(carol, boris)
+})
+
+beforeEach(() => {
+  for (const device of [anna, boris, carol]) {
+    device.engine.resetLink()
+    device.heard.length = device.desk.starts.length = device.desk.signals.length = 0
+  }
+  boris.useSettings.getState().patch({ linkDeny: [] })
+  for (const caller of [anna, carol]) {
+    boris.limiter.pass(caller.jid)
+    boris.grants.revokeTrustedAccess(boris.jid, boris.number, caller.jid)
+  }
+  boris.allowPassword(false)
+})
+afterEach(() => vi.useRealTimers())
+
+const reaches = (device: LinkedDevice, fields: object) =>
+  patiently(() => expect(device.session()).toMatchObject(fields))
+const hears = (device: LinkedDevice, packet: string) => patiently(() => expect(device.heard).toContain(packet))
+const why = (reason: string) => JSON.stringify({ why: reason })
+
+/** Anna's session with Boris, accepted by him. */
+async function runSession(): Promise<string> {
+  expect(anna.connectToContact(boris.jid, '')).toBeNull()
+  await reaches(boris, { phase: 'in' })
+  expect(boris.acceptLinkRequest({ control: false })).toBeNull()
+  await reaches(anna, { phase: 'up' })
+  return boris.session().sid
+}
+
+/** Only timers and the clock stand still: ciphers and the database go on. */
+const stopClock = () => vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+
+describe('by request', () => {
+  test('it is found, accepted and ended', async () => {
+    expect(anna.connectToContact(boris.jid, '')).toBeNull()
+    const busy = 'Сначала завершите текущий сеанс'
+    expect(anna.connectToContact(boris.jid, '')).toBe(busy)
+    expect(anna.connectByNumber(boris.number, '123456', true)).toBe(busy)
+    expect(anna.connectToContactDevice(boris.jid, true, 'windows')).toBe(busy)
+    await reaches(boris, { phase: 'in', peer: anna.jid, peerName: 'anna', peerId: anna.number, caller: false })
+    expect(anna.session()).toMatchObject({ phase: 'out', peerId: boris.number, peerKind: 'windows' })
+
+    expect(boris.acceptLinkRequest({ control: true })).toBeNull()
+    await reaches(anna, { phase: 'up', win: true })
+    expect(boris.desk.starts).toEqual([expect.objectContaining({ caller: false, auto: true, peerKind: 'android' })])
+    expect(anna.desk.starts).toEqual([expect.objectContaining({ caller: true, auto: false, peerKind: 'windows' })])
+    expect(anna.desk.starts[0]!.sid).toBe(boris.desk.starts[0]!.sid)
+
+    boris.endLinkSession()
+    await reaches(anna, { phase: 'idle' })
+    expect([anna.desk.runs, boris.desk.runs]).toEqual([false, false])
+  })
+
+  test('it is declined, or taken back', async () => {
+    anna.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in' })
+    boris.endLinkSession()
+    await reaches(anna, { phase: 'idle', note: 'Клиент отклонил запрос.' })
+
+    anna.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in' })
+    anna.endLinkSession()
+    await reaches(boris, { phase: 'idle' })
+    expect(boris.acceptLinkRequest({ control: false })).toBe('Некого принимать')
+  })
+
+  test('only three a minute go out, and only to a linked contact', () => {
+    for (let at = 0; at < 3; at++) {
+      expect(anna.connectToContact(boris.jid, '')).toBeNull()
+      anna.endLinkSession()
+    }
+    expect(anna.connectToContact(boris.jid, '')).toBe('Слишком часто. Подождите минуту')
+    expect(anna.connectToContact(carol.jid, '')).toBe('Выберите человека из контактов')
+    expect(anna.connectToContact(anna.jid, '')).toBe('Выберите человека из контактов')
+    expect(anna.connectByNumber(anna.number, '123456', true)).toBe('Это номер этого устройства')
+    expect(anna.connectByNumber('333333333', '123456', true)).toBe('Сначала свяжите устройства в Линке')
+  })
+
+  test('nobody waits longer than a minute, and nobody is asked by whom he shut out', async () => {
+    stopClock()
+    anna.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in' })
+    vi.advanceTimersByTime(60_000)
+    const over = 'Время ожидания истекло. Можно отправить новый запрос.'
+    expect([anna.session().note, boris.session().note]).toEqual([over, over])
+    vi.useRealTimers()
+
+    anna.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in' })
+    boris.useSettings.getState().patch({ linkDeny: [anna.jid] })
+    expect(boris.acceptLinkRequest({ control: true })).toBe('Доступ для этого контакта закрыт')
+    await anna.sends(boris.full, 'hello', 'sidhostile', { open: false })
+    await hears(anna, `deny sidhostile ${why('closed')}`)
+  })
+
+  test('a session whose screens never meet frees the computer', async () => {
+    stopClock()
+    await runSession()
+    vi.advanceTimersByTime(60_000)
+    expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Канал Link не открылся.' })
+    vi.useRealTimers()
+    await reaches(anna, { phase: 'idle' })
+  })
+
+  test('a lost connection has half a minute to come back', async () => {
+    stopClock()
+    await runSession()
+    for (const device of [anna, boris]) device.openChannel()
+    boris.desk.tell('down')
+    expect(boris.session()).toMatchObject({ lost: true, note: 'Связь оборвалась. Восстанавливаем.' })
+    vi.advanceTimersByTime(20_000)
+    boris.desk.tell('up')
+    expect(boris.session()).toMatchObject({ lost: false, note: 'Связь вернулась.' })
+    for (const device of [anna, boris]) device.desk.tell('down')
+    vi.advanceTimersByTime(30_000)
+    expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Связь не вернулась за 30 с. Сеанс закрыт.' })
+    expect(anna.session()).toMatchObject({ phase: 'ask', sid: '', peer: boris.jid })
+    vi.useRealTimers()
+    expect(anna.retryLinkRequest()).toBeNull()
+    await reaches(boris, { phase: 'in' })
+  })
+
+  test('signals that come before the screens wait for them, and those of others are dropped', async () => {
+    anna.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in' })
+    const { sid } = anna.session()
+    for (const body of ['1', '2']) await boris.sends(anna.full, 'ice', sid, body)
+    await boris.sends(anna.full, 'ice', 'sidofothers', '3')
+    await untilTaken(boris, anna)
+    expect(anna.desk.signals).toEqual([])
+    boris.acceptLinkRequest({ control: false })
+    await patiently(() => expect(anna.desk.signals).toEqual(['ice1', 'ice2']))
+  })
+
+  test('a broken pair and a removed contact end it', async () => {
+    await runSession()
+    await boris.revokeLinkPair(boris.jid, boris.number, anna.jid)
+    expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Связь устройств в Линке удалена. Сеанс закрыт.' })
+    expect(boris.desk.runs).toBe(false)
+    anna.endLinkSession()
+    await anna.revokeLinkPair(anna.jid, anna.number, boris.jid)
+    await linkDevices(anna, boris)
+
+    boris.useSession.getState().removeContacts([anna.jid])
+    const stranger = { id: 'm1', from: anna.jid, to: boris.jid, body: 'Привет', ts: Date.now(), mine: false }
+    boris.useSession.getState().addMessage(stranger)
+    await anna.sends(boris.full, 'hello', 'sidstranger', { open: false })
+    await hears(boris, 'hello sidstranger {"open":false}')
+    boris.useSession.getState().setContacts([
+      { jid: anna.jid, name: 'anna', subscription: 'both' },
+      { jid: carol.jid, name: 'carol', subscription: 'both' },
+    ])
+    await untilTaken(anna, boris)
+    expect(boris.session().phase).toBe('idle')
+  })
+})
+
+describe('by password', () => {
+  beforeEach(() => boris.allowPassword(true))
+
+  test('the right one opens the computer with nobody there', async () => {
+    expect(anna.connectByNumber(boris.number, await boris.password(), true)).toBeNull()
+    await reaches(anna, { phase: 'up' })
+    expect(boris.session()).toMatchObject({ phase: 'up', note: 'PIN подошёл. Открываю экран и управление.' })
+    expect(boris.desk.starts).toEqual([expect.objectContaining({ auto: true })])
+    expect(anna.heard.join()).not.toContain(await boris.password())
+  })
+
+  test('five wrong ones shut the contact out, and only him', async () => {
+    stopClock()
+    for (let at = 0; at < 5; at++) {
+      anna.engine.resetLink()
+      anna.connectByNumber(boris.number, '000000', true)
+      await reaches(anna, { phase: 'idle', note: 'PIN не подошёл.' })
+    }
+    anna.engine.resetLink()
+    anna.connectByNumber(boris.number, await boris.password(), true)
+    await reaches(anna, { phase: 'idle', note: 'Слишком много неверных PIN. Попробуйте позже.' })
+    expect(boris.session().phase).toBe('idle')
+    carol.connectByNumber(boris.number, await boris.password(), true)
+    await reaches(carol, { phase: 'up' })
+  })
+
+  test('an interrupted entry frees the computer after a minute', async () => {
+    stopClock()
+    await anna.sends(boris.full, 'hello', 'sidhostile', { open: true })
+    await reaches(boris, { phase: 'pin' })
+    vi.advanceTimersByTime(60_000)
+    expect(boris.session().phase).toBe('idle')
+    carol.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in', peer: carol.jid })
+  })
+
+  test('a proof is judged once, and only against its own challenge', async () => {
+    const mac = 'ab'.repeat(32)
+    const fail = vi.spyOn(boris.limiter, 'fail')
+    await Promise.all([
+      anna.sends(boris.full, 'hello', 'sidhostile', { open: true }),
+      anna.sends(boris.full, 'proof', 'sidhostile', { mac }),
+      anna.sends(boris.full, 'proof', 'sidhostile', { mac }),
+    ])
+    await hears(anna, `deny sidhostile ${why('pin')}`)
+    await anna.sends(boris.full, 'hello', 'sidhostile2', { open: true })
+    await patiently(() => expect(anna.heard.some((packet) => packet.startsWith('challenge sidhostile2'))).toBe(true))
+    const before = fail.mock.calls.length
+    await Promise.all([1, 2].map(() => anna.sends(boris.full, 'proof', 'sidhostile2', { mac })))
+    await hears(anna, `deny sidhostile2 ${why('pin')}`)
+    await untilTaken(anna, boris)
+    expect(fail.mock.calls.length).toBe(before + 1)
+    expect(anna.heard.filter((packet) => packet.startsWith('deny sidhostile2'))).toHaveLength(1)
+  })
+
+  test('what the owner changes between question and answer holds', async () => {
+    const changes = [
+      async () => expect(await boris.changePassword('87654321')).toBe(true),
+      async () => expect(boris.allowPassword(false)).toBe(true),
+      async () => boris.useSettings.getState().patch({ linkDeny: [anna.jid] }),
+    ]
+    for (const [at, change] of changes.entries()) {
+      const sid = `sidchange${at}`
+      boris.allowPassword(true)
+      await anna.sends(boris.full, 'hello', sid, { open: true })
+      await patiently(() => expect(anna.heard.some((packet) => packet.startsWith(`challenge ${sid}`))).toBe(true))
+      await change()
+      await anna.sends(boris.full, 'proof', sid, { mac: 'ab'.repeat(32) })
+      await hears(anna, `deny ${sid} ${why('closed')}`)
+    }
+  })
+})
+
+describe('by a grant', () => {
+  const grant = (mode: 'view' | 'control', lasts = 3_600_000) =>
+    boris.grants.grantTrustedAccess(boris.jid, boris.number, {
+      peer: anna.jid,
+      mode,
+      expiresAt: Date.now() + lasts,
+      sourceId: 'screen:2:0',
+      displayId: '2',
+      sourceName: 'Монитор 2',
+    })
+
+  test('nobody is asked, until it is revoked', async () => {
+    expect(grant('view')).toBe(true)
+    expect(anna.connectTrusted(boris.jid, '')).toBeNull()
+    await reaches(anna, { phase: 'up', trusted: 'view' })
+    expect(boris.desk.starts[0]!.trusted).toMatchObject({ mode: 'view', sourceId: 'screen:2:0', displayId: '2' })
+    const { authorized } = boris.desk.starts[0]!.trusted!
+    expect(authorized()).toBe(true)
+    boris.grants.revokeTrustedAccess(boris.jid, boris.number, anna.jid)
+    expect([authorized(), boris.session().phase]).toEqual([false, 'idle'])
+    await reaches(anna, { phase: 'idle' })
+
+    anna.connectTrusted(boris.jid, '')
+    await reaches(anna, { phase: 'idle', note: 'Настроенный доверенный доступ недоступен.' })
+    const events = boris.grants.getGrantAudit(boris.jid, boris.number).map(({ event }) => event)
+    expect(events.slice(0, 3)).toEqual(['revoked', 'connected', 'granted'])
+  })
+
+  test('it ends with its time', async () => {
+    stopClock()
+    grant('control', 120_000)
+    anna.connectTrusted(boris.jid, '')
+    await reaches(anna, { phase: 'up', trusted: 'control' })
+    boris.openChannel()
+    vi.advanceTimersByTime(120_000)
+    expect(boris.session().phase).toBe('idle')
+  })
+})
+
+describe('a linked contact with a program of his own', () => {
+  test('gets the request card for a password that the owner does not want', async () => {
+    await anna.sends(boris.full, 'hello', 'sidhostile', { open: true })
+    await reaches(boris, { phase: 'in', sid: 'sidhostile' })
+    expect(anna.heard.some((packet) => packet.startsWith('challenge'))).toBe(false)
+  })
+
+  test("changes nothing about somebody else's session", async () => {
+    const sid = await runSession()
+    const before = boris.session()
+    await carol.sends(boris.full, 'hello', 'sidhostile', { open: true })
+    await carol.sends(boris.full, 'trusted-hello', 'sidhostile', { want: boris.number })
+    for (const action of ['bye', 'deny', 'accept'] as const) await carol.sends(boris.full, action, sid)
+    await carol.sends(boris.full, 'offer', sid, 'v=0')
+    await hears(carol, `deny sidhostile ${why('closed')}`)
+    await hears(carol, `deny sidhostile ${why('trusted')}`)
+    await untilTaken(carol, boris)
+    expect(boris.session()).toBe(before)
+    expect(boris.desk.signals).toEqual([])
+  })
+
+  test('lets nobody in by an answer that does not fit', async () => {
+    await boris.sends(anna.full, 'accept', 'sidhostile')
+    anna.connectToContact(boris.jid, '')
+    await reaches(boris, { phase: 'in' })
+    const { sid } = anna.session()
+    await boris.sends(anna.full, 'trusted-accept', sid, { mode: 'control' })
+    await boris.sends(anna.full, 'accept', sid, '', 'web')
+    await boris.sends(anna.full, 'challenge', sid, { iter: 10_000, salt: '0'.repeat(32), nonce: '0'.repeat(32) }, 'web')
+    await untilTaken(boris, anna)
+    expect(anna.session().phase).toBe('out')
+    await boris.sends(anna.full, 'challenge', sid, { iter: 10_000, salt: '0'.repeat(32), nonce: '0'.repeat(32) })
+    await reaches(anna, { phase: 'idle', note: 'PIN не удалось проверить.' })
+    expect(boris.heard.some((packet) => packet.startsWith('proof'))).toBe(false)
+  })
+})
