@@ -106,3 +106,11 @@ const startDesk = (page: Page, request: Partial<DeskStartRequest>) =>
 /** The state of a page's remote desktop. */
 export const deskOf = (page: Page): Promise<DeskState> =>
   page.evaluate(async () => (await import('/src/link/desk/deskState.ts')).getDeskState())
+
+/** Draws the session's screen into a page: that of a window of its own, or the card of the Link page. */
+export const showView = (page: Page, full: boolean): Promise<void> =>
+  page.evaluate(async (wholeWindow) => {
+    const place = '/lookbook/LinkSession.tsx' // of another project, for the types
+    const { showLinkSession } = (await import(place)) as { showLinkSession: (full: boolean) => void }
+    showLinkSession(wholeWindow)
+  }, full)

@@ -80,14 +80,16 @@ const NO_DESK: DeskState = {
   voiceReady: false,
 }
 
-const desk = observableStore<DeskState>(() => NO_DESK)
+/** For screens. */
+export const useDeskState = observableStore<DeskState>(() => NO_DESK)
 
-export const getDeskState = desk.getState
+export const getDeskState = useDeskState.getState
 
 /** The answer unsubscribes. */
-export const subscribeDeskState = (listener: () => void): (() => void) => desk.subscribe(listener)
+export const subscribeDeskState = (listener: () => void): (() => void) => useDeskState.subscribe(listener)
 
-export const patchDeskState = (fields: Partial<DeskState>): void => desk.setState(fields)
+export const patchDeskState = (fields: Partial<DeskState>): void => useDeskState.setState(fields)
 
 /** Begins anew, for the next session or for none. */
-export const resetDeskState = (fields: Partial<DeskState> = {}): void => desk.setState({ ...NO_DESK, ...fields }, true)
+export const resetDeskState = (fields: Partial<DeskState> = {}): void =>
+  useDeskState.setState({ ...NO_DESK, ...fields }, true)
