@@ -16,6 +16,7 @@ export default defineConfig(({ command, mode }) => {
     resolve: { tsconfigPaths: true },
     define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },
     worker: { format: 'es' },
+    optimizeDeps: { exclude: ['@sherpaw/asr'] }, // it finds its program beside its own files
     build: {
       target: 'es2023',
       sourcemap: true,

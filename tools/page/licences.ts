@@ -15,6 +15,7 @@ export const licences = (): Plugin => ({
     const own = [
       ['GPL-3.0', 'LICENSE'],
       ['curve-library', 'tools/page/curveLibraryNotice.txt'],
+      ['speech-engine', 'node_modules/@sherpaw/asr/LICENSE'], // the bundler lists none of a worker's
     ] as const
     for (const [name, file] of [...own, ...fonts])
       this.emitFile({ type: 'asset', fileName: `licences/${name}.txt`, source: readFileSync(file) })
