@@ -40,6 +40,7 @@ export function shellMembers(folder: string, network: ShellNetwork, tell: Tell) 
     ...profileMembers(folder),
     ...historyMembers(folder),
     ...keyMembers(folder),
+    ...passwordMembers(folder),
     ...avatarMembers(folder),
     ...fileMembers(folder),
     ...windowMembers(tell),
@@ -173,6 +174,18 @@ function historyMembers(folder: string) {
       rmSync(fileOf(account, chat), { force: true })
       return ok
     }),
+  }
+}
+
+/** This computer's own password, which only its account can read. */
+function passwordMembers(folder: string) {
+  const secrets = secretBox(folder)
+  return {
+    linkSealPassword: (owner: string, password: string) => secrets.seal({ owner, password }),
+    linkOpenPassword(account: string, sealed: string) {
+      const { owner, password } = secrets.open(sealed) as { owner: string; password: string }
+      return owner === account ? password : ''
+    },
   }
 }
 

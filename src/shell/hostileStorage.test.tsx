@@ -28,6 +28,14 @@ const keys = [
   `tremzor.tre.timers.v1:${anna}`,
   `tremzor.tre.phrases.v1:${anna}`,
   `tremzor.tre.memory.v1:${anna}`,
+  `tremzor.link.enrollment.${anna}`,
+  'tremzor.link.enrollment.legacyOwner',
+  'tremzor.link.deskId',
+  'tremzor.link.pinHash',
+  `tremzor.link.book.v2:${encodeURIComponent(anna)}`,
+  'tremzor.link.recent.v1',
+  'tremzor.link.controlMode',
+  'tremzor.link.peerPins',
   `tremzor.passport.session:${anna}`,
   `tremzor.passport.snapshot:${anna}`,
   `tremzor.passport.telegram:${anna}`,
@@ -115,6 +123,10 @@ test('whatever lies in its stores, the program starts and a text gets through', 
       const { useStatusStore } = await import('@/settings/status/statusStore')
       const { webRadarStatus } = await import('@/settings/radar/webRadar')
       const { lastCrashText } = await import('@/core/log/lastCrash')
+      const { enrolledLinkId, enrolledPasswordEnabled } = await import('@/link/device/enrollment')
+      const { getActiveGrants } = await import('@/link/grants/trustedGrants')
+      const { getRecentLinks } = await import('@/link/book/recentLinks')
+      const { getLinkCards } = await import('@/link/book/deviceBook')
 
       connectPorts()
       getTextOutbox()
@@ -129,6 +141,12 @@ test('whatever lies in its stores, the program starts and a text gets through', 
       useStatusStore.getState().note('check', 'всё')
       expect(webRadarStatus().queued).toBeGreaterThanOrEqual(0)
       lastCrashText()
+      expect(enrolledLinkId(anna)).toMatch(/^\d{9}$/)
+      expect(enrolledPasswordEnabled(anna, true)).toBeTypeOf('boolean')
+      const grants = `tremzor.link.trusted.v2:${encodeURIComponent(anna)}:${enrolledLinkId(anna)}`
+      localStorage.setItem(grants, records[0]!)
+      expect([...getActiveGrants(anna, enrolledLinkId(anna)!), ...getRecentLinks(anna)]).toEqual([])
+      expect(getLinkCards(anna)).toEqual([])
       expect(await waitForLocalHistory(1000)).toBe(true)
 
       useSession.getState().setActive(boris) // a record may well say that the chat was removed

@@ -61,16 +61,51 @@ function freshElement(packet: LinkPacket): Element | null {
   return null
 }
 
-/** Notes the frame as seen; false when it was already, or the pair changed meanwhile. */
-const takeOnce = (scope: string, { fingerprint }: LinkPair, id: string, ts: number): Promise<boolean> =>
-  updateLinkPairRecord(scope, (record) => {
+interface Arrival {
+  id: string
+  ts: number
+  fingerprint: string
+}
+
+/** Notes frames as seen, and answers which of them were new. None is when the pair changed meanwhile. */
+async function noteSeen(scope: string, arrivals: readonly Arrival[]): Promise<Set<Arrival>> {
+  const taken = new Set<Arrival>()
+  const stored = await updateLinkPairRecord(scope, (record) => {
     const now = referenceNow()
-    const { pair } = record
-    if (pair?.fingerprint !== fingerprint || Math.abs(ts - now) > LINK_CLOCK_WINDOW_MS) return undefined
-    const seen = pair.seen.filter(([, until]) => until >= now)
-    if (seen.length >= MAX_SEEN || seen.some(([known]) => known === id)) return undefined
-    return { ...record, pair: { ...pair, seen: [...seen, [id, ts + 2 * LINK_CLOCK_WINDOW_MS]] } }
+    const seen = record.pair?.seen.filter(([, until]) => until >= now) ?? []
+    const known = new Set(seen.map(([id]) => id))
+    for (const arrival of arrivals) {
+      const { id, ts, fingerprint } = arrival
+      const isFresh = fingerprint === record.pair?.fingerprint && Math.abs(ts - now) <= LINK_CLOCK_WINDOW_MS
+      if (!isFresh || known.has(id) || seen.length >= MAX_SEEN) continue
+      taken.add(arrival)
+      known.add(id)
+      seen.push([id, ts + 2 * LINK_CLOCK_WINDOW_MS])
+    }
+    return record.pair && taken.size ? { ...record, pair: { ...record.pair, seen } } : undefined
   })
+  return stored ? taken : new Set()
+}
+
+/** By scope: frames that wait while those before them are written. A burst of candidates costs few transactions. */
+const waiting = new Map<string, { arrivals: Arrival[]; taken: Promise<Set<Arrival>> }>()
+let lastWrite: Promise<unknown> = Promise.resolve()
+
+async function takeOnce(scope: string, arrival: Arrival): Promise<boolean> {
+  let next = waiting.get(scope)
+  if (!next) {
+    const arrivals: Arrival[] = []
+    const taken = lastWrite.then(() => {
+      waiting.delete(scope)
+      return noteSeen(scope, arrivals)
+    })
+    lastWrite = taken.catch(() => {})
+    next = { arrivals, taken }
+    waiting.set(scope, next)
+  }
+  next.arrivals.push(arrival)
+  return (await next.taken).has(arrival)
+}
 
 async function open(message: Element, localJid: string, number: string): Promise<Element | null> {
   const frame = frameFor(message, localJid)
@@ -87,7 +122,7 @@ async function open(message: Element, localJid: string, number: string): Promise
   if (!packet) return null
   await awaitReferenceClock()
   const element = freshElement(packet)
-  if (!element || !(await takeOnce(scope, pair, frame.id, packet.ts))) return null
+  if (!element || !(await takeOnce(scope, { id: frame.id, ts: packet.ts, fingerprint: pair.fingerprint }))) return null
   cacheLinkPair(scope, pair)
   const rebuilt = xml('message', { id: frame.id, from: frame.from, to: frame.to, type: 'chat' }, element)
   openedWith.set(rebuilt, { scope, pair: cachedPair(scope)! })
