@@ -14,8 +14,8 @@ declare global {
 }
 
 /** Gives the page a microphone that hears nothing but what `say` plays into it. Before the page opens. */
-export const bringMicrophone = (page: Page): Promise<void> =>
-  page.addInitScript(() => {
+export async function bringMicrophone(page: Page): Promise<void> {
+  await page.addInitScript(() => {
     let context: AudioContext | undefined
     let voice: MediaStreamAudioDestinationNode | undefined
     const tracks: MediaStreamTrack[] = []
@@ -45,6 +45,7 @@ export const bringMicrophone = (page: Page): Promise<void> =>
         }),
     }
   })
+}
 
 /** Speaks into it, in the words that the tests' speech model knows. */
 export const say = (page: Page, text: string): Promise<void> =>
