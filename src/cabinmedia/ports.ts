@@ -42,6 +42,10 @@ export const robotStream = {
   stopAll: port((): void => {}),
   /** Ends what comes from or goes to one member. */
   dropOccupant: port((_occupantJid: string): void => {}),
+  /** What everybody hears of it: the sound that goes out from here, else the one that comes in. */
+  danceStream: port((): MediaStream | null => null),
+  /** Where that sound comes in; its statistics know how loud it is. */
+  danceReceiver: port((_stream: MediaStream, _track: MediaStreamTrack): RTCRtpReceiver | undefined => undefined),
 }
 
 /** The password of a cabin that the user may enter. */
