@@ -10,9 +10,7 @@ const QUIETEST = 10 ** (-BYTE_SCALE_DB / 20)
 const EPSILON = QUIETEST / 100
 
 const table = (value: (amplitude: number) => number) =>
-  Float64Array.from({ length: 256 }, (_, byte) =>
-    value(byte > 0 ? 10 ** ((BYTE_SCALE_DB * (byte / 255 - 1)) / 20) : 0),
-  )
+  Float64Array.from({ length: 256 }, (_, byte) => value(byte > 0 ? 10 ** ((BYTE_SCALE_DB * (byte / 255 - 1)) / 20) : 0))
 const AMPLITUDE = table((a) => a)
 const A_LN_A = table((a) => (a > 0 ? a * Math.log(a) : 0))
 const LN_A = table((a) => Math.log(a + EPSILON))
@@ -102,9 +100,7 @@ export function readSpectralFeatures(
   const total = bass + mid + treble
   const share = (sum: number) => sum / (total || 1)
   const flatness =
-    flatSum > QUIETEST * flatCount
-      ? clampUnit(Math.exp(flatLog / flatCount) / (flatSum / flatCount + EPSILON))
-      : 0
+    flatSum > QUIETEST * flatCount ? clampUnit(Math.exp(flatLog / flatCount) / (flatSum / flatCount + EPSILON)) : 0
   const voiceBalance = Math.sqrt(Math.min(lowVoice, highVoice) / (Math.max(lowVoice, highVoice) || 1))
   const voiceGate = Math.min(1, level / 0.04) * Math.max(0.35, 1 - 6 * flux)
   const bins = end - first

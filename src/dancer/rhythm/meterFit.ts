@@ -29,7 +29,8 @@ export function fitMeter(accents: readonly BeatAccent[], size: 3 | 4): MeterEsti
   )
   const top = Math.max(...means)
   const offset = means.indexOf(top)
-  if (top < AUDIBLE_ACCENT || slots.some((hits) => hits.length < FEWEST_PER_SLOT)) return { size, offset, confidence: 0 }
+  if (top < AUDIBLE_ACCENT || slots.some((hits) => hits.length < FEWEST_PER_SLOT))
+    return { size, offset, confidence: 0 }
   const runnerUp = Math.max(...means.filter((_, slot) => slot !== offset))
   const ones = slots[offset]!
   const share = ones.filter((hit) => hit > 1.12 * runnerUp).length / ones.length

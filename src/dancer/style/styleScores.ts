@@ -23,11 +23,7 @@ type HeardRhythm = Pick<DanceRhythm, 'bpm' | 'regularity' | 'meter'> & Partial<D
  * back.
  * @param recognized the style that the song's genre names
  */
-export function scoreDanceStyles(
-  evidence: StyleEvidence,
-  rhythm: HeardRhythm,
-  recognized?: DanceStyle,
-): StyleScores {
+export function scoreDanceStyles(evidence: StyleEvidence, rhythm: HeardRhythm, recognized?: DanceStyle): StyleScores {
   const { bass, mid, treble, flux, subBass, midBass, spectralEntropy } = evidence
   const { bpm, syncopation = 0, bassOnBeat = 0, meterConfidence = 0 } = rhythm
   const attacks = rhythm.attackDensity ?? evidence.attackDensity
@@ -49,7 +45,8 @@ export function scoreDanceStyles(
   const half = rhythm.halfTimeScore ?? up(syncopation, 0.12, 0.28) * not(bassOnBeat, 0.58, 0.75)
   const steady = up(rhythm.regularity, 0.39, 0.72)
 
-  const electroBase = steady * up(floor4, 0.5, 0.83) * win(bpm, 116, 168, 14) * up(bass, 0.37, 0.51) * up(attacks, 1.1, 2)
+  const electroBase =
+    steady * up(floor4, 0.5, 0.83) * win(bpm, 116, 168, 14) * up(bass, 0.37, 0.51) * up(attacks, 1.1, 2)
   const electro = electroBase * (0.87 + 0.07 * bright + 0.06 * punch)
 
   const rapTempo = Math.max(win(bpm, 75, 120, 17), win(bpm, 124, 175, 11) * up(half, 0.18, 0.6))

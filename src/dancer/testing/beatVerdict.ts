@@ -1,8 +1,10 @@
 import { DanceAnalyser } from '@/dancer/ear/danceAnalyser'
 import type { DanceAudioFrame } from '@/dancer/ear/danceFrame'
 import { RhythmClock, type RhythmTick } from '@/dancer/rhythm/rhythmClock'
+import { DanceStyleClassifier } from '@/dancer/style/styleClassifier'
 import { ModelContext } from '@/dancer/testing/analyserModel'
 import { playSong, type Song, SONG_RATE } from '@/dancer/testing/songs'
+import type { DanceStyle } from '@/music/tags/danceStyle'
 
 const FRAME_MS = 1000 / 60
 /** So much later than in the air a hit is heard. */
@@ -40,11 +42,16 @@ export interface BeatVerdict {
   bpm: number
   /** The beat of the song that begins the bars, as far as one was found. */
   one: number
+  /** What it asks to be danced, in the end. */
+  style: DanceStyle
 }
 
 export function judgeBeat(song: Song): BeatVerdict {
   let [frames, inTime, between, three, bpm, one] = [0, 0, 0, 0, 0, -1]
-  listen(song, ({ now, tick, clock }) => {
+  const classifier = new DanceStyleClassifier()
+  let style: DanceStyle = 'groove'
+  listen(song, ({ now, frame, tick, clock }) => {
+    style = classifier.update(now, frame, clock.rhythm)
     if (now < LEARNT_AFTER_S * 1000) return
     const { rhythm } = clock
     frames++
@@ -57,8 +64,8 @@ export function judgeBeat(song: Song): BeatVerdict {
     if (off >= 0.5 - IN_TIME) between++
     if (rhythm.meter === 3 && rhythm.meterConfidence > 0.32) {
       three++
-      one = (((Math.round(heard - rhythm.measurePhase) % 3) + 3) % 3)
+      one = ((Math.round(heard - rhythm.measurePhase) % 3) + 3) % 3
     }
   })
-  return { inTime: inTime / frames, between: between / frames, three: three / frames, bpm, one }
+  return { inTime: inTime / frames, between: between / frames, three: three / frames, bpm, one, style }
 }

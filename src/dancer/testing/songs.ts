@@ -4,6 +4,8 @@ import { type Random, seededRandom } from '@/core/testing/seededRandom'
 
 export const SONG_RATE = 44_100
 const TAU = 2 * Math.PI
+/** In samples; a note that is cut off clicks. */
+const LETTING_GO = 1000
 
 type Tone = (seconds: number, hz: number, random: Random) => number
 
@@ -32,15 +34,17 @@ const INSTRUMENTS = {
       0.3 * noise(r) * Math.exp(-t / 0.004), // the beater
   ],
   snare: [0.3, (t, _, r) => (0.6 * noise(r) + 0.5 * Math.sin(TAU * 190 * t)) * Math.exp(-t / 0.07)],
-  hat: [0.12, (t, _, r) => noise(r) * Math.exp(-t / 0.025)],
+  hat: [0.06, (t, _, r) => noise(r) * Math.exp(-t / 0.025)],
   cymbal: [1.2, (t, _, r) => noise(r) * Math.exp(-t / 0.4)],
   bass: [0.4, (t, hz) => harmonics(t, hz, 7, 1.4) * Math.min(1, t / 0.004) * Math.exp(-t / 0.18)],
-  deep: [0.7, (t, hz) => harmonics(t, hz, 2, 2) * Math.min(1, t / 0.004) * Math.exp(-t / 0.35)],
-  piano: [1.4, (t, hz) => chord(t, hz, 3, 9, 1.5) * Math.exp(-t / 0.5)],
+  deep: [1.6, (t, hz) => harmonics(t, hz, 3, 2) * Math.min(1, t / 0.004) * Math.exp(-t / 0.45)],
+  piano: [1.4, (t, hz) => chord(t, hz, 4, 9, 1.5) * Math.exp(-t / 0.5)],
+  sadPiano: [1.4, (t, hz) => chord(t, hz, 3, 9, 1.5) * Math.exp(-t / 0.5)],
+  strings: [2, (t, hz) => chord(t, hz, 4, 12, 1.2) * Math.min(1, t / 0.2)],
   brass: [0.3, (t, hz) => chord(t, hz, 4, 14, 1.1) * Math.exp(-t / 0.12)],
   guitar: [
     0.5,
-    (t, hz) => Math.tanh(5 * (harmonics(t, 2 * hz, 30, 1) + harmonics(t, 3 * hz, 20, 1))) * Math.exp(-t / 0.25),
+    (t, hz) => Math.tanh(3 * (harmonics(t, 2 * hz, 80, 0.7) + harmonics(t, 3 * hz, 50, 0.7))) * Math.exp(-t / 0.25),
   ],
 } satisfies Record<string, readonly [number, Tone]>
 
@@ -60,7 +64,7 @@ export const SCORES = {
     bar: {
       kick: [1, '0...0...0...0...'],
       snare: [0.35, '....0.......0...'],
-      hat: [0.16, '..0...0...0...0.'],
+      hat: [0.08, '..0...0...0...0.'],
       bass: [0.35, '..0...0...0...3.'],
       piano: [0.05, '0.....0.....0...'],
     },
@@ -72,19 +76,25 @@ export const SCORES = {
       snare: [0.45, '....0.......0.00'],
       bass: [0.35, '0...7...0...7...'],
       brass: [0.08, '..0...0...0...0.'],
-      cymbal: [0.08, '0...............'],
+      cymbal: [0.04, '0...............'],
     },
   },
   waltz: {
     meter: 3,
-    bar: { deep: [0.7, '0.....'], bass: [0.3, '0.....'], piano: [0.1, '..0.0.'], hat: [0.04, '..0.0.'] },
+    bar: {
+      deep: [0.45, '0.....'],
+      bass: [0.55, '0.....'],
+      piano: [0.11, '..0.0.'],
+      strings: [0.03, '0.....'],
+      hat: [0.02, '..0.0.'],
+    },
   },
   ballad: {
     meter: 4,
     bar: {
       kick: [0.7, '0.....0.0.......'],
       snare: [0.4, '....0.......0...'],
-      hat: [0.08, '0.0.0.0.0.0.0.0.'],
+      hat: [0.04, '0.0.0.0.0.0.0.0.'],
       bass: [0.3, '0.......0.......'],
       piano: [0.12, '0...0...0...0...'],
     },
@@ -94,7 +104,7 @@ export const SCORES = {
     bar: {
       kick: [0.8, '0.....0.....'],
       snare: [0.45, '...0.....0..'],
-      hat: [0.14, '0.00.00.00.0'],
+      hat: [0.07, '0.00.00.00.0'],
       bass: [0.35, '0..4..7..9..'],
       piano: [0.07, '0.00.00.00.0'],
     },
@@ -104,7 +114,7 @@ export const SCORES = {
     bar: {
       kick: [0.9, '0.....0.0.......'],
       snare: [0.6, '....0.......0...'],
-      hat: [0.2, '0.0.0.0.0.0.0.0.'],
+      hat: [0.35, '0.0.0.0.0.0.0.0.'],
       bass: [0.25, '0.0.0.0.0.0.0.0.'],
       guitar: [0.2, '0.0.0.0.0.0.0.0.'],
     },
@@ -114,17 +124,17 @@ export const SCORES = {
     bar: {
       kick: [0.7, '0000000000000000'],
       snare: [0.6, '....0.......0...'],
-      cymbal: [0.14, '0...0...0...0...'],
+      cymbal: [0.3, '0...0...0...0...'],
       guitar: [0.3, '0000000000000000'],
     },
   },
   rap: {
     meter: 4,
     bar: {
-      kick: [0.9, '0......0..0.....'],
+      kick: [0.9, '0.....0...0.....'],
       snare: [0.5, '....0.......0...'],
-      hat: [0.1, '0.0.0.0.0.000.0.'],
-      deep: [0.6, '0......0..0.....'],
+      hat: [0.12, '0.0.0.0.0.0.0.0.'],
+      deep: [0.6, '0.....0...0.....'],
       piano: [0.04, '0...............'],
     },
   },
@@ -138,7 +148,11 @@ export const SCORES = {
     },
   },
   /** Slow and alone, in A minor. */
-  lament: { meter: 4, bar: { piano: [0.25, '0.......0.......'], bass: [0.12, '0...............'] }, roots: [0, 0, 5, 0] },
+  lament: {
+    meter: 4,
+    bar: { sadPiano: [0.25, '0.......0.......'], bass: [0.12, '0...............'] },
+    roots: [0, 0, 5, 0],
+  },
 } satisfies Record<string, Score>
 
 export interface Song {
@@ -172,7 +186,14 @@ function strike(name: Instrument, halfTone: number): Float32Array {
   if (known) return known
   const random = seededRandom(halfTone + 1)
   const hz = 55 * 2 ** (halfTone / 12)
-  const samples = Float32Array.from({ length: seconds * SONG_RATE }, (_, at) => tone(at / SONG_RATE, hz, random))
+  const samples = Float32Array.from({ length: Math.round(seconds * SONG_RATE) }, (_, at) => {
+    const t = at / SONG_RATE
+    return tone(t, hz, random) * Math.min(1, (5 * (seconds - t)) / seconds)
+  })
+  if (name === 'hat' || name === 'cymbal')
+    // metal has no bass
+    for (let pass = 0; pass < 2; pass++)
+      for (let at = samples.length - 1; at > 0; at--) samples[at]! -= samples[at - 1]!
   struck.set(key, samples)
   return samples
 }
@@ -192,8 +213,12 @@ export function playSong({ kind, bpm, from, seconds, noise: hiss, seed = 1 }: So
       const root = name === 'hat' || name === 'kick' ? 0 : roots[Math.floor(at / steps.length) % roots.length]!
       const sound = strike(name, root + Number.parseInt(note, 36))
       const volume = gain * random.between(0.85, 1)
-      const end = Math.min(sound.length, samples.length - begin)
-      for (let i = Math.max(0, -begin); i < end; i++) samples[begin + i]! += sound[i]! * volume
+      let rests = 1
+      while (steps[(at + rests) % steps.length] === '.') rests++
+      const held = (rests / steps.length) * meter * beat * SONG_RATE // until the player's next note
+      const end = Math.min(sound.length, held, samples.length - begin)
+      for (let i = Math.max(0, -begin); i < end; i++)
+        samples[begin + i]! += sound[i]! * volume * Math.min(1, (held - i) / LETTING_GO)
     }
   addHall(samples)
   const loudest = samples.reduce((most, x) => Math.max(most, Math.abs(x)), 0)
