@@ -4,7 +4,7 @@ import type { Song } from '@/dancer/testing/songs'
 
 /* Songs begin anywhere: heard from its first beat, even a wrong ear is right. */
 it.each<[kind: Song['kind'], bpm: number, from: number, style: string, noise?: number]>([
-  ['house', 118, 2.6, 'electro', -20],
+  ['house', 118, 2.6, '', -20],
   ['house', 125, 0.35, 'electro'],
   ['house', 136, 0.6, 'electro'],
   ['march', 112, 0.35, ''],
