@@ -16,7 +16,7 @@ it('follows the sound, shares one analyser, and outlives a node that was cut loo
   const cut = vi.fn(() => {
     throw new DOMException('not connected', 'InvalidAccessError')
   })
-  const track = (): DanceSound => ({ source: { ...context.source, disconnect: cut } as unknown as AudioNode })
+  const track = (): DanceSound => ({ source: { context, connect() {}, disconnect: cut } as unknown as AudioNode })
   let sound: DanceSound | null = null
   const [one, other] = [createDanceReader(() => sound), createDanceReader(() => sound)]
   expect(one.read(true)).toBeNull()
