@@ -54,6 +54,7 @@ async function runProgram<T>(folder: string, port: number, work: (program: Progr
     browser.setDefaultTimeout(20_000)
     const page = browser.pages()[0]!
     await page.addInitScript(installProbes)
+    await page.addInitScript(() => localStorage.setItem('tremzor-device-readiness-dismissed-v1', 'yes'))
     await stopWatchingNetwork(page)
     await pause(BROWSER_SETTLES_MS)
     await page.goto(shell.address, { waitUntil: 'commit' })

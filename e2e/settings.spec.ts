@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import { signIn, untilRemembered } from './support/signIn'
@@ -5,7 +7,7 @@ import { signIn, untilRemembered } from './support/signIn'
 const openSection = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Разделы параметров' }).getByRole('button', { name }).click()
 
-test('everything can be changed in one place, at once and for good', async ({ people }) => {
+test('everything can be changed in one place, at once and for good', async ({ people, space }) => {
   const [anna] = await people('anna', 'boris')
   const { page, shell } = await anna.opensDesktop({ viewport: { width: 1280, height: 800 } })
   await signIn(page, anna)
@@ -32,17 +34,11 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await expect.poll(saved).toMatchObject({ msgVolume: 40, look: { selected: 'neptune' } })
 
   // A report leaves with what has just happened, and without what people wrote.
-  const reports: string[] = []
-  await page.route('https://update.kavinta.test/report', async (route) => {
-    reports.push(route.request().postData() ?? '')
-    const headers = { 'access-control-allow-origin': '*' }
-    await route.fulfill({ headers, json: { ok: true, id: 'app-123456-abc123' } })
-  })
   await openSection(page, 'Логи')
   await dialog.getByRole('button', { name: 'Записать test' }).click()
   await dialog.getByRole('button', { name: 'Отправить разработчикам' }).click()
   await expect(dialog.getByText('Спасибо Вам 🪐')).toBeVisible()
-  expect(reports.at(-1)).toContain('manual test log entry')
+  expect(readFileSync(join(space.folder, 'reports.txt'), 'utf8')).toContain('manual test log entry')
 
   await openSection(page, 'Чаты')
   await dialog.getByRole('switch', { name: 'Enter отправляет сообщение' }).uncheck()

@@ -62,6 +62,7 @@ modules_enabled = {
 	"ping"; "time"; "version"; "uptime"; "lastactivity"; "register"; "adhoc";
 	"external_services";
 	"people";                          -- ours: accounts and their contacts, the "ready" line
+	"push_gateway";
 	-- "disco" stands in for what is off: the list would end at a gap.
 	ENV_SPACE_TURN_SECRET ~= "" and "turn_external" or "disco"; -- a relay that nobody runs makes every call wait for it
 	ENV_SPACE_VOICE_OWNER == "1" and "voice_owner" or "disco";
@@ -105,6 +106,9 @@ end
 
 -- The second way in, for when the first is blocked. Without a host of that name the TLS handshake is refused.
 Component ("update." .. domain) "websocket"
+	modules_enabled = { "reports" }
+	reports_file = home .. "/reports.txt"
+	http_host = "update." .. domain
 	disco_hidden = true
 
 Component ("share." .. domain) "http_file_share"

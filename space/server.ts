@@ -16,6 +16,8 @@ export interface Person {
 }
 
 export interface Space {
+  /** Its data, its log, and the reports that people sent. */
+  folder: string
   /** The first of five ports: +0 TCP, +1 http and ws, +2 https and wss, +3 components, +4 TURN. */
   port: number
   /** Makes accounts that are each other's contacts. */
@@ -102,6 +104,7 @@ export async function startSpace({
     return text
   }
   return {
+    folder,
     port,
     addPeople: (list) => control('people', listPeople(list)),
     control,

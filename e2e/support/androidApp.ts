@@ -8,6 +8,13 @@ interface Phone {
   leadsSoundTo(route: string): void
   /** The system ends the capture of the screen. */
   endsCapture(): void
+  /** Another app lies over this one. */
+  covered: boolean
+  /** A call shows over the lock screen. */
+  locked: boolean
+  /** Its notifications of messages, and how often they rang. */
+  notices: Map<number, { body: string }>
+  rings: number
 }
 
 declare global {
@@ -107,7 +114,30 @@ export async function inAndroidApp(page: Page): Promise<void> {
       deleteFile: ({ path }: { path: string }) => files.delete(path),
     }
 
+    const keepAlive = {
+      isRunning: () => ({ running: true }),
+      batteryOptimizationState: () => ({ ignoring: true }),
+      callDiagnostics: () => ({ notificationsEnabled: true }),
+      pushToken: () => ({ token: 'token' }),
+      appCovered: () => ({ covered: window.phone.covered }),
+      lockscreenState: () => ({ overLockscreen: window.phone.locked }),
+      exitLockscreen: () => (window.phone.locked = false),
+      showMessageNotification(notice: { id: number; body: string; ring: boolean }) {
+        window.phone.notices.set(notice.id, notice)
+        if (notice.ring) window.phone.rings++
+      },
+      hideMessageNotification: ({ id }: { id: number }) => window.phone.notices.delete(id),
+    }
+    const display = () => ({ display: 'granted' })
+    const pushNotifications = {
+      requestPermissions: () => ({ receive: 'granted' }),
+      register: () => listeners['registration']?.({ value: 'token' }),
+    }
+
     const plugins = {
+      KeepAlive: recorded('KeepAlive', keepAlive),
+      LocalNotifications: recorded('LocalNotifications', { checkPermissions: display, requestPermissions: display }),
+      PushNotifications: recorded('PushNotifications', pushNotifications),
       Filesystem: recorded('Filesystem', filesystem),
       OmemoStore: recorded('OmemoStore', omemoStore),
       CallAudio: recorded('CallAudio', callAudio),
@@ -121,6 +151,10 @@ export async function inAndroidApp(page: Page): Promise<void> {
         listeners['route']?.(state())
       },
       endsCapture: () => listeners['ended']?.({ id: capture, reason: 'cancelled' }),
+      covered: false,
+      locked: false,
+      notices: new Map(),
+      rings: 0,
     }
   })
   await page.reload()

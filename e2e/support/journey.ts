@@ -21,6 +21,8 @@ export interface Someone extends Person {
 }
 
 interface PerTest {
+  /** Whether the program reminds of missing permissions, as it does at every first start. */
+  reminders: boolean
   /** Makes accounts that are each other's contacts. Names get a number, so that tests never meet. */
   people: <N extends string[]>(...names: N) => Promise<{ [K in keyof N]: Someone }>
 }
@@ -89,7 +91,9 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
     { scope: 'worker' },
   ],
 
-  people: async ({ browser, ports, space, pageAddress }, provide, info) => {
+  reminders: [false, { option: true }],
+
+  people: async ({ browser, ports, space, pageAddress, reminders }, provide, info) => {
     const cleanUp: (() => unknown)[] = []
     const openPage = async (address: string, options?: BrowserContextOptions) => {
       // Without a graphics card every moving sky costs half a core; a journey that needs motion asks for it.
@@ -101,6 +105,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
       })
       cleanUp.push(() => context.close())
       await context.addInitScript(pressThroughStartCover)
+      if (!reminders) await context.addInitScript(dismissReminder)
       const page = await context.newPage()
       await page.goto(address)
       return page
@@ -140,6 +145,15 @@ function pressThroughStartCover(): void {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('.boot-cover { pointer-events: none }')
   document.adoptedStyleSheets.push(sheet)
+}
+
+/** It lies over the lower corner. */
+function dismissReminder(): void {
+  try {
+    localStorage.setItem('tremzor-device-readiness-dismissed-v1', 'yes')
+  } catch {
+    // a page without an address of its own
+  }
 }
 
 let madeSoFar = 0

@@ -1,12 +1,18 @@
 import { usePromptDialog } from '@/core/ask/prompt'
 import { observableStore } from '@/core/observableStore'
+import { useLockScreen } from '@/core/window/lockScreen'
 
-const isAsked = () => usePromptDialog.getState() !== null
+const isBlocked = () => usePromptDialog.getState() !== null || useLockScreen.getState()
 
-/** While the user is asked for a text, the assistant neither listens nor acts: the answer isn't meant for it. */
-export const assistantListenBlock = observableStore(() => ({ blocked: isAsked() }))
+/**
+ * While the user is asked for a text, the assistant neither listens nor acts: the answer isn't meant for it. Nor does it
+ * for whoever holds a locked phone.
+ */
+export const assistantListenBlock = observableStore(() => ({ blocked: isBlocked() }))
 
-usePromptDialog.subscribe(() => {
-  const blocked = isAsked()
+function follow(): void {
+  const blocked = isBlocked()
   if (blocked !== assistantListenBlock.getState().blocked) assistantListenBlock.setState({ blocked })
-})
+}
+usePromptDialog.subscribe(follow)
+useLockScreen.subscribe(follow)

@@ -3,7 +3,8 @@ import { observableStore } from '@/core/observableStore'
 
 /** The screens of calls, once they have come. */
 export const useCallScreens = observableStore<{
-  Window: ComponentType | null
+  /** `locked`: over a locked phone. */
+  Window: ComponentType<{ locked?: boolean }> | null
   GroupCall: ComponentType | null
 }>(() => ({ Window: null, GroupCall: null }))
 

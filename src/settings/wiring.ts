@@ -37,5 +37,6 @@ export function wireSettings(): void {
     await (await radar()).startRadar(useSettings.getState().radarEnabled)
     await tellAccount()
   })
+  if (__WEB_SHELL__) afterStart.join(async () => (await import('@/settings/install/installPrompt')).initInstallWatch())
   accountReset.join(() => useSettings.getState().setOpen(false)) // it would spring up again over the next account
 }

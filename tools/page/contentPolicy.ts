@@ -10,6 +10,7 @@ const SOURCES = {
   'media-src': ["'self'", 'https:', 'blob:', 'mediastream:'],
   'connect-src': ["'self'", 'http://127.0.0.1:*', 'http://localhost:*', 'https:', 'wss:', 'ws:', 'blob:', 'data:'],
   'font-src': ["'self'", 'data:'],
+  'manifest-src': ["'self'"],
   'worker-src': ["'self'", 'blob:'],
 }
 

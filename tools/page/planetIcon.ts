@@ -40,16 +40,18 @@ function orbit(count: number, radius: number, hiddenWithin: number): Dot[] {
 }
 
 /** Red, green, blue and opacity of every pixel. */
-function draw(dots: readonly Dot[]): Buffer {
-  const pixels = Buffer.alloc(SIZE * SIZE * 4)
-  for (const { x, y, radius, light } of dots) {
-    const [left, top] = [Math.floor(SIZE / 2 + x - radius - 1), Math.floor(SIZE / 2 + y - radius - 1)]
+function draw(dots: readonly Dot[], size: number): Buffer {
+  const pixels = Buffer.alloc(size * size * 4)
+  const scale = size / SIZE
+  for (const { light, ...dot } of dots) {
+    const [x, y, radius] = [dot.x * scale, dot.y * scale, dot.radius * scale]
+    const [left, top] = [Math.floor(size / 2 + x - radius - 1), Math.floor(size / 2 + y - radius - 1)]
     for (let py = top; py <= top + 2 * radius + 3; py++)
       for (let px = left; px <= left + 2 * radius + 3; px++) {
-        const away = Math.hypot(px + 0.5 - SIZE / 2 - x, py + 0.5 - SIZE / 2 - y)
+        const away = Math.hypot(px + 0.5 - size / 2 - x, py + 0.5 - size / 2 - y)
         const cover = Math.max(0, Math.min(1, radius - away + 0.5)) * 255
-        const at = (py * SIZE + px) * 4
-        if (px < 0 || py < 0 || px >= SIZE || py >= SIZE || cover <= pixels[at + 3]!) continue
+        const at = (py * size + px) * 4
+        if (px < 0 || py < 0 || px >= size || py >= size || cover <= pixels[at + 3]!) continue
         pixels.set([...GOLD.map((gold, part) => gold + light * (LIGHT[part]! - gold)), cover], at)
       }
   }
@@ -65,30 +67,33 @@ function chunk(type: string, content: Buffer): Buffer {
   return Buffer.concat([length, body, check])
 }
 
-function png(pixels: Buffer): Buffer {
+function png(pixels: Buffer, size: number): Buffer {
   const head = Buffer.alloc(13)
-  head.writeUInt32BE(SIZE, 0)
-  head.writeUInt32BE(SIZE, 4)
+  head.writeUInt32BE(size, 0)
+  head.writeUInt32BE(size, 4)
   head.set([8, 6], 8) // eight bits for each of four parts
-  const rows = Array.from({ length: SIZE }, (_, y) => [
+  const rows = Array.from({ length: size }, (_, y) => [
     Buffer.alloc(1), // no filter
-    pixels.subarray(y * SIZE * 4, (y + 1) * SIZE * 4),
+    pixels.subarray(y * size * 4, (y + 1) * size * 4),
   ])
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
   const content = deflateSync(Buffer.concat(rows.flat()))
   return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', content), chunk('IEND', Buffer.alloc(0))])
 }
 
-const icon = () => png(draw([...orbit(60, 60, 42), ...planet(190, 38)]))
+/** The planet as a picture of so many pixels each way. */
+export const planetPng = (size = SIZE): Buffer => png(draw([...orbit(60, 60, 42), ...planet(190, 38)], size), size)
 
 /** Draws the page's icon, a planet of dots. */
 export const planetIcon = (): Plugin => ({
   name: 'planet-icon',
   configureServer({ middlewares }) {
-    middlewares.use(`/${FILE}`, (_request, response) => response.setHeader('Content-Type', 'image/png').end(icon()))
+    middlewares.use(`/${FILE}`, (_request, response) =>
+      response.setHeader('Content-Type', 'image/png').end(planetPng()),
+    )
   },
   generateBundle() {
-    this.emitFile({ type: 'asset', fileName: FILE, source: icon() })
+    this.emitFile({ type: 'asset', fileName: FILE, source: planetPng() })
   },
   transformIndexHtml: () => [
     { tag: 'link', injectTo: 'head', attrs: { rel: 'icon', type: 'image/png', href: `./${FILE}` } },

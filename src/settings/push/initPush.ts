@@ -101,7 +101,7 @@ async function begin(context: PushContext): Promise<void> {
 /** Has this device woken for messages. Each time that the session comes online; once per connection. */
 export function initPush(): Promise<void> {
   const context = currentPushContext()
-  if (!context || context.initialized) return Promise.resolve()
+  if (!context || context.initialized || context.retired) return Promise.resolve()
   context.run ??= begin(context)
     .catch((error: unknown) => notePushFailure(context, errorText(error)))
     .finally(() => (context.run = undefined))

@@ -1,16 +1,24 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { notePushAck } from '@/settings/push/gatewayRegistration'
 import { getPushState, initPush } from '@/settings/push/initPush'
+import { disableServerPush } from '@/settings/push/serverPush'
 import { isAllowedPushEndpoint } from '@/settings/push/webPush'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
 const gateway = 'push@kavinta.test/gateway'
 let sent: Element[]
+/** What the server was asked for. */
+let asked: string[]
 const clientNow = () => {
   const client = {
     send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
-    iqCaller: { request: vi.fn(() => Promise.resolve({ getChild: () => undefined })) },
+    iqCaller: {
+      request(iq: Element) {
+        asked.push(...iq.getChildElements().map(({ name }) => name))
+        return Promise.resolve({ getChild: () => undefined })
+      },
+    },
   } as unknown as XmppClient
   setXmpp(client)
   return client
@@ -22,6 +30,7 @@ beforeEach(() => {
   localStorage.clear()
   localStorage.setItem('tremzorchat-push-node:v2:anna%40kavinta.test', 'dev-0123456789ab') // too short
   sent = []
+  asked = []
   setLocalJid('anna@kavinta.test/1')
   window.tremzorNative = {
     platform: 'android',
@@ -69,6 +78,17 @@ test('only the gateway itself confirms this very registration', async () => {
 
   clientNow() // a reconnect begins afresh
   expect(getPushState()).toMatchObject({ node, serverEnabled: false, gatewayAck: false })
+})
+
+test('whoever signs out during a registration gets no pushes afterwards', async () => {
+  const client = clientNow()
+  void initPush()
+  await vi.advanceTimersByTimeAsync(10)
+  await disableServerPush()
+  notePushAck(gateway, getPushState().node, sent[0]!.attrs.id!, client)
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(asked).toEqual(['disable'])
+  expect(sent).toHaveLength(1)
 })
 
 test.each([

@@ -15,6 +15,8 @@ export interface PushContext {
   readonly node: string
   /** The gateway confirmed the device, and the server sends it pushes. */
   initialized: boolean
+  /** The user signs out: whatever is still under way must not switch pushes on again. */
+  retired?: boolean
   run?: Promise<void>
   nativeRun?: Promise<void>
   nativeToken?: string
@@ -97,7 +99,7 @@ export function currentPushContext(): PushContext | null {
   return current
 }
 
-export const isCurrentPush = (context: PushContext): boolean => currentPushContext() === context
+export const isCurrentPush = (context: PushContext): boolean => !context.retired && currentPushContext() === context
 
 /** Ask after every wait. */
 export function checkCurrentPush(context: PushContext): void {

@@ -51,6 +51,7 @@ export async function enableServerPush(context = currentPushContext()): Promise<
 export async function disableServerPush(): Promise<void> {
   const context = currentPushContext()
   if (!context) return
+  context.retired = true
   clearPushRetry(context)
   try {
     await request(context, 'disable')

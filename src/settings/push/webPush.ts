@@ -1,6 +1,7 @@
 import { PUSH_HOSTS, PUSH_SERVER_KEY } from '@/core/deployment'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { isIos, isStandalone } from '@/settings/install/installPlace'
 import { cancelAwaitedAck, checkCurrentPush, type PushContext, pushFacts } from '@/settings/push/pushContext'
 import { registerAndEnable } from '@/settings/push/serverPush'
 import { initWebServiceWorker } from '@/settings/updates/webUpdate'
@@ -18,13 +19,6 @@ export function isAllowedPushEndpoint(endpoint: string): boolean {
   const written = endpoint.slice('https://'.length).split(/[/?#]/, 1)[0]!.toLowerCase()
   return written === hostname || written === `${hostname}:443`
 }
-
-const isStandalone = () =>
-  matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true
-
-/** On an iPhone a page in a tab gets no pushes at all. */
-const isIos = () =>
-  /iphone|ipad|ipod/i.test(navigator.userAgent) || (/mac/i.test(navigator.userAgent) && navigator.maxTouchPoints > 1)
 
 const canPush = () => 'serviceWorker' in navigator && 'PushManager' in window
 

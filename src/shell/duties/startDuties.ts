@@ -1,4 +1,5 @@
 import { startLiveGeoSharing } from '@/media/location/liveSharing'
+import { followLockScreen } from '@/shell/duties/lockScreenCall'
 import { prepareDeviceWhenOnline } from '@/shell/duties/onlineSteps'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { reviveConnection } from '@/shell/duties/reconnectKicks'
@@ -13,5 +14,6 @@ export function startDuties(): void {
   markReadWhileLooking()
   reviveConnection()
   prepareDeviceWhenOnline()
+  followLockScreen()
   startLiveGeoSharing()
 }

@@ -2,16 +2,20 @@ import { lazy, Suspense, useEffect } from 'react'
 import { setGuestMode, useGuestMode } from '@/core/account/guestMode'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { useLockScreen } from '@/core/window/lockScreen'
 import { BootSplash } from '@/look/splash/BootSplash'
 import { featuresReady, loaded, loadMainWindow } from '@/shell/boot/featuresReady'
 import { publishState } from '@/shell/duties/rootAttributes'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { BootCover } from '@/shell/main/BootCover'
+import { Reminders } from '@/shell/main/Reminders'
 import { useShell } from '@/shell/main/shellStore'
 
 const LONGEST_WAIT_MS = 8000
 
 const MainWindow = lazy(async () => ({ default: (await loadMainWindow()).MainWindow }))
+
+const LockScreenCall = lazy(async () => ({ default: (await import('@/shell/main/LockScreenCall')).LockScreenCall }))
 
 const GuestShell = lazy(async () => {
   const [{ GuestShell: default_ }] = await Promise.all([loaded(import('@/shell/guest/GuestShell')), featuresReady()])
@@ -33,15 +37,22 @@ export function AppShell() {
     if (account) setGuestMode(false)
   }, [account])
   if (account) return <SignedIn key={account} account={account} />
-  if (!guest) return <LoginScreen />
   return (
-    <Suspense fallback={<BootSplash status="Загрузка…" />}>
-      <GuestShell />
-    </Suspense>
+    <>
+      {guest ? (
+        <Suspense fallback={<BootSplash status="Загрузка…" />}>
+          <GuestShell />
+        </Suspense>
+      ) : (
+        <LoginScreen />
+      )}
+      <Reminders />
+    </>
   )
 }
 
 function SignedIn({ account }: { account: string }) {
+  const locked = useLockScreen()
   useEffect(
     () => () => {
       useShell.setState({ screen: 'chats' })
@@ -51,10 +62,10 @@ function SignedIn({ account }: { account: string }) {
   )
   return (
     <>
-      <BootCover until={mainWindowFilled} />
-      <Suspense>
-        <MainWindow account={account} />
-      </Suspense>
+      <BootCover until={mainWindowFilled} hidden={locked}>
+        <Reminders />
+      </BootCover>
+      <Suspense>{locked ? <LockScreenCall /> : <MainWindow account={account} />}</Suspense>
     </>
   )
 }

@@ -1,5 +1,5 @@
 import { wait } from '@/core/wait'
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { runAfterStart } from '@/core/afterStart'
 import { BootSplash } from '@/look/splash/BootSplash'
 
@@ -7,8 +7,16 @@ const SHORTEST_MS = 3000
 /** The cover's last frame and the first sight of the chats come first. */
 const REST_MS = 1000
 
+interface BootCoverProps {
+  until: () => Promise<unknown>
+  /** Something else covers the window. */
+  hidden: boolean
+  /** What may only show afterwards. */
+  children: ReactNode
+}
+
 /** Hides the main window until it is filled, so that nobody watches that. */
-export function BootCover({ until }: { until: () => Promise<unknown> }) {
+export function BootCover({ until, hidden, children }: BootCoverProps) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
   useEffect(() => {
     const shortest = wait(SHORTEST_MS)
@@ -19,7 +27,8 @@ export function BootCover({ until }: { until: () => Promise<unknown> }) {
     const timer = setTimeout(() => void runAfterStart(), REST_MS)
     return () => clearTimeout(timer)
   }, [phase])
-  if (phase === 'gone') return null
+  if (hidden) return null
+  if (phase === 'gone') return children
   return (
     <div
       className={`boot-cover ${phase}`}

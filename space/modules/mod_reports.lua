@@ -1,0 +1,34 @@
+-- Takes the reports that people send to the developers, and answers each with a receipt.
+local json = require "util.json";
+local random = require "util.random";
+
+local reports = module:get_option_string("reports_file");
+
+local function receipt_of(kind)
+	local digits, letters = "", "";
+	for byte in random.bytes(6):gmatch(".") do
+		digits = digits .. byte:byte() % 10;
+		letters = letters .. string.char(97 + byte:byte() % 26);
+	end
+	return kind .. "-" .. digits .. "-" .. letters;
+end
+
+module:depends "http";
+module:provides("http", {
+	name = "reports";
+	default_path = "/report";
+	cors = { enabled = true; credentials = false };
+	route = {
+		["POST"] = function (event)
+			local report = json.decode(event.request.body or "");
+			local kind = type(report) == "table" and type(report.kind) == "string" and report.kind:match("^[%a-]+$");
+			if not kind then return 400; end
+			local file, problem = io.open(reports, "a");
+			if not file then module:log("error", "a report got lost: %s", problem); return 500; end
+			file:write(event.request.body, "\n");
+			file:close();
+			local headers = { content_type = "application/json" };
+			return { status_code = 200; headers = headers; body = json.encode { ok = true; id = receipt_of(kind) } };
+		end;
+	};
+});

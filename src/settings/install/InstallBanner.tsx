@@ -1,0 +1,133 @@
+import { type ReactNode, useEffect, useReducer, useState } from 'react'
+import { askPersistentStorage } from '@/core/platform/persistentStorage'
+import { Button } from '@/look/controls/Button'
+import { Notice } from '@/look/controls/Notice'
+import { InstallCoach } from '@/settings/install/InstallCoach'
+import { iosHomeDone, isInAppBrowser, isIos, isStandalone, markIosHomeDone } from '@/settings/install/installPlace'
+import { initInstallWatch, onInstallStateChange } from '@/settings/install/installPrompt'
+import './install.css'
+
+const HIDDEN_KEY = 'tc_install_hidden_until'
+const DAY_MS = 86_400_000
+const INSTALL_HIDE_MS = 7 * DAY_MS
+const IOS_INSTALL_HIDE_MS = 2 * DAY_MS
+
+function installBannerHidden(): boolean {
+  try {
+    const until = Number(localStorage.getItem(HIDDEN_KEY))
+    return Number.isFinite(until) && until > Date.now()
+  } catch {
+    return false
+  }
+}
+
+const notificationPermission = (): NotificationPermission | undefined =>
+  typeof Notification === 'undefined' ? undefined : Notification.permission
+
+interface BannerProps {
+  title: string
+  text: string
+  children: ReactNode
+}
+
+const Banner = ({ title, text, children }: BannerProps) => (
+  <aside className="install-banner">
+    <Notice title={title} action={children}>
+      {text}
+    </Notice>
+  </aside>
+)
+
+/** Leads an iPhone's user to an icon on his home screen, without which no notification reaches him. Web page only. */
+export function InstallBanner() {
+  const [hidden, setHidden] = useState(installBannerHidden)
+  const [homeDone, setHomeDone] = useState(iosHomeDone)
+  const [permission, setPermission] = useState(notificationPermission)
+  const [coachOpen, setCoachOpen] = useState(false)
+  const [, drawAnew] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    initInstallWatch()
+    return onInstallStateChange(drawAnew)
+  }, [])
+  if (!__WEB_SHELL__) return null
+
+  const ios = isIos()
+  const later = () => {
+    try {
+      localStorage.setItem(HIDDEN_KEY, String(Date.now() + (ios ? IOS_INSTALL_HIDE_MS : INSTALL_HIDE_MS)))
+    } catch {
+      // until the page is loaded anew, then
+    }
+    setHidden(true)
+    setCoachOpen(false)
+  }
+  const done = () => {
+    markIosHomeDone()
+    setHomeDone(true)
+    setCoachOpen(false)
+    setHidden(true)
+  }
+  const allow = async () => {
+    try {
+      const answer = await Notification.requestPermission()
+      setPermission(answer)
+      if (answer !== 'granted') return
+      void askPersistentStorage()
+      await (await import('@/settings/push/initPush')).initPush()
+    } catch {
+      setPermission(notificationPermission())
+    }
+  }
+
+  if (isStandalone()) {
+    if (hidden || permission === undefined || permission === 'granted') return null
+    if (permission === 'denied')
+      return (
+        <Banner
+          title="Включите уведомления"
+          text={
+            ios
+              ? 'Настройки телефона → Tremzor → Уведомления. Иначе сообщения не придут, пока приложение закрыто.'
+              : 'Разрешите уведомления в настройках браузера.'
+          }
+        >
+          <Button small onClick={later}>
+            Понятно
+          </Button>
+        </Banner>
+      )
+    return (
+      <Banner title="Разрешите уведомления" text="Ярлык уже есть. Остался один вопрос телефона – нажмите «Разрешить».">
+        <Button small onClick={() => void allow()}>
+          Разрешить
+        </Button>
+        <Button small kind="plain" onClick={later}>
+          Позже
+        </Button>
+      </Banner>
+    )
+  }
+  if (!ios || homeDone || (hidden && !coachOpen)) return null
+  const inApp = isInAppBrowser()
+  if (coachOpen) return <InstallCoach inApp={inApp} onClose={() => setCoachOpen(false)} onDone={done} />
+  return (
+    <Banner
+      title="Для iPhone: ярлык на экран «Домой»"
+      text={
+        inApp
+          ? 'Откройте страницу в Safari. Отсюда ярлык не ставится.'
+          : 'Без этого iPhone не покажет звонки и сообщения, пока приложение закрыто.'
+      }
+    >
+      <Button small onClick={() => setCoachOpen(true)}>
+        Показать, куда нажимать
+      </Button>
+      <Button small kind="plain" onClick={done}>
+        Я уже добавил
+      </Button>
+      <Button small kind="plain" onClick={later}>
+        Позже
+      </Button>
+    </Banner>
+  )
+}

@@ -1,0 +1,65 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { button, mount } from '@/look/testMount'
+import { InstallBanner } from '@/settings/install/InstallBanner'
+
+const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) AppleWebKit/605 Version/17.0 Safari/604.1'
+const text = () => document.body.textContent
+const press = (name: string) => act(async () => button(name)!.click())
+let close = () => {}
+
+function onDevice(userAgent: string, more: Record<string, unknown> = {}): void {
+  vi.stubGlobal('__WEB_SHELL__', true)
+  for (const [name, value] of Object.entries({ userAgent, standalone: false, maxTouchPoints: 0, ...more }))
+    Object.defineProperty(navigator, name, { value, configurable: true })
+}
+const open = () => (close = mount(<InstallBanner />))
+
+beforeEach(() => localStorage.clear())
+afterEach(() => {
+  close()
+  close = () => {}
+  vi.unstubAllGlobals()
+  for (const name of ['userAgent', 'standalone', 'maxTouchPoints']) Reflect.deleteProperty(navigator, name)
+})
+
+test('an iPhone is led to the home screen step by step, and then left alone', async () => {
+  onDevice(IPHONE)
+  open()
+  await press('Показать, куда нажимать')
+  expect(text()).toContain('Шаг 1 из 4')
+  for (let step = 0; step < 3; step++) await press('Дальше')
+  await press('Готово, ярлык есть')
+  close()
+  open()
+  expect(text()).not.toContain('iPhone')
+})
+
+test('"later" hides the invitation for two days', async () => {
+  onDevice('Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)', { maxTouchPoints: 5 })
+  open()
+  const now = Date.now()
+  await press('Позже')
+  const until = Number(localStorage.getItem('tc_install_hidden_until'))
+  expect(until - now).toBeGreaterThanOrEqual(172_800_000)
+  expect(until - now).toBeLessThan(172_810_000)
+  close()
+  open()
+  expect(text()).toBe('')
+})
+
+test.each([
+  ['another app has one step', `${IPHONE} Instagram`, {}, 'Отсюда ярлык не ставится'],
+  ['a page that runs from its icon asks for notifications', IPHONE, { standalone: true }, 'Разрешите уведомления'],
+])('%s', (_, userAgent, more, words) => {
+  vi.stubGlobal('Notification', { permission: 'default' })
+  onDevice(userAgent, more)
+  open()
+  expect(text()).toContain(words)
+})
+
+test('a computer gets no invitation', () => {
+  onDevice('Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)')
+  open()
+  expect(text()).toBe('')
+})

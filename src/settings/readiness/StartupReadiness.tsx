@@ -1,0 +1,43 @@
+import { useState } from 'react'
+import { Button } from '@/look/controls/Button'
+import { Disclosure } from '@/look/controls/Disclosure'
+import { IconButton } from '@/look/controls/IconButton'
+import { Icon } from '@/look/icons/Icon'
+import { dismissReadiness, readinessDismissed } from '@/settings/readiness/dismissal'
+import { PermissionList, readinessSummary } from '@/settings/readiness/PermissionList'
+import { rowsNeedingAttention } from '@/settings/readiness/permissionReport'
+import { useReadiness } from '@/settings/readiness/useReadiness'
+
+/** Reminds of missing permissions at the start, until the user has seen it. It takes neither the focus nor the form. */
+export function StartupReadiness() {
+  const readiness = useReadiness()
+  const [dismissed, setDismissed] = useState(readinessDismissed)
+  const { report, busy } = readiness
+  if (dismissed || !report || report.platform === 'web' || rowsNeedingAttention(report).length === 0) return null
+  const dismiss = () => {
+    dismissReadiness()
+    setDismissed(true)
+  }
+  return (
+    <aside className="readiness-reminder" aria-label="Разрешения устройства" aria-busy={busy !== undefined}>
+      <header>
+        <Icon name="shield" size={20} />
+        <div>
+          <small>Подготовим Tremzor</small>
+          <h2>Настройка устройства</h2>
+        </div>
+        <IconButton icon="close" label="Закрыть напоминание" onClick={dismiss} />
+      </header>
+      <p className="readiness-note" role="status">
+        {readinessSummary(report)}
+      </p>
+      <Disclosure title="Что разрешить">
+        <PermissionList readiness={{ ...readiness, report }} />
+        <p className="readiness-note">Разрешения не снимают сетевые ограничения. Подключение проверяется отдельно.</p>
+      </Disclosure>
+      <Button small onClick={dismiss}>
+        Понятно
+      </Button>
+    </aside>
+  )
+}
