@@ -25,13 +25,14 @@ const notificationPermission = (): NotificationPermission | undefined =>
   typeof Notification === 'undefined' ? undefined : Notification.permission
 
 interface BannerProps {
+  atLogin: boolean
   title: string
   text: string
   children: ReactNode
 }
 
-const Banner = ({ title, text, children }: BannerProps) => (
-  <aside className="install-banner">
+const Banner = ({ atLogin, title, text, children }: BannerProps) => (
+  <aside className={`install-banner${atLogin ? ' install-at-login' : ''}`}>
     <Notice title={title} action={children}>
       {text}
     </Notice>
@@ -39,7 +40,7 @@ const Banner = ({ title, text, children }: BannerProps) => (
 )
 
 /** Leads an iPhone's user to an icon on his home screen, without which no notification reaches him. Web page only. */
-export function InstallBanner() {
+export function InstallBanner({ atLogin }: { atLogin: boolean }) {
   const [hidden, setHidden] = useState(installBannerHidden)
   const [homeDone, setHomeDone] = useState(iosHomeDone)
   const [permission, setPermission] = useState(notificationPermission)
@@ -84,6 +85,7 @@ export function InstallBanner() {
     if (permission === 'denied')
       return (
         <Banner
+          atLogin={atLogin}
           title="Включите уведомления"
           text={
             ios
@@ -97,7 +99,11 @@ export function InstallBanner() {
         </Banner>
       )
     return (
-      <Banner title="Разрешите уведомления" text="Ярлык уже есть. Остался один вопрос телефона – нажмите «Разрешить».">
+      <Banner
+        atLogin={atLogin}
+        title="Разрешите уведомления"
+        text="Ярлык уже есть. Остался один вопрос телефона – нажмите «Разрешить»."
+      >
         <Button small onClick={() => void allow()}>
           Разрешить
         </Button>
@@ -112,6 +118,7 @@ export function InstallBanner() {
   if (coachOpen) return <InstallCoach inApp={inApp} onClose={() => setCoachOpen(false)} onDone={done} />
   return (
     <Banner
+      atLogin={atLogin}
       title="Для iPhone: ярлык на экран «Домой»"
       text={
         inApp

@@ -13,7 +13,7 @@ function onDevice(userAgent: string, more: Record<string, unknown> = {}): void {
   for (const [name, value] of Object.entries({ userAgent, standalone: false, maxTouchPoints: 0, ...more }))
     Object.defineProperty(navigator, name, { value, configurable: true })
 }
-const open = () => (close = mount(<InstallBanner />))
+const open = () => (close = mount(<InstallBanner atLogin={false} />))
 
 beforeEach(() => localStorage.clear())
 afterEach(() => {

@@ -9,7 +9,7 @@ import { rowsNeedingAttention } from '@/settings/readiness/permissionReport'
 import { useReadiness } from '@/settings/readiness/useReadiness'
 
 /** Reminds of missing permissions at the start, until the user has seen it. It takes neither the focus nor the form. */
-export function StartupReadiness() {
+export function StartupReadiness({ atLogin }: { atLogin: boolean }) {
   const readiness = useReadiness()
   const [dismissed, setDismissed] = useState(readinessDismissed)
   const { report, busy } = readiness
@@ -19,7 +19,11 @@ export function StartupReadiness() {
     setDismissed(true)
   }
   return (
-    <aside className="readiness-reminder" aria-label="Разрешения устройства" aria-busy={busy !== undefined}>
+    <aside
+      className={`readiness-reminder${atLogin ? ' readiness-at-login' : ''}`}
+      aria-label="Разрешения устройства"
+      aria-busy={busy !== undefined}
+    >
       <header>
         <Icon name="shield" size={20} />
         <div>
@@ -32,7 +36,9 @@ export function StartupReadiness() {
         {readinessSummary(report)}
       </p>
       <Disclosure title="Что разрешить">
-        <PermissionList readiness={{ ...readiness, report }} />
+        <div className="readiness-list">
+          <PermissionList readiness={{ ...readiness, report }} />
+        </div>
         <p className="readiness-note">Разрешения не снимают сетевые ограничения. Подключение проверяется отдельно.</p>
       </Disclosure>
       <Button small onClick={dismiss}>

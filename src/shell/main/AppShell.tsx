@@ -46,7 +46,7 @@ export function AppShell() {
       ) : (
         <LoginScreen />
       )}
-      <Reminders />
+      <Reminders key={String(guest)} atLogin={!guest} />
     </>
   )
 }

@@ -11,8 +11,8 @@ const noteFailure = () => reportLocalError('app', 'screen')
 const unseen = () => null
 
 /** What the device still lacks: permissions, or on the web page its place on a phone's home screen. */
-export function Reminders() {
+export function Reminders({ atLogin = false }) {
   const [isDue] = useState(() => (__WEB_SHELL__ ? isIos() || isStandalone() : !readinessDismissed()))
   const load = __WEB_SHELL__ ? loadInstall : loadReadiness
-  return isDue && <Late load={load} onFailure={noteFailure} frame={unseen} />
+  return isDue && <Late load={load} props={{ atLogin }} onFailure={noteFailure} frame={unseen} />
 }
