@@ -37,6 +37,12 @@ const within = <T>(probe: () => T | Promise<T>, fallback: T) => answerWithin(PRO
 const queryPermission = (name: 'microphone' | 'camera'): Promise<PermissionWord> =>
   within(async () => normalizePermissionState((await navigator.permissions.query({ name })).state), 'unknown')
 
+/** "unknown" when the device doesn't say so in time. */
+export const microphonePermissionState = (): Promise<PermissionWord> =>
+  detectPlatform() === 'android'
+    ? within<PermissionWord>(async () => (await inspectAndroidCallPermissions()).microphone, 'unknown')
+    : queryPermission('microphone')
+
 function notificationPermissionState(): PermissionWord {
   if (typeof Notification === 'undefined') return 'unknown'
   return Notification.permission === 'default' ? 'prompt' : normalizePermissionState(Notification.permission)

@@ -1,3 +1,4 @@
+import { Assistant } from '@/assistant/Assistant'
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
 import { ErrorBoundary } from '@/shell/errors/ErrorBoundary'
 import { LocalErrorsDialogHost } from '@/shell/errors/LocalErrorsDialog'
@@ -14,6 +15,7 @@ export function RootFrame() {
       <ErrorBoundary>
         <WindowChrome />
         <AppShell />
+        <Assistant />
         <ConfirmationDialog />
       </ErrorBoundary>
       {/* Outside, so that it opens over the restart screen too. */}

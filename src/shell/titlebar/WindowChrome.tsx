@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { AssistantLauncher } from '@/assistant/robot/AssistantLauncher'
 import { useGuestMode } from '@/core/account/guestMode'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { announce } from '@/core/appBus'
@@ -35,6 +36,7 @@ function TitleBar({ label, controls }: { label: string; controls?: ReactNode }) 
       <SpaceLabel />
       <div id="desktop-navigation-slot" ref={setNavigationSlot} hidden={railHidden} />
       <div className="window-gap" />
+      <AssistantLauncher variant="chrome" />
       {inside && <LayoutToggles railHidden={railHidden} />}
       {controls}
     </header>

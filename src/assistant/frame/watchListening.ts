@@ -1,0 +1,40 @@
+import { assistantAccount } from '@/assistant/account'
+import { assistantListenBlock } from '@/assistant/listenBlock'
+import { canAssistantListen, onVoiceBusyChange } from '@/assistant/voice/listening'
+import { isVoiceActive, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { onAppPause } from '@/core/platform/appResume'
+import { platformBridge } from '@/core/platform/bridgeTypes'
+import { useSession } from '@/core/session/sessionStore'
+
+function stopListening(): void {
+  if (isVoiceActive(voiceStateStore.getState())) stopVoice()
+}
+
+function check(): void {
+  if (!canAssistantListen()) stopListening()
+}
+
+/** Closes the microphone as soon as it may not be open any more. The answer ends the watch, and the listening. */
+export function watchListening(): () => void {
+  let account = assistantAccount()
+  const undo = [
+    onVoiceBusyChange(check),
+    assistantListenBlock.subscribe(check),
+    useSession.subscribe(() => {
+      const signedIn = assistantAccount()
+      if (signedIn === account) return
+      account = signedIn
+      stopListening()
+    }),
+    platformBridge()?.onTreVoicePause?.(stopListening),
+    onAppPause(stopListening),
+  ]
+  window.addEventListener('pagehide', stopListening)
+  document.addEventListener('visibilitychange', check)
+  return () => {
+    for (const stop of undo) stop?.()
+    window.removeEventListener('pagehide', stopListening)
+    document.removeEventListener('visibilitychange', check)
+    stopListening()
+  }
+}

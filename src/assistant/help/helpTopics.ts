@@ -1,0 +1,109 @@
+import type { AssistantTarget } from '@/assistant/help/troubleAnswers'
+import { cabinHelpText } from '@/cabins/cabinHelpText'
+
+export interface HelpTopic {
+  title: string
+  /** Beginnings of words, in lower case. */
+  keywords: readonly string[]
+  answer: string
+  /** Once a relay connects the account with Telegram. */
+  relayAnswer?: string
+  target: AssistantTarget
+  /** No place for jokes. */
+  factual?: true
+}
+
+const words = (text: string) => text.split(', ')
+
+const PASSPORT =
+  'В паспорте – ваше имя, фото, адрес и уровень аватара. Он открывается кнопкой «Паспорт» среди разделов.'
+const SHOP = 'В «Шопе» – подписки и цифровые услуги с ценами. Заказ и оплата – в Telegram.'
+
+/** In this order: where two fit equally, the earlier one answers. */
+export const helpTopics: readonly HelpTopic[] = [
+  {
+    title: 'Чаты и звонки',
+    keywords: words('чат, сообщен, переписк, звон, видео, групп, файл, фото, голосов'),
+    answer:
+      'В чатах вы переписываетесь с людьми и группами. Чтобы позвонить, откройте чат и нажмите трубку вверху. Камеру и показ экрана можно включить во время звонка.',
+    target: { kind: 'screen', screen: 'chats' },
+  },
+  {
+    title: 'Шаттл: голосовые каюты',
+    keywords: words(
+      'шаттл, кают, комнат, голос, микрофон, разговор, войти в кают, войти в голос, войти в разговор, музык, вместе, канал, трек, диджей, tresic',
+    ),
+    answer: cabinHelpText,
+    target: { kind: 'screen', screen: 'rooms' },
+  },
+  {
+    title: 'Паспорт и Telegram',
+    keywords: words('паспорт, профил, аккаунт, телеграм, telegram, привяз, id'),
+    answer: `${PASSPORT} Привязать Telegram пока нельзя: сервер привязки не подключён.`,
+    relayAnswer: `${PASSPORT} Там же можно привязать Telegram: тогда подписка, покупки и статистика из ботов появятся в приложении.`,
+    target: { kind: 'screen', screen: 'passport' },
+    factual: true,
+  },
+  {
+    title: 'Сервисы и «Партнёр»',
+    keywords: words('сервис, заработ, партн, реферал, ссылк, ctrl k, все разделы'),
+    answer:
+      'Все сервисы собраны в разделе «Сервисы»; на компьютере он открывается и сочетанием Ctrl+K. В «Партнёре» – условия программы и ваш доход, а выплаты оформляются в боте.',
+    target: { kind: 'screen', screen: 'services' },
+  },
+  {
+    title: 'VPN',
+    keywords: words('vpn, впн, туннел, подписк, сервер, интернет, блокир'),
+    answer:
+      'В разделе – линии, сроки и цены. Заказ и оплата проходят в боте. Сам Tremzor туннель не включает: для подключения есть инструкция в боте.',
+    target: { kind: 'screen', screen: 'vpn' },
+    factual: true,
+  },
+  {
+    title: 'Link – экран и файлы',
+    keywords: words('link, линк, удал, экран, помоч, рабочий стол, подключ, файл, монитор, pin, пин'),
+    answer:
+      'Чтобы помочь с компьютером, выберите в «Линке» его владельца и запросите доступ. Он примет запрос, выберет монитор и отдельно разрешит управление. Войти по номеру и PIN можно, только если владелец заранее это разрешил. Телефоном управлять нельзя. А просто показать свой экран можно в звонке – кнопкой с монитором.',
+    target: { kind: 'screen', screen: 'link' },
+    factual: true,
+  },
+  {
+    title: 'Zozazud – заметки',
+    keywords: words('zozazud, dodizo, замет, иде, связ, граф'),
+    answer:
+      'Заметки хранятся на этом устройстве. Свяжите их ссылками вида [[Название]] – кнопка «Граф» покажет карту связей.',
+    target: { kind: 'screen', screen: 'zozazud' },
+  },
+  {
+    title: 'Шоп',
+    keywords: words('shop, шоп, магаз, купит, покуп, товар, подписк, гифт'),
+    answer: SHOP,
+    relayAnswer: `${SHOP} После привязки Telegram ваши покупки видны и здесь.`,
+    target: { kind: 'screen', screen: 'shop' },
+    factual: true,
+  },
+  {
+    title: 'SOS – помощь',
+    keywords: words('sos, сос, помощ, сломал, не работает, аудит, поддерж'),
+    answer:
+      'Поможем с телефоном, компьютером и сервисами, а компаниям – с аудитом. Выберите задачу: откроется Telegram с готовым текстом, а отправите его вы сами.',
+    target: { kind: 'screen', screen: 'sos' },
+    factual: true,
+  },
+  {
+    title: 'Вид и шрифт',
+    keywords: words('тем, цвет, дизайн, оформлен, шрифт, вид, анимац, пастел, магия, металлик'),
+    answer: 'Тема, шрифт и анимации меняются здесь, в «Настройках» ТРЕ, и в параметрах приложения, в разделе «Облик».',
+    target: { kind: 'settings', section: 'look' },
+  },
+  {
+    title: 'Шифрование',
+    keywords: words('шифр, ключ, omemo, безопас, приват'),
+    answer:
+      'Сообщения шифруются на устройствах участников, и прочесть их могут только они. Ключи и доверие к устройствам – в параметрах, в разделе «Шифрование».',
+    target: { kind: 'settings', section: 'encryption' },
+  },
+]
+
+export const helpTopicsFor = (relay: boolean): readonly HelpTopic[] =>
+  relay ? helpTopics.map((topic) => ({ ...topic, answer: topic.relayAnswer ?? topic.answer })) : helpTopics

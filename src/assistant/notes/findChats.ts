@@ -1,0 +1,28 @@
+import { foldRussian } from '@/assistant/commands/foldRussian'
+import { MOST_MATCHES, rankByName } from '@/assistant/commands/rankByName'
+import { stripQuotes } from '@/assistant/notes/findNotes'
+
+/** The first ending that a name has decides. */
+const GENITIVES: readonly (readonly [ending: RegExp, genitive: string])[] = [
+  [/(?<=[гкхжчшщ])а$/u, 'и'],
+  [/а$/u, 'ы'],
+  [/я$/u, 'и'],
+  [/[йь]$/u, 'я'],
+  [/(?<=[бвгджзклмнпрстфхцчшщ])$/u, 'а'],
+]
+
+/** Whether somebody of that name is meant by "для Маши" or "чат Ивана". */
+export function isGenitiveOfName(name: string, query: string): boolean {
+  const nominative = foldRussian(name)
+  if (!/^[а-я]+$/u.test(nominative)) return false
+  const rule = GENITIVES.find(([ending]) => ending.test(nominative))
+  return rule !== undefined && nominative.replace(...rule) === foldRussian(query)
+}
+
+/** The nearest names, then those that the query is a form of. */
+export function findChats<T extends { name: string }>(chats: readonly T[], text: string): T[] {
+  const query = stripQuotes(text)
+  const ranked = rankByName(chats, query)
+  const others = chats.filter((chat) => !ranked.includes(chat) && isGenitiveOfName(chat.name, query))
+  return [...ranked, ...others].slice(0, MOST_MATCHES)
+}

@@ -1,0 +1,25 @@
+import type { Note } from '@/notes/store/vaultFormat'
+import { accountOf, openVault, readCurrentVault, readVaultState } from '@/notes/store/vaultStore'
+import { type NoteHit, searchNotes } from '@/notes/text/noteSearch'
+
+export const noteTitleOrDefault = ({ title }: Pick<Note, 'title'>): string => title.trim() || 'Без названия'
+
+export const stripQuotes = (text: string): string => text.trim().replace(/^[«"]/u, '').replace(/[»"]$/u, '')
+
+export const notesNow = (account: string | null): readonly Note[] => readCurrentVault(accountOf(account)).notes
+
+/** Long notes lie in a database, which this window may not have opened yet. */
+export async function openNotes(account: string | null): Promise<void> {
+  const key = accountOf(account)
+  if (readVaultState(key).status === 'unavailable') await openVault(key).catch(() => {}) // they count as none then
+}
+
+/** As the notes' own search, but "рыбалку" finds "Рыбалка" too. */
+export function findNotes(notes: readonly Note[], text: string): { hits: NoteHit[]; error?: string } {
+  const query = stripQuotes(text)
+  if (!query.trim()) return { hits: [] }
+  const found = searchNotes(notes, query)
+  if (found.hits.length > 0 || found.error || !/[а-яё][ую]$/iu.test(query)) return found
+  const ending = 'уУ'.includes(query.at(-1)!) ? 'а' : 'я'
+  return searchNotes(notes, query.slice(0, -1) + ending)
+}
