@@ -1,11 +1,10 @@
 import { useDeferredValue, useEffect, useState } from 'react'
-import { findChats } from '@/assistant/notes/findChats'
+import { chatsByName, findChats } from '@/assistant/notes/findChats'
 import { findNotes, noteTitleOrDefault, notesNow, openNotes, stripQuotes } from '@/assistant/notes/findNotes'
 import { MOST_MATCHES } from '@/assistant/commands/rankByName'
 import '@/assistant/assistantForms.css'
 import { openChatWithText } from '@/chat/drafts/assistantHandoff'
 import { isRoom } from '@/core/session/contact'
-import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { TextArea } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
@@ -176,7 +175,7 @@ interface ChatChoiceProps {
 }
 
 function ChatChoice({ query, onQuery, onChoose }: ChatChoiceProps) {
-  const people = useSession.getState().contacts.filter((contact) => !isRoom(contact))
+  const people = chatsByName().filter((chat) => !isRoom(chat))
   const found = findChats(people, query)
   return (
     <>

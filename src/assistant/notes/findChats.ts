@@ -1,6 +1,26 @@
 import { foldRussian } from '@/assistant/commands/foldRussian'
 import { MOST_MATCHES, rankByName } from '@/assistant/commands/rankByName'
 import { stripQuotes } from '@/assistant/notes/findNotes'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import type { ChatKind } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+
+export interface NamedChat {
+  jid: string
+  /** As the chat list shows it: people rename each other. */
+  name: string
+  kind?: ChatKind
+}
+
+export function chatsByName(): NamedChat[] {
+  const { jid: account, contacts } = useSession.getState()
+  const { displayName } = useChatPrefs.getState()
+  return contacts.map((contact) => ({
+    jid: contact.jid,
+    name: displayName(contact, account),
+    kind: contact.kind,
+  }))
+}
 
 /** The first ending that a name has decides. */
 const GENITIVES: readonly (readonly [ending: RegExp, genitive: string])[] = [
@@ -20,7 +40,7 @@ export function isGenitiveOfName(name: string, query: string): boolean {
 }
 
 /** The nearest names, then those that the query is a form of. */
-export function findChats<T extends { name: string }>(chats: readonly T[], text: string): T[] {
+export function findChats(chats: readonly NamedChat[], text: string): NamedChat[] {
   const query = stripQuotes(text)
   const ranked = rankByName(chats, query)
   const others = chats.filter((chat) => !ranked.includes(chat) && isGenitiveOfName(chat.name, query))

@@ -5,7 +5,7 @@ import { DraftFromNoteTask } from '@/assistant/notes/DraftFromNoteTask'
 import { closeNoteDraft, noteDraftStore } from '@/assistant/notes/noteDraft'
 import { NoteDictationForm } from '@/assistant/notes/NoteDictationForm'
 import { actionLabel, openItem, openTarget, teachPhrase } from '@/assistant/panel/actions'
-import { submitQuestion } from '@/assistant/panel/answerQuestion'
+import { guideText, submitQuestion } from '@/assistant/panel/answerQuestion'
 import {
   type ActionButton,
   type AssistantAnswer,
@@ -40,7 +40,7 @@ export function AskTab() {
         <section className="assistant-turns" aria-label="Переписка с ТРЕ">
           <History />
           <div ref={current} className="assistant-turns">
-            {turn && <p className="assistant-asked">{turn.question}</p>}
+            {turn ? <p className="assistant-asked">{turn.question}</p> : <p className="assistant-aside">{guideText}</p>}
             {answer && <CurrentAnswer answer={answer} />}
           </div>
         </section>

@@ -150,9 +150,8 @@ function Sounds({ change, onNote }: { change: Change; onNote: (note: string) => 
         checked={enabled}
         onChange={(on) => change({ enabled: on })}
       />
-      <SettingRow title={`Громкость ${volume}%`}>
-        <Slider label="Громкость" min={0} max={100} value={volume} onChange={(value) => change({ volume: value })} />
-      </SettingRow>
+      <span>{`Громкость ${volume}%`}</span>
+      <Slider label="Громкость" min={0} max={100} value={volume} onChange={(value) => change({ volume: value })} />
       <div role="group" aria-label="Тембр" className="assistant-chips">
         {ASSISTANT_VOICES.map(({ id, name }) => (
           <Chip key={id} selected={id === voice} onClick={() => void choose(id)}>

@@ -2,6 +2,7 @@ import { isAssistantAccountActive } from '@/assistant/account'
 import type { AssistantAction, AssistantDestination } from '@/assistant/commands/assistantIntent'
 import { findDestination, settingsSectionAliases } from '@/assistant/commands/commandTables'
 import type { AssistantTarget } from '@/assistant/help/troubleAnswers'
+import { chatsByName } from '@/assistant/notes/findChats'
 import { noteTitleOrDefault, notesNow } from '@/assistant/notes/findNotes'
 import { type ActionButton, clarify, conversation, showAnswer } from '@/assistant/panel/conversation'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
@@ -38,7 +39,7 @@ export function actionLabel(action: AssistantAction, account: Account): string |
       return note ? noteTitleOrDefault(note) : null
     }
     case 'chat':
-      return useSession.getState().contacts.find(({ jid }) => jid === action.id)?.name ?? null
+      return chatsByName().find(({ jid }) => jid === action.id)?.name ?? null
     case 'cabin':
       if (useSession.getState().conn !== 'online') return null
       return useCabinSnapshot.getState().rows.find(({ jid }) => jid === action.id)?.name ?? null

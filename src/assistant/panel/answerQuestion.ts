@@ -40,6 +40,9 @@ const connectionStateTexts: Record<ConnectionState, string> = {
   idle: 'Подключение к серверу сообщений ещё не началось.',
 }
 
+export const guideText =
+  'Могу подсказать, как работает Tremzor, найти чат или заметку и поставить таймер. Напишите, что вам нужно.'
+
 /** Each answer that may have one gets the next joke. */
 let jokes = 0
 
@@ -91,9 +94,7 @@ function answerPlain(kind: PlainIntentKind): void {
       if (!account) return clarify('Войдите в аккаунт, чтобы проверить связь с сервером сообщений.')
       return showAnswer(connectionStateTexts[useSession.getState().conn])
     case 'guide':
-      return showAnswer(
-        'Могу подсказать, как работает Tremzor, найти чат или заметку и поставить таймер. Напишите, что вам нужно.',
-      )
+      return showAnswer(guideText)
     default:
       return answerFocusCommand(kind)
   }

@@ -1,7 +1,7 @@
 import { assistantAccount } from '@/assistant/account'
 import type { AssistantAction, AssistantIntent } from '@/assistant/commands/assistantIntent'
 import { MOST_MATCHES, rankByName } from '@/assistant/commands/rankByName'
-import { findChats } from '@/assistant/notes/findChats'
+import { chatsByName, findChats } from '@/assistant/notes/findChats'
 import { findNotes, noteTitleOrDefault, notesNow, openNotes } from '@/assistant/notes/findNotes'
 import { actionButton } from '@/assistant/panel/actions'
 import { clarify, showAnswer } from '@/assistant/panel/conversation'
@@ -28,8 +28,8 @@ function searchNotes(query: string, account: string): Found {
 }
 
 function searchChats(query: string, groups: boolean): Found {
-  const { contacts } = useSession.getState()
-  const found = findChats(groups ? contacts.filter(({ kind }) => kind === 'group') : contacts, query)
+  const chats = chatsByName()
+  const found = findChats(groups ? chats.filter(({ kind }) => kind === 'group') : chats, query)
   if (found.length === 0) return nothing('В списке диалогов совпадений нет.')
   return { text: 'Диалоги', hits: found.map(({ jid, name }) => ({ label: name, action: { kind: 'chat', id: jid } })) }
 }
