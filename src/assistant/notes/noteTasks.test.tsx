@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { isGenitiveOfName } from '@/assistant/notes/findChats'
+import { findNotes } from '@/assistant/notes/findNotes'
+import { createNoteFromTre } from '@/assistant/notes/createNote'
+import { changeNoteDraft, noteDraftStore, openNoteDraft } from '@/assistant/notes/noteDraft'
+import { NoteDictationForm } from '@/assistant/notes/NoteDictationForm'
+import { setRunningVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { announce } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
+import { mount } from '@/look/testMount'
+import { newNote } from '@/notes/store/noteChanges'
+import { readCurrentVault, vaultWriterLocks } from '@/notes/store/vaultStore'
+
+const ME = 'anna@kavinta.test'
+
+test.each([
+  ['Маша', 'Маши', true],
+  ['Ольга', 'ольги', true],
+  ['Анна', 'Анны', true],
+  ['Мария', 'Марии', true],
+  ['Андрей', 'Андрея', true],
+  ['Игорь', 'Игоря', true],
+  ['Иван', 'Ивана', true],
+  ['Пётр', 'Петра', true],
+  ['Иван', 'Иван', false],
+  ['Иван П', 'Иван Па', false],
+  ['Bob', 'Bobа', false],
+])('%s, %s: %s', (name, query, same) => expect(isGenitiveOfName(name, query)).toBe(same))
+
+test('notes are found in the case in which one speaks of them', () => {
+  const notes = ['Рыбалка', '__proto__', 'Неделя'].map((title, n) => ({ ...newNote(n), title, body: '' }))
+  const titles = (query: string) => findNotes(notes, query).hits.map(({ title }) => title)
+  expect(titles('«рыбалку»')).toEqual(['Рыбалка'])
+  expect(titles('неделю')).toEqual(['Неделя'])
+  expect(titles('__proto__')).toEqual(['__proto__'])
+  expect(titles(' «» ')).toEqual([])
+  expect(findNotes(notes, 'path:дела').error).toBeTruthy()
+})
+
+describe('a new note', () => {
+  beforeEach(() => {
+    localStorage.clear()
+    const request = (name: string, _options: LockOptions, work: LockGrantedCallback<unknown>) =>
+      Promise.resolve(work({ name, mode: 'exclusive' }))
+    vi.spyOn(navigator, 'locks', 'get').mockReturnValue({ request } as unknown as LockManager)
+    useSession.setState({ jid: `${ME}/phone` })
+  })
+  afterEach(() => {
+    useSession.getState().reset()
+    vi.restoreAllMocks()
+  })
+  const create = (title: string, body = '', isCurrent = () => true) => createNoteFromTre(ME, title, body, isCurrent)
+
+  test('is saved once under its title', async () => {
+    expect(await create(' Покупки ', ' молоко')).toHaveProperty('id')
+    expect(readCurrentVault(ME).notes).toMatchObject([{ title: 'Покупки', body: ' молоко' }])
+    expect(await create('покупки')).toEqual({ error: 'Такое название уже есть. Уточните название.' })
+  })
+
+  test.each([
+    ['a[b', '', 'Укажите название заметки без квадратных скобок.'],
+    ['  ', '', 'Укажите название заметки без квадратных скобок.'],
+    ['Дела', 'x'.repeat(24_001), 'Текст заметки слишком длинный.'],
+  ])('refuses «%s»', async (title, body, error) => expect(await create(title, body)).toEqual({ error }))
+
+  test('belongs to the account that wrote it, also when that leaves meanwhile', async () => {
+    const saving = create('Дела')
+    useSession.setState({ jid: 'carol@kavinta.test' })
+    expect(await saving).toEqual({ error: 'Откройте черновик в текущем аккаунте.' })
+    expect(readCurrentVault(ME).notes).toEqual([])
+  })
+
+  test('waits while another window writes', async () => {
+    vi.spyOn(vaultWriterLocks, 'acquire').mockResolvedValue({ status: 'busy' })
+    expect(await create('Дела')).toEqual({ error: 'Dodizo открыт для записи в другом окне.' })
+  })
+})
+
+describe('a dictated note', () => {
+  const draft = () => noteDraftStore.getState().draft!
+  const Form = ({ save }: { save: (note: object) => Promise<string> }) => {
+    const note = noteDraftStore((store) => store.draft)
+    return note && <NoteDictationForm draft={note} isCurrent={() => true} onSave={save} onClose={() => {}} />
+  }
+  const say = (...texts: string[]) => {
+    for (const text of texts) announce('tremzor-tre-note-dictated', text)
+  }
+
+  test('takes its title, then its text, and is saved by a word', async () => {
+    openNoteDraft({ title: '', body: '', handsFree: true })
+    voiceStateStore.setState({ phase: 'command', mode: 'dictation' })
+    const end = vi.fn()
+    setRunningVoice({ end })
+    const save = vi.fn((_note: object) => Promise.resolve('Не вышло.'))
+    const unmount = mount(<Form save={save} />)
+    say('Название заметки: сохрани заметку.', 'текст заметки молоко', 'хлеб')
+    expect(draft()).toMatchObject({ title: 'сохрани заметку', body: 'молоко хлеб' })
+    changeNoteDraft(draft().id, { body: 'x'.repeat(23_999) })
+    say('хлеб')
+    expect(draft().body).toHaveLength(23_999)
+    expect(end).toHaveBeenCalledOnce()
+    say('Сохрани заметку!')
+    expect(save).toHaveBeenCalledOnce()
+    await vi.waitFor(() => expect(document.body.textContent).toContain('Не вышло.'))
+    expect(draft().title).toBe('сохрани заметку')
+    unmount()
+  })
+})
