@@ -10,6 +10,7 @@ import { firstVisit } from './firstVisit'
 import { idle } from './idle'
 import { longChat } from './longChat'
 import { manyChats } from './manyChats'
+import { manyNotes } from './manyNotes'
 import { type Row, RUNS, tableOf } from './row'
 import { openChat } from './openChat'
 import { quickSend } from './quickSend'
@@ -25,6 +26,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   openChat,
   cabinChat,
   manyChats,
+  manyNotes,
   firstVisit,
   idle,
   firstSound,

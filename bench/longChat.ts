@@ -40,8 +40,8 @@ async function memoryOf(tools: CDPSession): Promise<number> {
 }
 
 /** All that the main thread does from a key press until its letter is painted; the median. */
-export async function keyTime(page: Page, tools: CDPSession): Promise<number> {
-  const field = page.getByRole('textbox', { name: 'Сообщение' })
+export async function keyTime(page: Page, tools: CDPSession, name = 'Сообщение'): Promise<number> {
+  const field = page.getByRole('textbox', { name })
   await field.clear()
   const mainThreadTime = await mainThreadClock(page)
   const times: number[] = []

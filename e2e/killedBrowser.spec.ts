@@ -1,9 +1,7 @@
-import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { chromium, type Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
+import { mortalBrowser } from './support/mortalBrowser'
 import { signIn, untilRemembered } from './support/signIn'
 
 const texts = ['один', 'два', 'три', 'четыре', 'пять']
@@ -20,19 +18,13 @@ test('texts written without a line outlive the death of the browser, and each go
   await signIn(there, boris)
   await there.getByRole('button', { name: anna.name }).click()
 
-  const profile = mkdtempSync(join(tmpdir(), 'killed-'))
-  const starts = async () => {
-    const context = await chromium.launchPersistentContext(profile, { ...launchOptions, reducedMotion: 'reduce' })
-    const page = context.pages()[0]!
-    await page.goto(pageAddress)
-    return { context, page }
-  }
+  const browser = mortalBrowser(launchOptions, pageAddress)
   const writes = async (page: Page, text: string) => {
     await page.getByRole('textbox', { name: 'Сообщение', exact: true }).fill(text)
     await page.keyboard.press('Enter')
   }
 
-  const first = await starts()
+  const first = await browser.starts()
   await signIn(first.page, anna)
   await untilRemembered(first.page)
   await first.page.getByRole('button', { name: boris.name }).click()
@@ -41,7 +33,7 @@ test('texts written without a line outlive the death of the browser, and each go
   await expect(there.getByRole('region', { name: anna.name }).getByText('при связи')).toBeVisible()
   await first.context.close() // now the login and the confirmation are on the disk
 
-  const { context, page } = await starts()
+  const { context, page } = await browser.starts()
   await page.getByRole('button', { name: boris.name }).click()
   await context.setOffline(true)
   for (const text of texts) await writes(page, text)
@@ -59,16 +51,13 @@ test('texts written without a line outlive the death of the browser, and each go
         }),
     )
   await expect.poll(stored).toContain('пять')
-  const gone = context.waitForEvent('close')
-  process.kill(Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)), 'SIGKILL')
-  await gone
+  await browser.dies(context)
 
-  const again = await starts()
+  const again = await browser.starts()
   const chat = there.getByRole('region', { name: anna.name })
   for (const text of texts) await expect(chat.getByText(text, { exact: true })).toHaveCount(1)
   await again.page.getByRole('button', { name: boris.name }).click()
   for (const text of texts)
     await expect(again.page.getByRole('region', { name: boris.name }).getByText(text, { exact: true })).toHaveCount(1)
-  await again.context.close()
-  rmSync(profile, { recursive: true, force: true })
+  await browser.ends(again.context)
 })

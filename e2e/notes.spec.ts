@@ -2,7 +2,8 @@ import { readFile } from 'node:fs/promises'
 import type { Page } from '@playwright/test'
 import { unzipSync } from 'fflate'
 import { expect, test } from './support/journey'
-import { signIn, untilRemembered } from './support/signIn'
+import { mortalBrowser } from './support/mortalBrowser'
+import { enterAccount, signIn, untilRemembered } from './support/signIn'
 
 const openNotes = (page: Page) => page.getByRole('button', { name: 'Dodizo' }).first().click()
 const textOf = (page: Page) => page.getByRole('textbox', { name: 'Текст заметки' })
@@ -106,4 +107,40 @@ test('one window writes, the other follows; when both wrote, both texts stay', a
   await page.close()
   await second.getByRole('button', { name: 'Разрешить запись' }).click()
   await expect(textOf(second)).toBeEditable()
+})
+
+test('notes outlive the death of the browser and a wiped local storage', async ({
+  people,
+  launchOptions,
+  pageAddress,
+}) => {
+  test.slow() // two starts of a browser
+  const [anna] = await people('anna')
+  const browser = mortalBrowser(launchOptions, pageAddress)
+  const first = await browser.starts()
+  await signIn(first.page, anna)
+  await untilRemembered(first.page)
+  await openNotes(first.page)
+  await first.page.getByRole('button', { name: 'Импорт Markdown' }).click()
+  const years = `${'летопись '.repeat(60)}\n`.repeat(4000)
+  const long = { name: 'Годы.md', mimeType: 'text/markdown', buffer: Buffer.from(years) }
+  await first.page.getByLabel('Файлы Markdown').setInputFiles([long])
+  await first.page.getByRole('button', { name: 'Применить импорт' }).click()
+  await writeNote(first.page, 'Сегодня', 'Последние слова')
+  await saved(first.page)
+  await first.page.waitForTimeout(1000) // what counts as written is on the disk a second later
+  await browser.dies(first.context)
+
+  const second = await browser.starts()
+  await openNotes(second.page)
+  await second.page.getByRole('button', { name: /^Сегодня Последние слова/ }).click()
+  await expect(textOf(second.page)).toHaveValue('Последние слова')
+  await second.page.evaluate(() => localStorage.clear())
+  await second.page.reload()
+  await enterAccount(second.page, anna) // the keys are in the database, too
+  await openNotes(second.page)
+  await expect(second.page.getByRole('button', { name: /^Сегодня Последние слова/ })).toHaveCount(1)
+  await second.page.getByRole('button', { name: /^Годы/ }).click()
+  await expect(textOf(second.page)).toHaveValue(years)
+  await browser.ends(second.context)
 })

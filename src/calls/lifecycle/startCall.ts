@@ -48,7 +48,10 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   await ring(call, client)
 }
 
-/** Whoever opens the program while he is being called has missed the invitation. */
+/**
+ * Whoever opens the program while he is being called has missed the invitation. A device that comes back keeps its
+ * address and often never left, so each presence counts.
+ */
 function ringNewDevices(call: Call, client: XmppClient): void {
   const { id, peerJid, media } = call.session
   const greet = ({ name, attrs: { from = '', type } }: Element) => {

@@ -1,5 +1,6 @@
+import { roomPin } from '@/cabinmedia/ports'
 import { cabinPersonPlatform } from '@/cabinmedia/state/cabinMediaState'
-import { leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
+import { joinMusicRoomMuc, leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
@@ -116,7 +117,10 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
       shown = now
     },
     lineLost: joined.lineLost,
-    lineBack: joined.lineBack,
+    async lineBack() {
+      if (isGuest) await joinMusicRoomMuc(room, await roomPin(room)) // nothing else brings him back there
+      await joined.lineBack()
+    },
     leaveWarning() {
       if (!isHost(party) || !isMusicPlaying(party) || successorOf(party)) return null
       const name = room === stay.room ? stay.name : roomInfo(room).name

@@ -1,5 +1,5 @@
 import { roomPin } from '@/cabinmedia/ports'
-import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
+import { joinMusicRoomMuc, leaveMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { cabinMusic } from '@/music/host/cabinMusic'
 import { claimMusic } from '@/music/host/hostProtocol'
@@ -29,7 +29,12 @@ export async function hostCabin(jid: string): Promise<void> {
     const pin = await roomPin(room)
     check()
     await joinMusicRoomMuc(room, pin)
-    check()
+    try {
+      check()
+    } catch (error) {
+      if (isGuest) leaveMusicRoomMuc(room).catch(() => {})
+      throw error
+    }
   }
   moveMusic(stay, room, isGuest)
   await takeOver()

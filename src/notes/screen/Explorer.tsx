@@ -1,4 +1,4 @@
-import { type RefObject, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useDeferredValue, useMemo } from 'react'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Row } from '@/look/controls/Row'
@@ -9,6 +9,7 @@ import { MarkdownImportPanel } from '@/notes/import/MarkdownImportPanel'
 import { createNote, openNote } from '@/notes/screen/noteActions'
 import { TrashList } from '@/notes/screen/TrashList'
 import { applyImport, exportNotes } from '@/notes/screen/vaultActions'
+import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 import { isStorageBlocked, isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
 import type { Note } from '@/notes/store/vaultFormat'
 import { NO_ACCOUNT } from '@/notes/store/vaultStore'
@@ -16,28 +17,14 @@ import { type NoteHit, searchNotes, tagCounts } from '@/notes/text/noteSearch'
 import { isLinkableTitle } from '@/notes/text/renameNote'
 
 const SHOWN_TAGS = 12
-/** Rows drawn at first, and more of them whenever the end comes near. */
-const ROWS = 100
-
 function Hits({ hits, notes }: { hits: readonly NoteHit[]; notes: readonly Note[] }) {
   const workspace = useWorkspace()
   const selectedId = useShown((state) => state.selectedId)
-  const [shown, setShown] = useState({ hits, rows: ROWS })
-  const rows = shown.hits === hits ? shown.rows : ROWS
-  const end = useRef<HTMLLIElement>(null)
+  const { drawn, more, end } = useGrowingRows<NoteHit, HTMLLIElement>(hits)
   const folders = useMemo(() => new Map(notes.map(({ id, folder }) => [id, folder])), [notes])
-  useEffect(() => {
-    if (!end.current) return undefined
-    const observer = new IntersectionObserver(
-      ([entry]) => entry!.isIntersecting && setShown({ hits, rows: rows + ROWS }),
-      { rootMargin: '600px' },
-    )
-    observer.observe(end.current)
-    return () => observer.disconnect()
-  }, [hits, rows])
   return (
     <ul className="notes-hits">
-      {hits.slice(0, rows).map(({ id, title, snippet }) => {
+      {drawn.map(({ id, title, snippet }) => {
         const folder = folders.get(id)
         return (
           <li key={id}>
@@ -57,7 +44,7 @@ function Hits({ hits, notes }: { hits: readonly NoteHit[]; notes: readonly Note[
           </li>
         )
       })}
-      {hits.length > rows && <li ref={end} key="end" />}
+      {more && <li ref={end} key="end" />}
     </ul>
   )
 }

@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useRef } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef } from 'react'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { createFromChoice, followLink, openNote } from '@/notes/screen/noteActions'
+import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 import { isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
 import { noteContext, titleOf } from '@/notes/text/noteContext'
 import { buildTitleIndex, resolveNoteTarget } from '@/notes/text/titleIndex'
@@ -57,6 +58,17 @@ function LinkChoice({ target }: { target: string }) {
   )
 }
 
+/** A note of all notes has thousands of them. */
+function Jumps<Link>({ links, children }: { links: readonly Link[]; children: (link: Link) => ReactNode }) {
+  const { drawn, more, end } = useGrowingRows<Link, HTMLDivElement>(links)
+  return (
+    <>
+      {drawn.map(children)}
+      {more && <div ref={end} />}
+    </>
+  )
+}
+
 export function LinksPanel() {
   const workspace = useWorkspace()
   const notes = useShown((state) => state.notes)
@@ -72,19 +84,23 @@ export function LinksPanel() {
       {linkChoice !== undefined && <LinkChoice target={linkChoice} />}
       <h3>Из этой заметки {outgoing.length}</h3>
       {outgoing.length === 0 && <p>Добавьте [[Название]], чтобы связать мысли.</p>}
-      {outgoing.map(({ target, resolution }) => (
-        <button key={target} type="button" className="notes-jump" onClick={() => followLink(workspace, target)}>
-          <span>{target}</span>
-          <small>{ACTIONS[resolution.kind]}</small>
-        </button>
-      ))}
+      <Jumps links={outgoing}>
+        {({ target, resolution }) => (
+          <button key={target} type="button" className="notes-jump" onClick={() => followLink(workspace, target)}>
+            <span>{target}</span>
+            <small>{ACTIONS[resolution.kind]}</small>
+          </button>
+        )}
+      </Jumps>
       <h3>Ссылаются сюда {backlinks.length}</h3>
       {backlinks.length === 0 && <p>Обратные связи появятся здесь.</p>}
-      {backlinks.map((source) => (
-        <button key={source.id} type="button" className="notes-jump" onClick={() => openNote(workspace, source.id)}>
-          <span>{titleOf(source)}</span>
-        </button>
-      ))}
+      <Jumps links={backlinks}>
+        {(source) => (
+          <button key={source.id} type="button" className="notes-jump" onClick={() => openNote(workspace, source.id)}>
+            <span>{titleOf(source)}</span>
+          </button>
+        )}
+      </Jumps>
       {outline.length > 0 && (
         <>
           <h3>Содержание</h3>

@@ -1,0 +1,26 @@
+import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContext, chromium, type LaunchOptions, type Page } from '@playwright/test'
+
+/** One browser with a profile on the disk, which may die and start again. */
+export function mortalBrowser(launchOptions: LaunchOptions, address: string) {
+  const profile = mkdtempSync(join(tmpdir(), 'killed-'))
+  return {
+    async starts(): Promise<{ context: BrowserContext; page: Page }> {
+      const context = await chromium.launchPersistentContext(profile, { ...launchOptions, reducedMotion: 'reduce' })
+      const page = context.pages()[0]!
+      await page.goto(address)
+      return { context, page }
+    },
+    async dies(context: BrowserContext): Promise<void> {
+      const gone = context.waitForEvent('close')
+      process.kill(Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1)), 'SIGKILL')
+      await gone
+    },
+    async ends(context: BrowserContext): Promise<void> {
+      await context.close()
+      rmSync(profile, { recursive: true, force: true })
+    },
+  }
+}
