@@ -94,6 +94,10 @@ const STATES: Record<string, State> = {
     chat: true,
     lively: true,
   },
+  'Танцуют десятеро': {
+    music: { ...concert('anna'), members: [...THREE, ...NICKS.map((nick) => member(nick))] },
+    chat: true,
+  },
   'Не в голосе': { music: { members: THREE.map((one) => ({ ...one, inVoice: !one.isMe })), voice: 'off' } },
   Входим: { music: { members: [member('anna', { inVoice: false })], voice: 'joining' } },
   'TREsic у меня': {

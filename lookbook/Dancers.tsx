@@ -8,8 +8,11 @@ import { danceMoveLibrary } from '@/dancer/moves/library/danceMoveLibrary'
 import type { ComputedMove, LibraryMove, MoveName } from '@/dancer/moves/moveName'
 import { isLibraryMove } from '@/dancer/moves/sampleMove'
 import { Chip } from '@/look/controls/Chip'
+import { animateCanvas } from '@/look/canvas/animateCanvas'
+import type { Pen } from '@/look/canvas/shapes'
 import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
 import type { DanceStyle } from '@/music/tags/danceStyle'
+import { DanceFloor } from './DanceFloor'
 import { LookSwitch } from './LookSwitch'
 
 const COMPUTED: Partial<Record<DanceStyle, readonly ComputedMove[]>> = {
@@ -27,12 +30,14 @@ const MOVES: readonly (readonly [MoveName, DanceStyle])[] = [
   ...(Object.keys(COMPUTED) as DanceStyle[]).flatMap((style) => COMPUTED[style]!.map((move) => [move, style] as const)),
 ]
 
+const NAMES = MOVES.map(([move]) => move)
+
 const MOMENTS = 9
 const query = new URLSearchParams(location.search)
 
 /** Draws one dancer so that his feet stand at the bottom of a box. */
 function drawMoment(
-  pen: CanvasRenderingContext2D,
+  pen: Pen,
   art: FigureArt,
   [move, style]: (typeof MOVES)[number],
   beat: number,
@@ -44,31 +49,41 @@ function drawMoment(
   drawFigure(pen, art, { pose: dancePose(beat, 1, move), face, slot })
 }
 
-function Strip({ move, colors, height }: { move: (typeof MOVES)[number]; colors: FigureColors; height: number }) {
-  const canvas = useRef<HTMLCanvasElement>(null)
+interface StripProps {
+  move: (typeof MOVES)[number]
+  colors: FigureColors
+  height: number
+}
+
+function Strip({ move, colors, height }: StripProps) {
+  const moments = useRef<HTMLCanvasElement>(null)
+  const moving = useRef<HTMLCanvasElement>(null)
   const beats = isLibraryMove(move[0]) ? danceMoveLibrary[move[0]].durationBeats : move[1] === 'waltz' ? 6 : 8
-  const width = height * 1.12
+  const width = Math.round(height * 1.12)
   useEffect(() => {
-    const pen = canvas.current?.getContext('2d')
-    if (!pen) return undefined
     const art = createFigureArt(colors, 2)
-    pen.canvas.width = 2 * width * (MOMENTS + 1)
-    pen.canvas.height = 2 * height
-    pen.setTransform(2, 0, 0, 2, 0, 0)
-    for (let i = 0; i < MOMENTS; i++)
-      drawMoment(pen, art, move, (i * beats) / (MOMENTS - 1), [i * width, width, height])
-    let frame = requestAnimationFrame(function next(now) {
-      frame = requestAnimationFrame(next)
-      const x = MOMENTS * width
-      pen.clearRect(x, 0, width, height)
-      drawMoment(pen, art, move, now / 500, [x, width, height])
-    })
-    return () => cancelAnimationFrame(frame)
+    let beat = 0
+    const draw = (pen: Pen, at: number, x = 0) => drawMoment(pen, art, move, at, [x, width, height])
+    const pace = { sharpness: 2, fps: { full: 60, light: 30 } }
+    const stops = [
+      animateCanvas(moments.current!, {
+        ...pace,
+        fps: { full: 1, light: 1 },
+        draw(pen) {
+          for (let i = 0; i < MOMENTS; i++) draw(pen, (i * beats) / (MOMENTS - 1), i * width)
+        },
+      }),
+      animateCanvas(moving.current!, { ...pace, draw: (pen, seconds) => draw(pen, (beat += 2 * seconds)) }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
   }, [move, colors, height, width, beats])
   return (
     <figure className="book-strip">
       <figcaption>{move[0]}</figcaption>
-      <canvas ref={canvas} style={{ width: width * (MOMENTS + 1), height }} />
+      <canvas ref={moments} style={{ width: width * MOMENTS, height }} />
+      <canvas ref={moving} style={{ width, height }} />
     </figure>
   )
 }
@@ -76,15 +91,16 @@ function Strip({ move, colors, height }: { move: (typeof MOVES)[number]; colors:
 /** Every move as a strip of moments from its first beat to its last, and dancing. */
 export function Dancers() {
   const { palette } = useThemeSnapshot()
-  const [silhouette, setSilhouette] = useState(query.get('dancers') === 'silhouette')
+  const [silhouette, setSilhouette] = useState(query.has('silhouettes'))
   const wanted = query.get('moves')?.split(',')
-  const own = figureColors({ gold: palette.gold.rgb, goldLight: palette.goldLight.rgb, paper: palette.paper.rgb })
+  const own = figureColors({ gold: palette.gold.rgb, goldLight: palette.goldLight.rgb })
   const { rgb } = palette.paper
   const colors = silhouette ? { rod: rgb, outline: rgb, seam: rgb, ink: rgb, cheek: rgb, shell: rgb } : own
   const height = Number(query.get('height')) || (silhouette ? 60 : 96)
   return (
     <section className="book-dancers">
       <h2>Танцоры</h2>
+      <DanceFloor moves={NAMES} />
       <div className="book-line">
         <Chip selected={!silhouette} onClick={() => setSilhouette(false)}>
           Фигуры
@@ -102,7 +118,7 @@ export function Dancers() {
   )
 }
 
-/** `?dancers`, with `moves` and `height` for a closer look. */
+/** `?dancers`, with `moves`, `silhouettes` and `height` for a closer look. */
 export function DancersAlone() {
   return (
     <main className="book">

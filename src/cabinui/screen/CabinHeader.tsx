@@ -7,9 +7,12 @@ import { CABIN_VOICE_LIMIT } from '@/core/jid'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { ScreenTitle } from '@/look/controls/ScreenTitle'
+import type { DanceStyle } from '@/music/tags/danceStyle'
 
 interface CabinHeaderProps {
   cabin: OpenCabin
+  /** While somebody dances. */
+  danceStyle?: DanceStyle
   mapShown: boolean
   /** Only those with a camera keep their tiles. */
   facesHidden: boolean
@@ -21,7 +24,7 @@ interface CabinHeaderProps {
   onJournal: () => void
 }
 
-export function CabinHeader({ cabin, mapShown, facesHidden, onBack, onFaces, ...open }: CabinHeaderProps) {
+export function CabinHeader({ cabin, danceStyle, mapShown, facesHidden, onBack, onFaces, ...open }: CabinHeaderProps) {
   const { name, voice, music, affiliation, musicLive } = cabin
   const more = useRef<HTMLButtonElement>(null)
   const [moreOpen, setMoreOpen] = useState(false)
@@ -35,7 +38,7 @@ export function CabinHeader({ cabin, mapShown, facesHidden, onBack, onFaces, ...
           {inVoice} / {CABIN_VOICE_LIMIT} в голосе
         </span>
       </div>
-      <TresicTrigger cabin={cabin} />
+      <TresicTrigger cabin={cabin} danceStyle={danceStyle} />
       {musicLive && (
         <IconButton
           icon="eye"

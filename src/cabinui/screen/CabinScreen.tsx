@@ -9,6 +9,7 @@ import { CabinAccessDialog } from '@/cabinui/screen/CabinAccessDialog'
 import { CabinControls } from '@/cabinui/screen/CabinControls'
 import { CabinHeader } from '@/cabinui/screen/CabinHeader'
 import { CabinNotes } from '@/cabinui/screen/CabinNotes'
+import { DancerPlace } from '@/cabinui/screen/DancerPlace'
 import { type OpenCabin, useOpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { ScreenPanel } from '@/cabinui/watching/ScreenPanel'
 import { useScreenWatch } from '@/cabinui/watching/useScreenWatch'
@@ -19,6 +20,7 @@ import { OmemoContactDevicesDialog } from '@/crypto/screens/OmemoContactDevicesD
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { Notice } from '@/look/controls/Notice'
 import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
+import { type DanceStyle, danceStyleForGenre } from '@/music/tags/danceStyle'
 import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
 import './cabin.css'
 
@@ -41,6 +43,10 @@ function voiceStatus({ voice, music }: OpenCabin): string {
   return voice === 'on' && music.voiceLink ? LINK_TEXTS[music.voiceLink] : ''
 }
 
+/** Who dances to the music: everybody in voice, always in the same order. */
+const dancersOf = ({ musicLive, music: { members } }: OpenCabin): string[] =>
+  musicLive ? members.flatMap(({ inVoice, nick }) => (inVoice ? [nick] : [])).toSorted() : []
+
 /** The open cabin. Made anew for each cabin and account. */
 export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onChat }: CabinScreenProps) {
   const cabin = useOpenCabin()
@@ -50,6 +56,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const [devices, setDevices] = useState<{ jid: string; nick: string }>()
   const [mapShown, setMapShown] = useState(false)
   const [facesHidden, setFacesHidden] = useState(false)
+  const [danceStyle, setDanceStyle] = useState<DanceStyle>('groove')
   const chatToggle = useRef<HTMLButtonElement>(null)
   const { watch, view } = useScreenWatch({
     account,
@@ -75,6 +82,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
     setMapShown(!mapShown)
   }
   const status = voiceStatus(cabin)
+  const dancers = dancersOf(cabin)
   return (
     <section className={`cabin-screen${compact ? ' cabin-compact' : ''}`} aria-label={name}>
       {voice === 'on' ? (
@@ -90,8 +98,19 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
           }}
         />
       )}
+      {dancers.length > 0 && (
+        <DancerPlace
+          queue={cabin.playsQueue}
+          dancers={dancers}
+          recognizedTrack={{
+            style: danceStyleForGenre(cabin.playsQueue ? music.nowPlaying?.loaded?.tags.genre : undefined),
+          }}
+          onStyleChange={setDanceStyle}
+        />
+      )}
       <CabinHeader
         cabin={cabin}
+        danceStyle={dancers.length > 0 ? danceStyle : undefined}
         mapShown={mapShown}
         facesHidden={facesHidden}
         onBack={onBack}

@@ -59,6 +59,8 @@ export function useOpenCabin() {
     moderation: moderation.room === room ? moderation : null,
     isHead,
     affiliation: myMucAffiliation(room),
+    /** From the cabin's queue, and not only heard of. */
+    playsQueue,
     musicLive: playsQueue || tresicNicks(room).length > 0,
     compact,
   }

@@ -11,16 +11,19 @@ import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Slider } from '@/look/controls/Slider'
 import { Icon } from '@/look/icons/Icon'
+import { DANCE_STYLE_LABELS, type DanceStyle } from '@/music/tags/danceStyle'
 import './tresic.css'
 
 interface TresicPlayerProps {
   music: MusicRoomSnapshot
   /** The cabin that the user's voice is in, when he sees it. */
   room: string | null
+  /** What the figures behind the cabin dance. */
+  danceStyle?: DanceStyle
 }
 
 /** Everything about the shared music of a cabin. */
-export function TresicPlayer({ music, room }: TresicPlayerProps) {
+export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
   const head = useMusicHead(music)
   const [linkOpen, setLinkOpen] = useState(false)
   const view = playerView(music, head)
@@ -42,6 +45,7 @@ export function TresicPlayer({ music, room }: TresicPlayerProps) {
     })
   return (
     <div className="tresic-player">
+      {danceStyle && <p className="tresic-hint">Танец по звуку · {DANCE_STYLE_LABELS[danceStyle]}</p>}
       <NowPlaying music={music} view={view} />
       {canControl && (nowPlaying || queue.length > 0) && (
         <div className="tresic-transport">

@@ -5,9 +5,16 @@ import { TresicPlayer } from '@/cabinui/tresic/TresicPlayer'
 import { showTresicPanel, useTresicPanel } from '@/cabinui/tresic/tresicPanel'
 import { Badge } from '@/look/controls/Badge'
 import { IconButton } from '@/look/controls/IconButton'
+import type { DanceStyle } from '@/music/tags/danceStyle'
+
+interface TresicTriggerProps {
+  cabin: OpenCabin
+  /** While somebody dances. */
+  danceStyle?: DanceStyle
+}
 
 /** The music's button in the cabin. */
-export function TresicTrigger({ cabin: { room, music, musicLive } }: { cabin: OpenCabin }) {
+export function TresicTrigger({ cabin: { room, music, musicLive }, danceStyle }: TresicTriggerProps) {
   const button = useRef<HTMLButtonElement>(null)
   const { open } = useTresicPanel()
   useEffect(() => () => showTresicPanel(false), [])
@@ -36,7 +43,7 @@ export function TresicTrigger({ cabin: { room, music, musicLive } }: { cabin: Op
           anchor={button}
           onClose={() => showTresicPanel(false)}
         >
-          <TresicPlayer music={music} room={room} />
+          <TresicPlayer music={music} room={room} danceStyle={danceStyle} />
         </HeadedPopover>
       )}
     </>

@@ -5,12 +5,14 @@ export interface DancePalette {
   gold: Rgb
   goldLight: Rgb
   paper: Rgb
+  /** How strong lights are, 0 to 1: on a light page they are dark clouds. */
+  lights: number
 }
 
 export type FigureColors = Record<'rod' | 'outline' | 'seam' | 'ink' | 'cheek' | 'shell', Rgb>
 
 /** The robot keeps a skin of its own, tinted by the palette. */
-export const figureColors = ({ gold, goldLight }: DancePalette): FigureColors => ({
+export const figureColors = ({ gold, goldLight }: Pick<DancePalette, 'gold' | 'goldLight'>): FigureColors => ({
   rod: mix([213, 194, 226], goldLight, 0.54),
   outline: mix([255, 255, 255], goldLight, 0.42),
   seam: mix([118, 90, 128], gold, 0.35),

@@ -6,6 +6,7 @@ import type { SkyOrder } from '@/look/backdrops/skyWorker'
 import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
 import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
+import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import './backdrops.css'
 
 type Sky = Pick<SkyOrder, 'density' | 'mode' | 'planet' | 'workspace' | 'inks'>
@@ -45,7 +46,7 @@ export function SpaceBackdrop({
   const place = useRef<HTMLDivElement>(null)
   const { scheme } = useThemeSnapshot()
   useEffect(() => {
-    if (!place.current || typeof Worker === 'undefined' || typeof OffscreenCanvas === 'undefined') return undefined
+    if (!place.current || !canDrawElsewhere()) return undefined
     const inks = skyInks(scheme, tint && channels(parseHex(tint)))
     return startSky(place.current, { density, mode, planet, workspace, inks })
   }, [density, mode, planet, workspace, scheme, tint])

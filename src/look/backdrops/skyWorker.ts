@@ -1,6 +1,7 @@
 import type { SkyInks } from '@/look/backdrops/skyInks'
 import { createSky, type DrawSky, type SkyId, type SkyView } from '@/look/backdrops/skyPictures'
-import { type CanvasSize, type Picture, pictureSurface } from '@/look/canvas/surface'
+import { serveSurfaces } from '@/look/canvas/serveSurfaces'
+import { type Picture, pictureSurface } from '@/look/canvas/surface'
 import { drawServiceScene } from '@/look/scenes/drawServiceScene'
 import type { SceneInks } from '@/look/scenes/scenePoints'
 
@@ -42,21 +43,7 @@ function scenePicture({ scene, inks }: SceneOrder): Picture {
   }
 }
 
-type Order = (SkyOrder | SceneOrder) & { canvas: OffscreenCanvas }
-
-/** Each picture brings a port of its own, which takes new sizes and the seconds of each frame, and answers a frame. */
-addEventListener('message', ({ data, ports: [port] }: MessageEvent<Order>) => {
-  const { canvas, ...order } = data
-  const context = canvas.getContext('2d')
-  if (!context || !port) return
-  const surface = pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order))
-  port.onmessage = ({ data: next }: MessageEvent<CanvasSize | number | 'end'>) => {
-    if (next === 'end') {
-      canvas.width = canvas.height = 0 // its memory is free at once
-      port.close()
-    } else if (typeof next === 'number') {
-      void surface.draw(next)
-      port.postMessage('drawn')
-    } else surface.resize(next)
-  }
-})
+/** A frame is the seconds since the last one. */
+serveSurfaces<SkyOrder | SceneOrder, number>((context, order) =>
+  pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order)),
+)

@@ -5,10 +5,16 @@ import { type Picture, pictureSurface, type Surface } from '@/look/canvas/surfac
 interface Pace extends Pick<Frames, 'fps' | 'despite' | 'longestStep'> {
   /** The highest pixel ratio that is worth its cost. */
   sharpness: number
+  /** Motion ended, for whatever reason. */
+  onRest?: () => void
 }
 
 /** Tells the surface when its canvas has a new size and when a frame is due. The answer ends that. */
-export function animateSurface(canvas: HTMLCanvasElement, surface: Surface, { sharpness, ...pace }: Pace): () => void {
+export function animateSurface(
+  canvas: HTMLCanvasElement,
+  surface: Surface,
+  { sharpness, onRest, ...pace }: Pace,
+): () => void {
   const box = new ResizeObserver(() => {
     const { width, height } = canvas.getBoundingClientRect()
     surface.resize({
@@ -22,6 +28,7 @@ export function animateSurface(canvas: HTMLCanvasElement, surface: Surface, { sh
     ...pace,
     draw: surface.draw,
     rest() {
+      onRest?.()
       if (windowMode() === 'shown') void surface.draw(0) // nobody sees a hidden one
     },
   })

@@ -5,6 +5,7 @@ import type { SceneOrder } from '@/look/backdrops/skyWorker'
 import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMotionOff, reducedMotion } from '@/look/canvas/motion'
 import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
+import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import './scenes.css'
 
 const STANDS_STILL = -1
@@ -31,7 +32,7 @@ export function ServiceScene({ kind }: { kind: string }) {
   const { scheme, palette } = useThemeSnapshot()
   const accent = palette.gold.rgb.join()
   useEffect(() => {
-    if (!place.current || typeof Worker === 'undefined' || typeof OffscreenCanvas === 'undefined') return undefined
+    if (!place.current || !canDrawElsewhere()) return undefined
     const { star: paper, silver } = skyInks(scheme)
     return startScene(place.current, { scene: kind, inks: { accent, paper, silver } })
   }, [kind, scheme, accent])

@@ -1,13 +1,18 @@
 import { again, type DanceMove, free, key, snap } from '@/dancer/moves/library/moveKeys'
 
 const ahead = { footwork: 1, turnAngle: 0.52 }
-const runLeft = snap(0, [4, 6, 0.1], [3, -1.4, -3.6, -3], [16, -10], { lLift: 24, lShin: 0.3, rHeel: 0.6, ...ahead })
-const runRight = snap(1, [4, 6, 0.1], [-3.4, 0, -0.4, 2.4], [-18, 18], { rLift: 24, rShin: -0.3, lHeel: 0.6, ...ahead })
+const runLeft = key(0, [4, 6, 0.1], [3, -1.4, -3.6, -3], [16, -10], { lLift: 24, lShin: 0.3, rHeel: 0.6, ...ahead })
+const runRight = snap(1, [4, 6, 0.1], [2.2, 3.8, -1.6, 1.6], [-18, 18], {
+  rLift: 24,
+  rShin: -0.3,
+  lHeel: 0.6,
+  ...ahead,
+})
 const rail = [2.8, 1.6, -2.8, -1.6] as const
 const railStart = key(0, [0, 8, 0], rail, [0, 0], { travel: -0.24, footwork: 1 })
 const spongeStart = key(0, [0, 15, 0], [2, -3, -2, 3], [-6, 6], { footwork: 1 })
 const tutStart = key(0, [free, 4, free], [3.6, 3.9, -3.6, 3.9], [-10, 10], { head: 0.24, confidence: 0.85 })
-const flapper = snap(0, [-8, 13, -0.12], [3.8, 0.8, 2.8, 0.6], [-22, -4], { lHeel: 1, footwork: 1, turnAngle: -0.28 })
+const flapper = key(0, [-8, 13, -0.12], [3.6, 2, -3.6, -4.2], [-22, -4], { lHeel: 1, footwork: 1, turnAngle: -0.28 })
 const dropStart = key(0, [0, 4, 0], [0.6, 1, -0.6, -1], [-10, 10], { glow: 0.5, confidence: 0.4 })
 
 export const electro = {
@@ -21,11 +26,11 @@ export const electro = {
       runLeft,
       key(0.5, [0, 15, 0.04], [1, 0, -2, -1.4], [14, -14], { rHeel: 1, ...ahead }),
       runRight,
-      key(1.5, [0, 15, 0.04], [-1, 0.6, -1, 1], [-16, 12], { lHeel: 1, ...ahead }),
+      key(1.5, [0, 15, 0.04], [2.4, 1.6, -2, 0], [-16, 12], { lHeel: 1, ...ahead }),
       again(runLeft, 2, { ease: 'snap' }),
       key(2.5, [0, 15, 0.04], [1, 0, -2, -1.4], [14, -14], { rHeel: 1, ...ahead }),
       again(runRight, 3, { ease: 'snap' }),
-      key(3.5, [0, 15, 0.04], [-1, 0.6, -1, 1], [-16, 12], { lHeel: 1, ...ahead }),
+      key(3.5, [0, 15, 0.04], [2.4, 1.6, -2, 0], [-16, 12], { lHeel: 1, ...ahead }),
       again(runLeft, 4, { ease: 'snap' }),
     ],
   },
@@ -38,11 +43,11 @@ export const electro = {
     keys: [
       railStart,
       snap(1, [3, 10, -0.1], rail, [-14, 0], { lLift: 12, rGround: 0.12, rHeel: 1, travel: -0.12, footwork: 1 }),
-      snap(2, [0, 8, -0.05], rail, [0, 0], { lGround: 0.08, rGround: -0.06, travel: 0, footwork: 1 }),
+      key(2, [0, 8, -0.05], rail, [0, 0], { lGround: 0.08, rGround: -0.06, travel: 0, footwork: 1 }),
       snap(3, [3, 10, -0.1], rail, [-18, 0], { lLift: 16, rGround: 0.12, rHeel: 1, travel: 0.12, footwork: 1 }),
-      key(4, [10, 6, 0.2], [4.8, 0.4, -1.6, -2], [-6, 0], { lLift: 6, travel: 0.24, footwork: 1 }),
+      key(4, [10, 6, 0.2], [4.8, 0.4, -1.6, -2], [-6, 0], { lLift: 6, travel: 0.24, footwork: 1, ease: 'linear' }),
       snap(5, [-3, 10, 0.1], rail, [0, 14], { rLift: 12, lGround: -0.12, lHeel: 1, travel: 0.12, footwork: 1 }),
-      snap(6, [0, 8, 0.05], rail, [0, 0], { lGround: 0.06, rGround: -0.08, travel: 0, footwork: 1 }),
+      key(6, [0, 8, 0.05], rail, [0, 0], { lGround: 0.06, rGround: -0.08, travel: 0, footwork: 1 }),
       snap(7, [-3, 10, 0.1], rail, [0, 18], { rLift: 16, lGround: -0.12, lHeel: 1, travel: -0.12, footwork: 1 }),
       again(railStart, 8),
     ],
@@ -97,9 +102,9 @@ export const electro = {
     accentBeats: [0, 1, 2, 3],
     keys: [
       flapper,
-      snap(1, [8, 13, 0.12], [-2.8, -0.6, -3.8, -0.8], [4, 22], { rHeel: 1, footwork: 1, turnAngle: 0.28 }),
-      snap(2, [-10, 18, -0.18], [5, 0.6, 4, 0.6], [-26, -10], { lHeel: 1, footwork: 1, turnAngle: -0.28 }),
-      snap(3, [10, 18, 0.18], [-4, -0.6, -5, -0.6], [10, 26], { rHeel: 1, footwork: 1, turnAngle: 0.28 }),
+      snap(1, [8, 13, 0.12], [3.6, 4.2, -3.6, -2], [4, 22], { rHeel: 1, footwork: 1, turnAngle: 0.28 }),
+      snap(2, [-10, 19, -0.18], [4, 0.6, -2.6, -4.2], [-26, -10], { lHeel: 1, footwork: 1, turnAngle: -0.28 }),
+      snap(3, [10, 19, 0.18], [2.6, 4.2, -4, -0.6], [10, 26], { rHeel: 1, footwork: 1, turnAngle: 0.28 }),
       again(flapper, 4, { ease: 'snap' }),
     ],
   },

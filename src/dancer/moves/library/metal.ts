@@ -9,13 +9,13 @@ const braced = [-24, 24] as const
 const brace = [1.8, -3, -1.8, 3] as const
 const hairDown = key(0, [0, 25, 0], brace, braced, { rHorns: 0.4, nod: 0.66 })
 
-const antStart = snap(0, [5, 12, 0.16], [4.4, 0.8, 3, 0.6], [-8, 10], { lLift: 22, nod: 0.24, footwork: 1 })
+const antStart = key(0, [5, 12, 0.16], [4.4, 0.8, 3, 0.6], [-8, 10], { lLift: 22, nod: 0.24, footwork: 1 })
 const slamStart = key(0, [0, 4, 0], [3.6, 1, -3.6, -1], [-18, 18], { nod: -0.1 })
 const slamFloor = snap(2, [0, 29, 0], [1, -2.4, -1, 2.4], [-24, 24], { nod: 0.66 })
 
 const statue = [4.4, 3.6, -2, 3.6] as const
-const kickLeft = snap(0, [0, 12, 0], statue, [-14, 14], { lHorns: 0.8, lLift: 18, nod: 0.1 })
-const kickRight = snap(0.5, [0, 12, 0], statue, [-14, 14], { lHorns: 0.8, rLift: 18 })
+const kickLeft = key(0, [0, 12, 0], statue, [-14, 14], { lHorns: 0.8, rHorns: 0.4, lLift: 18, nod: 0.1 })
+const kickRight = snap(0.5, [0, 12, 0], statue, [-14, 14], { lHorns: 0.8, rHorns: 0.4, rLift: 18 })
 
 export const metal = {
   // Nearly sits down, in deadly earnest.
@@ -48,11 +48,11 @@ export const metal = {
       snap(2, [0, 4, 0], brace, braced, { rHorns: 0.4, nod: -0.2 }),
       snap(3, [-16, 14, -0.28], brace, braced, { rHorns: 0.4, nod: 0.3 }),
       again(hairDown, 4, { ease: 'snap' }),
-      key(4.5, [17, 14, 0.28], brace, braced, { rHorns: 0.4, nod: 0.3 }),
-      key(5, [0, 2, 0], brace, braced, { rHorns: 0.4, nod: -0.22 }),
-      key(5.5, [-17, 14, -0.28], brace, braced, { rHorns: 0.4, nod: 0.3 }),
-      again(hairDown, 6),
-      snap(7, [0, 0, 0], [2.4, -3, -5.4, -1.4], braced, { rHorns: 1, nod: -0.22 }),
+      key(4.5, [17, 14, 0.28], brace, braced, { rHorns: 0.4, nod: 0.3, ease: 'linear' }),
+      key(5, [0, 2, 0], brace, braced, { rHorns: 0.4, nod: -0.22, ease: 'linear' }),
+      key(5.5, [-17, 14, -0.28], brace, braced, { rHorns: 0.4, nod: 0.3, ease: 'linear' }),
+      again(hairDown, 6, { ease: 'linear' }),
+      snap(7, [0, 0, 0], [4.4, 2, -5.4, -1.4], braced, { lHorns: 1, rHorns: 1, nod: -0.22 }),
       again(hairDown, 8, { ease: 'snap' }),
     ],
   },
@@ -78,7 +78,7 @@ export const metal = {
     accentBeats: [2, 6],
     keys: [
       slamStart,
-      key(1.6, [0, -3, 0], [6.2, 0.2, -6.2, -0.2], [-18, 18], { nod: -0.22 }),
+      key(1.6, [6, -3, 0.1], [6.4, 0.2, -6, -0.4], [-18, 18], { lLift: 18, nod: -0.22 }),
       slamFloor,
       again(slamFloor, 3.6, { ease: 'linear' }),
       key(5.6, [-10, 0, -0.22], [5, 0.6, -7.4, 0.6], [-18, 26], { rLift: 24, nod: -0.2 }),

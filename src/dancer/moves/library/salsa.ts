@@ -1,16 +1,16 @@
 import { again, type DanceMove, key, snap } from '@/dancer/moves/library/moveKeys'
 
 const TURN = 2 * Math.PI
-const stirStart = snap(0, [-8, 13, -0.12], [2, 3.4, -1, -3.6], [-2, -18], {
+const stirStart = key(0, [-8, 13, -0.12], [2, 3.4, -1, -3.6], [-2, -18], {
   blush: 0.3,
   footwork: 1,
   rHeel: 1,
   turnAngle: -0.42,
 })
-const candleStart = snap(0, [-9, 14, -0.14], [2, -2, -5.6, -1.4], [-12, 12], { blush: 0.35, turnAngle: -0.62 })
+const candleStart = key(0, [-9, 14, -0.14], [5.2, 1.2, -1.6, 1], [-12, 12], { blush: 0.35, turnAngle: -0.62 })
 const behindHead = [5.2, 3.6, -5.2, -3.6] as const
 const rollStart = key(0, [0, 8, 0], behindHead, [-14, 14], { blush: 0.4 })
-const shineStart = snap(0, [-6, 12, -0.12], [3, 2.6, 1.4, 1], [-10, 6], { blush: 0.3, footwork: 1, lHeel: 1 })
+const shineStart = key(0, [-6, 12, -0.12], [3, 2.6, -0.8, 0], [-10, 6], { blush: 0.3, footwork: 1, lHeel: 1 })
 const ceremony = key(0, [0, 8, 0], [2.4, 1, -2.4, -1], [-12, 12], { blush: 0.3, confidence: 0.6 })
 
 export const salsa = {
@@ -44,12 +44,12 @@ export const salsa = {
     accentBeats: [0, 2, 4, 6],
     keys: [
       candleStart,
-      key(1, [0, 6, 0], [2, -1, -4.4, -2.4], [-12, 12], { blush: 0.35 }),
-      snap(2, [9, 14, 0.14], [5.6, 1.4, -2, 2], [-12, 12], { blush: 0.35, turnAngle: 0.62 }),
-      key(3.2, [0, 6, 0], [4.4, 2.4, -2, 1], [-12, 12], { blush: 0.35 }),
-      snap(4, [-12, 18, -0.2], [2.4, -3, -6.4, -0.6], [-12, 12], { blush: 0.5, turnAngle: -0.62 }),
-      key(5.2, [0, 5, 0], [3.4, 1, -4, -1.4], [-12, 12], { blush: 0.35 }),
-      snap(6, [12, 18, 0.2], [6.4, 0.6, -2.4, 3], [-12, 12], { blush: 0.5, turnAngle: 0.62 }),
+      key(1, [0, 5, 0], [3, 2.6, -3, -1], [-12, 12], { blush: 0.35 }),
+      key(2, [9, 14, 0.14], [1.6, -1, -5.2, -1.2], [-12, 12], { blush: 0.35, turnAngle: 0.62 }),
+      key(3.2, [0, 5, 0], [3, 1, -3, -2.6], [-12, 12], { blush: 0.35 }),
+      key(4, [-12, 19, -0.22], [6, 0.4, -1, 2], [-12, 12], { blush: 0.5, turnAngle: -0.62 }),
+      key(5.2, [0, 2, 0], [4, 2.6, -4, -2.6], [-12, 12], { blush: 0.35 }),
+      key(6, [12, 19, 0.22], [1, -2, -6, -0.4], [-12, 12], { blush: 0.5, turnAngle: 0.62 }),
       again(candleStart, 8),
     ],
   },
@@ -61,13 +61,13 @@ export const salsa = {
     accentBeats: [1, 3, 5, 7],
     keys: [
       rollStart,
-      snap(1, [-9, 13, 0.28], behindHead, [-14, 14], { blush: 0.45, head: -0.12, turnAngle: 0.2 }),
+      key(1, [-9, 13, 0.28], behindHead, [-14, 14], { blush: 0.45, head: -0.12, turnAngle: 0.2 }),
       key(2, [0, 18, 0], behindHead, [-14, 14], { blush: 0.4 }),
-      snap(3, [9, 13, -0.3], behindHead, [-14, 14], { blush: 0.45, head: 0.12, turnAngle: -0.2 }),
+      key(3, [9, 13, -0.3], behindHead, [-14, 14], { blush: 0.45, head: 0.12, turnAngle: -0.2 }),
       key(4, [0, 5, 0], [4.4, 3, -5.2, -3.6], [-14, 14], { blush: 0.4 }),
-      snap(5, [-12, 15, 0.28], [2, -3.6, -5.2, -3.6], [-14, 14], { blush: 0.55, head: -0.2, turnAngle: 0.25 }),
+      key(5, [-12, 15, 0.28], [2, -3.6, -5.2, -3.6], [-14, 14], { blush: 0.55, head: -0.2, turnAngle: 0.25 }),
       key(6, [0, 20, 0], [2, -3.6, -5.2, -3.6], [-14, 14], { blush: 0.45 }),
-      snap(7, [12, 15, -0.32], [3.6, 2, -5.2, -3.6], [-14, 14], { blush: 0.55, head: 0.2, turnAngle: -0.25 }),
+      key(7, [12, 15, -0.32], [3.6, 2, -5.2, -3.6], [-14, 14], { blush: 0.55, head: 0.2, turnAngle: -0.25 }),
       again(rollStart, 8),
     ],
   },
@@ -79,10 +79,10 @@ export const salsa = {
     accentBeats: [0, 1, 2.5, 4, 5, 6.5],
     keys: [
       shineStart,
-      snap(1, [6, 12, 0.12], [-1.4, -1, -3, -2.6], [-6, 10], { blush: 0.3, footwork: 1, rHeel: 1 }),
+      snap(1, [6, 12, 0.12], [0.8, 0, -3, -2.6], [-6, 10], { blush: 0.3, footwork: 1, rHeel: 1 }),
       snap(2.5, [8, 6, 0.18], [4.8, 0.4, -2, -3.2], [-27, 4], { blush: 0.5, footwork: 1, lLift: 20 }),
-      snap(4, [6, 13, 0.12], [-1.4, -1, -3, -2.6], [-6, 10], { blush: 0.3, footwork: 1, rHeel: 1 }),
-      snap(5, [-6, 13, -0.12], [3, 2.6, 1.4, 1], [-10, 6], { blush: 0.3, footwork: 1, lHeel: 1 }),
+      snap(4, [6, 13, 0.12], [0.8, 0, -3, -2.6], [-6, 10], { blush: 0.3, footwork: 1, rHeel: 1 }),
+      snap(5, [-6, 13, -0.12], [3, 2.6, -0.8, 0], [-10, 6], { blush: 0.3, footwork: 1, lHeel: 1 }),
       snap(6.5, [-10, 4, -0.24], [2, 3.2, -6, -0.4], [-4, 28], { blush: 0.55, footwork: 1, rLift: 24 }),
       key(7.2, [0, 16, 0], [1.6, 2.6, -1.6, -2.6], [-8, 8], { blush: 0.4, footwork: 1 }),
       again(shineStart, 8, { ease: 'snap' }),
@@ -104,7 +104,12 @@ export const salsa = {
         lLift: 14,
         turnAngle: TURN,
       }),
-      snap(6.4, [8, 7, 0.14], [1.6, -3.8, -3.4, -3.8], [-12, 12], { blush: 0.55, confidence: 0.9, turnAngle: TURN }),
+      key(6.4, [8, 7, 0.14], [1.6, -3.8, -3.4, -3.8], [-12, 12], {
+        ease: 'bounce',
+        blush: 0.55,
+        confidence: 0.9,
+        turnAngle: TURN,
+      }),
       again(ceremony, 8, { turnAngle: TURN }),
     ],
   },

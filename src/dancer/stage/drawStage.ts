@@ -1,0 +1,81 @@
+import type { DanceMoment } from '@/dancer/danceMoment'
+import { drawFigure } from '@/dancer/figure/drawFigure'
+import { createFigureArt } from '@/dancer/figure/figureArt'
+import { type DancePalette, figureColors } from '@/dancer/figure/figureColors'
+import { drawFloorGlow, drawFloorHaze, drawFloorRing, drawLightBeams } from '@/dancer/stage/backdrop'
+import { figuresAt } from '@/dancer/stage/figuresAt'
+import { makeGlows, Particles } from '@/dancer/stage/particles'
+import { createSoftLayer } from '@/dancer/stage/softLayer'
+import { MOST_DANCERS, stageLayout } from '@/dancer/stage/stageLayout'
+import { type CanvasSize, pictureSurface } from '@/look/canvas/surface'
+
+export interface StageFrame {
+  /** Since the last one; 0 draws the same lights again. */
+  seconds: number
+  moment: DanceMoment
+  /** What seldom changes comes when it did. */
+  palette?: DancePalette
+  /** One for each dancer. */
+  names?: readonly string[]
+}
+
+/** The dancers between their lights. */
+export function createStage(context: OffscreenCanvasRenderingContext2D, order: Required<StageFrame>) {
+  let { moment, palette, names } = order
+  let ratio = 1
+  const dress = () => ({ glows: makeGlows(palette), art: createFigureArt(figureColors(palette), ratio) })
+  let dressed = dress()
+  let size: readonly [number, number] = [1, 1]
+  let lastBeat = -1
+  const particles = new Particles()
+  const soft = createSoftLayer()
+
+  const moveLights = (seconds: number) => {
+    const { beat, energy, motion } = moment
+    const whole = Math.floor(beat)
+    if (whole !== lastBeat && energy > 0.3 && whole % 2 === 0) particles.burst(...size)
+    lastBeat = whole
+    particles.move(1000 * seconds, ...size, motion)
+  }
+  const surface = pictureSurface(context, {
+    resize(width, height) {
+      size = [width, height]
+      particles.seed(width, height)
+    },
+    draw(pen, seconds) {
+      const { beat, energy, still } = moment
+      const { art, glows } = dressed
+      if (!still && seconds > 0) moveLights(seconds)
+      soft(pen, size, palette.lights, (layer) => {
+        drawLightBeams(layer, palette, size, beat, energy)
+        drawFloorGlow(layer, palette, size, beat, energy)
+        particles.draw(layer, glows, false)
+      })
+      drawFloorRing(pen, palette, size, beat, energy)
+      const layout = stageLayout(...size, Math.min(MOST_DANCERS, names.length))
+      for (const figure of figuresAt(moment, layout, names)) drawFigure(pen, art, figure)
+      soft(pen, size, palette.lights, (layer) => {
+        particles.draw(layer, glows, true)
+        drawFloorHaze(layer, palette, size)
+      })
+    },
+  })
+  return {
+    resize(next: CanvasSize) {
+      if (next.ratio !== ratio) {
+        ratio = next.ratio
+        dressed = dress() // names are as sharp as the canvas
+      }
+      surface.resize(next)
+    },
+    draw(frame: StageFrame) {
+      moment = frame.moment
+      names = frame.names ?? names
+      if (frame.palette) {
+        palette = frame.palette
+        dressed = dress()
+      }
+      void surface.draw(frame.seconds)
+    },
+  }
+}

@@ -1,0 +1,4 @@
+import { createStage } from '@/dancer/stage/drawStage'
+import { serveSurfaces } from '@/look/canvas/serveSurfaces'
+
+serveSurfaces(createStage)
