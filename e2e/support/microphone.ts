@@ -4,7 +4,6 @@ import { speak } from './tones/toneVoice'
 interface MadeUpMicrophone {
   play: (samples: number[]) => Promise<void>
   open: () => number
-  asked: MediaStreamConstraints[]
 }
 
 declare global {
@@ -13,16 +12,14 @@ declare global {
   }
 }
 
-/** Gives the page a microphone that hears nothing but what `say` plays into it. Before the page opens. */
+/** Gives the page a microphone that hears nothing but what `say` plays into it. */
 export async function bringMicrophone(page: Page): Promise<void> {
-  await page.addInitScript(() => {
+  await page.evaluate(() => {
     let context: AudioContext | undefined
     let voice: MediaStreamAudioDestinationNode | undefined
     const tracks: MediaStreamTrack[] = []
-    const asked: MediaStreamConstraints[] = []
     // Made at the first request, which follows a press: before one, the browser keeps it silent.
-    navigator.mediaDevices.getUserMedia = async (constraints = {}) => {
-      asked.push(constraints)
+    navigator.mediaDevices.getUserMedia = async () => {
       context ??= new AudioContext()
       voice ??= context.createMediaStreamDestination()
       await context.resume()
@@ -31,7 +28,6 @@ export async function bringMicrophone(page: Page): Promise<void> {
       return stream
     }
     window.microphone = {
-      asked,
       open: () => tracks.filter(({ readyState }) => readyState === 'live').length,
       play: (samples) =>
         new Promise((resolve) => {
@@ -47,9 +43,12 @@ export async function bringMicrophone(page: Page): Promise<void> {
   })
 }
 
+/** Only silence ends what was said. */
+const AFTERWARDS = new Float32Array(16_000)
+
 /** Speaks into it, in the words that the tests' speech model knows. */
 export const say = (page: Page, text: string): Promise<void> =>
-  page.evaluate((samples) => window.microphone.play(samples), [...speak(text)])
+  page.evaluate((samples) => window.microphone.play(samples), [...speak(text), ...AFTERWARDS])
 
 /** How many of its tracks are still open. */
 export const openMicrophones = (page: Page): Promise<number> => page.evaluate(() => window.microphone.open())

@@ -1,6 +1,7 @@
 import type { AssistantAction } from '@/assistant/commands/assistantIntent'
 import { matchWakePhrase } from '@/assistant/commands/input'
 import { parseAssistantCommand } from '@/assistant/commands/parseCommand'
+import { classifyTroubleTopic } from '@/assistant/help/troubleTopics'
 import { OneTextForm } from '@/assistant/OneTextForm'
 import { PHRASE_MAX_CHARS, savePhrase, type SavedPhraseResult } from '@/assistant/phrases/savedPhrases'
 
@@ -33,7 +34,8 @@ export function PhraseForm({ draft, jid, isCurrent, onSaved, onCancel }: PhraseF
   const save = (text: string) => {
     if (!isCurrent()) return undefined
     if (matchWakePhrase(text)) return 'Сохраните саму команду. «Хэй ТРЕ» можно сказать перед ней.'
-    if (parseAssistantCommand(text)) return 'ТРЕ уже знает эту команду. Выберите другую фразу.'
+    if (parseAssistantCommand(text) || classifyTroubleTopic(text))
+      return 'ТРЕ уже знает эту команду. Выберите другую фразу.'
     const result = savePhrase(jid, text, draft.action, draft.id)
     if (!result.ok) return FAILURES[result.reason]
     onSaved(result.phrase.phrase)

@@ -32,7 +32,7 @@ const handOver = (voiceDraft: string) => assistantPanelStore.setState({ open: tr
 /** A note that was asked for goes on with what is said next. */
 function continueNote(account: string | null, command: string): ((text: string) => void) | null {
   if (parseAssistantCommand(command)?.kind !== 'note-create' || findPhrase(account, command)) return null
-  handOver(command)
+  queueMicrotask(() => handOver(command)) // the panel looks whether a dictation runs, and it begins with this answer
   return (text) => {
     if (isAssistantAccountActive(account)) announce('tremzor-tre-note-dictated', text)
   }
