@@ -1,4 +1,4 @@
-import { concatBytes, fromBase64, toBase64 } from '@/core/bytes'
+import { type Bytes, concatBytes, fromBase64, toBase64 } from '@/core/bytes'
 
 /**
  * Seals short secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
@@ -51,14 +51,44 @@ async function sealKey(createMissing: boolean): Promise<CryptoKey | undefined> {
 
 export const isSealed = (text: unknown): text is string => typeof text === 'string' && text.startsWith(PREFIX)
 
+export interface SealedBytes {
+  iv: Bytes
+  data: Bytes
+}
+
+/** For whoever stores the parts in a form of his own. Rejects where no key can be kept. */
+export async function encryptSecret(secret: string): Promise<SealedBytes> {
+  const key = (await sealKey(true))!
+  const iv = crypto.getRandomValues(new Uint8Array(12))
+  const data = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(secret))
+  return { iv, data: new Uint8Array(data) }
+}
+
+/** None when it was sealed elsewhere or the key is gone. Rejects while no key can be read. */
+export async function decryptSecret({ iv, data }: SealedBytes): Promise<string | undefined> {
+  const key = await sealKey(false)
+  if (!key) return undefined
+  try {
+    return new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data))
+  } catch {
+    return undefined
+  }
+}
+
 /** The sealed form of a secret; none where no key can be kept, and the secret must then not be stored. */
 export async function sealSecret(secret: string): Promise<string | undefined> {
   try {
-    const key = await sealKey(true)
-    if (!key) return undefined
-    const iv = crypto.getRandomValues(new Uint8Array(12))
-    const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(secret))
-    return PREFIX + toBase64(concatBytes(iv, new Uint8Array(sealed)))
+    const { iv, data } = await encryptSecret(secret)
+    return PREFIX + toBase64(concatBytes(iv, data))
+  } catch {
+    return undefined
+  }
+}
+
+function sealedBytes(sealed: string): SealedBytes | undefined {
+  try {
+    const bytes = fromBase64(sealed.slice(PREFIX.length))
+    return { iv: bytes.slice(0, 12), data: bytes.slice(12) }
   } catch {
     return undefined
   }
@@ -66,15 +96,8 @@ export async function sealSecret(secret: string): Promise<string | undefined> {
 
 /** The secret in a sealed text; none when it was sealed elsewhere or the key is gone. Rejects while no key can be read. */
 export async function readSecret(sealed: string): Promise<string | undefined> {
-  const key = await sealKey(false)
-  if (!key) return undefined
-  try {
-    const bytes = fromBase64(sealed.slice(PREFIX.length))
-    const secret = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: bytes.subarray(0, 12) }, key, bytes.subarray(12))
-    return new TextDecoder().decode(secret)
-  } catch {
-    return undefined
-  }
+  const bytes = sealedBytes(sealed)
+  return bytes && decryptSecret(bytes)
 }
 
 /** The same for whoever can do without: none also while no key can be read. */

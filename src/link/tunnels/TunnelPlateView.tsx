@@ -4,6 +4,7 @@ import { Button } from '@/look/controls/Button'
 import { HelpPopover } from '@/look/controls/HelpPopover'
 import { Notice } from '@/look/controls/Notice'
 import { SettingRow } from '@/look/controls/SettingRow'
+import '@/link/link.css'
 import './tunnels.css'
 
 interface TunnelPlateViewProps {

@@ -3,6 +3,7 @@ import { useLinkSession } from '@/link/session/sessionState'
 import { LinkSupportRequest } from '@/link/window/RequestCard'
 import { LinkSessionPlaque } from '@/link/window/SessionPlaque'
 import { LinkSessionWindow } from '@/link/window/SessionWindow'
+import '@/link/link.css'
 import './window.css'
 
 /** What a session shows outside of its own page. */

@@ -12,7 +12,7 @@ export function LinkSessionPlaque() {
   return (
     <AlwaysWithinReach>
       <div className="link-plaque" role="status" title={name}>
-        <span className="link-live-dot" aria-hidden />
+        <span className="link-dot link-dot-on" aria-hidden />
         <span className="link-plaque-text">{session.trusted ? `Доверенный сеанс · ${name}` : 'Идёт сеанс'}</span>
         <span aria-hidden>·</span>
         <Button kind="danger" small onClick={endLinkSession}>

@@ -1,0 +1,71 @@
+import { decryptSecret, encryptSecret } from '@/core/account/secretSeal'
+import { fromBase64, toBase64 } from '@/core/bytes'
+import { changeNotice } from '@/link/changeNotice'
+import { isLinkPin } from '@/link/device/pinHash'
+import { isPlainRecord } from '@/link/storedForms'
+
+/** The password last used for each computer, sealed, so that one press connects again. Shared by all accounts here. */
+
+const STORAGE_KEY = 'tremzor.link.peerPins'
+
+const changes = changeNotice()
+export const subscribePeerPins = changes.subscribe
+export const peerPinsVersion = changes.version
+
+/** The latest wish for each number: a slow one must not undo it. */
+const wishes = new Map<string, object>()
+
+function readAll(): Map<string, unknown> {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}')
+    return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
+  } catch {
+    return new Map()
+  }
+}
+
+function write(change: (pins: Map<string, unknown>) => void): void {
+  const pins = readAll()
+  change(pins)
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(pins)))
+  } catch {
+    // It is asked for again, then.
+  }
+  changes.tell()
+}
+
+export const hasPeerPin = (number: string): boolean => readAll().has(number)
+
+/** The saved password; empty when there is none that can be read. */
+export async function readPeerPin(number: string): Promise<string> {
+  const stored = readAll().get(number)
+  if (typeof stored === 'string' && isLinkPin(stored)) {
+    await savePeerPin(number, stored) // older versions kept it readable
+    return stored
+  }
+  if (!isPlainRecord(stored) || typeof stored.iv !== 'string' || typeof stored.data !== 'string') return ''
+  try {
+    const pin = await decryptSecret({ iv: fromBase64(stored.iv), data: fromBase64(stored.data) })
+    return pin !== undefined && isLinkPin(pin) ? pin : ''
+  } catch {
+    return ''
+  }
+}
+
+export async function savePeerPin(number: string, pin: string): Promise<void> {
+  if (!number || !isLinkPin(pin)) return
+  const wish = {}
+  wishes.set(number, wish)
+  try {
+    const { iv, data } = await encryptSecret(pin)
+    if (wishes.get(number) === wish) write((pins) => pins.set(number, { iv: toBase64(iv), data: toBase64(data) }))
+  } catch {
+    // Nothing is stored that others could read.
+  }
+}
+
+export function forgetPeerPin(number: string): void {
+  wishes.delete(number)
+  if (hasPeerPin(number)) write((pins) => pins.delete(number))
+}

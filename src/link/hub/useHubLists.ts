@@ -1,0 +1,80 @@
+import { useEffect, useMemo, useReducer, useSyncExternalStore } from 'react'
+import { showToast } from '@/core/notify/toast'
+import { isRosterContact } from '@/core/session/contact'
+import type { NamedContact } from '@/core/session/filterContacts'
+import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { getLinkCards, linkBookVersion, subscribeLinkBook } from '@/link/book/deviceBook'
+import { getRecentLinks, recentLinksVersion, subscribeRecentLinks } from '@/link/book/recentLinks'
+import { padDeviceNumber } from '@/link/device/deviceNumber'
+import { linkedComputers, sortPeople, type TrustedContact, windowsNumbers } from '@/link/hub/hubLists'
+import { getLinkPair, onLinkPairChange } from '@/link/pairing/pairCache'
+import { loadLinkPairs } from '@/link/pairing/pairStore'
+import { isDeniedContact } from '@/link/session/deniedContacts'
+
+const MAX_RECENT = 4
+
+/** The same text until the people change: their presences and texts, which come all the time, don't. */
+const usePeopleText = (owner: string) =>
+  useSession(({ contacts }) =>
+    JSON.stringify(
+      contacts.flatMap((one) => (isRosterContact(one) && one.jid !== owner ? [{ jid: one.jid, name: one.name }] : [])),
+    ),
+  )
+
+/** Who can be helped from here, and how. */
+export function useHubLists(owner: string, myNumber: string | null) {
+  const peopleText = usePeopleText(owner)
+  const activeJid = useSession((session) => session.activeJid)
+  const denied = useSettings((settings) => settings.linkDeny)
+  const book = useSyncExternalStore(subscribeLinkBook, linkBookVersion)
+  const links = useSyncExternalStore(subscribeRecentLinks, recentLinksVersion)
+  const [pairs, notePairs] = useReducer((count: number) => count + 1, 0)
+
+  useEffect(() => {
+    if (!myNumber) return undefined
+    const stop = onLinkPairChange(notePairs)
+    loadLinkPairs(owner, myNumber).then(notePairs, () =>
+      showToast('Не удалось прочитать список связанных устройств Линка.'),
+    )
+    return stop
+  }, [owner, myNumber])
+
+  const people = useMemo(
+    () => sortPeople(JSON.parse(peopleText) as NamedContact[], activeJid),
+    [peopleText, activeJid],
+  )
+  return useMemo(() => {
+    void [book, links, pairs] // read below, from where they are kept
+    const numbers = new Map(
+      people.flatMap(({ jid }) => {
+        const pair = myNumber ? getLinkPair(owner, jid, myNumber) : null
+        return pair ? [[jid, padDeviceNumber(pair.id)] as const] : []
+      }),
+    )
+    // Only the linked device of a person is believed.
+    const cards = getLinkCards(owner).filter(({ jid, id }) => numbers.get(jid) === id)
+    const isDenied = (jid: string) => isDeniedContact(jid, denied)
+    const pairNumberOf = (jid: string) => numbers.get(jid)
+    const computers = linkedComputers({ people, pairNumberOf, cards, recent: getRecentLinks(owner), isDenied })
+    const trusted: TrustedContact[] = people
+      .filter(({ jid }) => numbers.has(jid))
+      .map(({ jid, name }) => ({
+        jid,
+        name: name || jid,
+        blocked: isDenied(jid),
+        computers: windowsNumbers(cards, jid),
+      }))
+    return {
+      people,
+      pairNumberOf,
+      cards,
+      isDenied,
+      computers,
+      recent: computers.filter(({ lastAt }) => lastAt > 0).slice(0, MAX_RECENT),
+      trusted,
+    }
+  }, [owner, myNumber, people, denied, book, links, pairs])
+}
+
+export type HubLists = ReturnType<typeof useHubLists>

@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react'
+
+const OPTIONS = { width: 440, margin: 4, errorCorrectionLevel: 'M' } as const
+
+/** Nothing until it is drawn, and nothing when that fails: the code stands beside it as a text. */
+export function LinkQrImage({ code }: { code: string }) {
+  const [image, setImage] = useState<{ code: string; address: string }>()
+  useEffect(() => {
+    let wanted = true
+    const draw = async () => {
+      const { toDataURL } = await import('qrcode')
+      const address = await toDataURL(code, OPTIONS)
+      if (wanted) setImage({ code, address })
+    }
+    draw().catch(() => {})
+    return () => void (wanted = false)
+  }, [code])
+  return image?.code === code ? (
+    <img className="link-qr" src={image.address} width={220} height={220} alt="QR-код связи устройств" />
+  ) : null
+}
