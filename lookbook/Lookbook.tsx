@@ -29,6 +29,7 @@ import { CallPickers } from './CallPickers'
 import { Calls } from './Calls'
 import { Dancers } from './Dancers'
 import { IconSheet } from './IconSheet'
+import { Links } from './Links'
 import { LookSwitch } from './LookSwitch'
 import { Overlays } from './Overlays'
 import { PassportStates } from './PassportStates'
@@ -62,6 +63,7 @@ export function Lookbook() {
       </div>
       <Calls />
       <Cabins />
+      <Links />
       <Dancers />
       <Scenes />
       <Skies />

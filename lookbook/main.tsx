@@ -3,10 +3,17 @@ import '@/look/theme/theme.css'
 import './lookbook.css'
 import { CabinAlone } from './Cabins'
 import { DancersAlone } from './Dancers'
+import { LinkAlone } from './Links'
 import { Lookbook } from './Lookbook'
 
 const query = new URLSearchParams(location.search)
 const cabin = query.get('cabin')
-const page = cabin ? <CabinAlone title={cabin} /> : query.has('dancers') ? <DancersAlone /> : <Lookbook />
+const link = query.get('link')
 
-createRoot(document.getElementById('root')!).render(page)
+function page() {
+  if (cabin) return <CabinAlone title={cabin} />
+  if (link) return <LinkAlone title={link} />
+  return query.has('dancers') ? <DancersAlone /> : <Lookbook />
+}
+
+createRoot(document.getElementById('root')!).render(page())

@@ -27,11 +27,7 @@ interface TrustedConnectFormProps {
 export function TrustedAccessConnectForm(props: TrustedConnectFormProps) {
   if (!props.flat)
     return (
-      <Disclosure
-        icon="shield"
-        title="Подключиться по доверенному доступу"
-        hint="Вход к заранее разрешённому монитору"
-      >
+      <Disclosure icon="shield" title="Подключиться по доверенному доступу" hint="Вход к заранее разрешённому монитору">
         <EntryForm {...props} />
       </Disclosure>
     )

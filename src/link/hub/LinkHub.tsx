@@ -12,7 +12,13 @@ import { TrustedAccessConnectForm } from '@/link/grants/TrustedConnectForm'
 import { TrustedAccessGrantPanel } from '@/link/grants/GrantPanel'
 import { ConnectForm, RecentLinks, StatusStrip } from '@/link/hub/ConnectForm'
 import { HostHeader } from '@/link/hub/HostHeader'
-import { displayName, type LinkPersonRow, opensByPassword, preferredLinkCard, windowsNumbers } from '@/link/hub/hubLists'
+import {
+  displayName,
+  type LinkPersonRow,
+  opensByPassword,
+  preferredLinkCard,
+  windowsNumbers,
+} from '@/link/hub/hubLists'
 import { ComputerPasswordForm, LinkedComputers } from '@/link/hub/LinkedComputers'
 import { OwnDevice, OwnNumberBar } from '@/link/hub/OwnDevice'
 import { LinkPeopleView } from '@/link/hub/PeopleView'

@@ -45,9 +45,7 @@ function LinkHelp({ kind, hasNumber, opensByPassword }: LinkHelpProps) {
     <HelpPopover title="Что умеет Link" support>
       <p>
         Устройство: {LINK_KIND_WORDS[kind]}.{' '}
-        {windows
-          ? describeLinkCapabilities(can)
-          : 'С этого устройства можно открыть сеанс на компьютере Windows.'}
+        {windows ? describeLinkCapabilities(can) : 'С этого устройства можно открыть сеанс на компьютере Windows.'}
       </p>
       <ul>
         <li>Показать свой экран в Линке: {windows && can.screen ? 'да' : 'нет'}</li>

@@ -51,13 +51,7 @@ export function LinkPeopleView(props: LinkPeopleViewProps) {
             {rows.length}
           </span>
         </h3>
-        <SearchField
-          ref={search}
-          label="Поиск контактов"
-          placeholder="Имя или ник"
-          value={query}
-          onChange={onQuery}
-        />
+        <SearchField ref={search} label="Поиск контактов" placeholder="Имя или ник" value={query} onChange={onQuery} />
       </header>
       {asked && (
         <ComputerPasswordForm
@@ -108,7 +102,9 @@ function Person({
         label={mainLabel(row)}
         selected={picked}
         disabled={busy && paired}
-        aside={<span className={`link-pill${paired ? ' link-pill-on' : ''}`}>{paired ? 'Подключиться' : 'Связать'}</span>}
+        aside={
+          <span className={`link-pill${paired ? ' link-pill-on' : ''}`}>{paired ? 'Подключиться' : 'Связать'}</span>
+        }
         onClick={() => onNick(jid)}
       >
         <IconButton

@@ -89,11 +89,9 @@ export function linkedComputers({ people, pairNumberOf, cards, recent, isDenied 
     .toSorted((a, b) => b.lastAt - a.lastAt || russianOrder.compare(a.name, b.name))
 }
 
-export type PasswordPlan = { does: 'start'; number: string } | { does: 'ask' | 'nophone' | 'nocard' }
-
 /** What a press on "По паролю" leads to, with the password that is known. */
-export function planPasswordConnect(card: LinkCard | undefined, pin: string): PasswordPlan {
-  if (!card) return { does: 'nocard' }
-  if (card.kind !== 'windows') return { does: 'nophone' }
-  return pin ? { does: 'start', number: card.id } : { does: 'ask' }
+export function planPasswordConnect(card: LinkCard | undefined, pin: string): 'start' | 'ask' | 'nophone' | 'nocard' {
+  if (!card) return 'nocard'
+  if (card.kind !== 'windows') return 'nophone'
+  return pin ? 'start' : 'ask'
 }

@@ -115,17 +115,17 @@ export function useConnecting({ owner, myNumber, busy, mobile, lists, roster, se
     if (!isLatest() || !isLinkAccount(owner)) return
     setPicked(bareJid(jid))
     const plan = planPasswordConnect(card, known)
-    if (plan.does === 'nocard') return showToast('Для входа по PIN нужен номер компьютера.')
-    if (plan.does === 'nophone') return showToast('С этого телефона можно подключиться к компьютеру Windows.')
-    if (plan.does === 'ask') {
+    if (!card || plan === 'nocard') return showToast('Для входа по PIN нужен номер компьютера.')
+    if (plan === 'nophone') return showToast('С этого телефона можно подключиться к компьютеру Windows.')
+    if (plan === 'ask') {
       if (asking !== jid) setPin('')
       return setAsking(jid)
     }
     stopAsking()
     setError('')
-    const problem = connectByNumber(plan.number, known, true)
+    const problem = connectByNumber(card.id, known, true)
     if (problem) showToast(problem)
-    else void savePeerPin(plan.number, known)
+    else void savePeerPin(card.id, known)
   }
 
   return {

@@ -22,6 +22,46 @@ const usePeopleText = (owner: string) =>
     ),
   )
 
+/** As it is stored now; `_revision` moves when that changes. */
+function deriveLists(
+  owner: string,
+  myNumber: string | null,
+  people: readonly NamedContact[],
+  denied: readonly string[],
+  _revision: string,
+) {
+  const numbers = new Map(
+    people.flatMap(({ jid }) => {
+      const pair = myNumber ? getLinkPair(owner, jid, myNumber) : null
+      return pair ? [[jid, padDeviceNumber(pair.id)] as const] : []
+    }),
+  )
+  // Only the linked device of a person is believed.
+  const cards = getLinkCards(owner).filter(({ jid, id }) => numbers.get(jid) === id)
+  const isDenied = (jid: string) => isDeniedContact(jid, denied)
+  const pairNumberOf = (jid: string) => numbers.get(jid)
+  const computers = linkedComputers({ people, pairNumberOf, cards, recent: getRecentLinks(owner), isDenied })
+  const trusted: TrustedContact[] = people
+    .filter(({ jid }) => numbers.has(jid))
+    .map(({ jid, name }) => ({
+      jid,
+      name: name || jid,
+      blocked: isDenied(jid),
+      computers: windowsNumbers(cards, jid),
+    }))
+  return {
+    people,
+    pairNumberOf,
+    cards,
+    isDenied,
+    computers,
+    recent: computers.filter(({ lastAt }) => lastAt > 0).slice(0, MAX_RECENT),
+    trusted,
+  }
+}
+
+export type HubLists = ReturnType<typeof deriveLists>
+
 /** Who can be helped from here, and how. */
 export function useHubLists(owner: string, myNumber: string | null) {
   const peopleText = usePeopleText(owner)
@@ -40,41 +80,10 @@ export function useHubLists(owner: string, myNumber: string | null) {
     return stop
   }, [owner, myNumber])
 
-  const people = useMemo(
-    () => sortPeople(JSON.parse(peopleText) as NamedContact[], activeJid),
-    [peopleText, activeJid],
+  const people = useMemo(() => sortPeople(JSON.parse(peopleText) as NamedContact[], activeJid), [peopleText, activeJid])
+  const revision = [book, links, pairs].join()
+  return useMemo(
+    () => deriveLists(owner, myNumber, people, denied, revision),
+    [owner, myNumber, people, denied, revision],
   )
-  return useMemo(() => {
-    void [book, links, pairs] // read below, from where they are kept
-    const numbers = new Map(
-      people.flatMap(({ jid }) => {
-        const pair = myNumber ? getLinkPair(owner, jid, myNumber) : null
-        return pair ? [[jid, padDeviceNumber(pair.id)] as const] : []
-      }),
-    )
-    // Only the linked device of a person is believed.
-    const cards = getLinkCards(owner).filter(({ jid, id }) => numbers.get(jid) === id)
-    const isDenied = (jid: string) => isDeniedContact(jid, denied)
-    const pairNumberOf = (jid: string) => numbers.get(jid)
-    const computers = linkedComputers({ people, pairNumberOf, cards, recent: getRecentLinks(owner), isDenied })
-    const trusted: TrustedContact[] = people
-      .filter(({ jid }) => numbers.has(jid))
-      .map(({ jid, name }) => ({
-        jid,
-        name: name || jid,
-        blocked: isDenied(jid),
-        computers: windowsNumbers(cards, jid),
-      }))
-    return {
-      people,
-      pairNumberOf,
-      cards,
-      isDenied,
-      computers,
-      recent: computers.filter(({ lastAt }) => lastAt > 0).slice(0, MAX_RECENT),
-      trusted,
-    }
-  }, [owner, myNumber, people, denied, book, links, pairs])
 }
-
-export type HubLists = ReturnType<typeof useHubLists>
