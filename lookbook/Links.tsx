@@ -1,4 +1,4 @@
-import { use, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { applyShellDataset } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { storeLinkCard } from '@/link/book/deviceBook'
@@ -108,15 +108,17 @@ const noop = () => {}
 
 /** One state in the whole window. */
 export function LinkAlone({ title }: { title: string }) {
-  const [ready] = useState(() => prepare(STATES[title] ?? {}))
-  use(ready)
+  const [ready, setReady] = useState(false)
+  useEffect(() => {
+    void prepare(STATES[title] ?? {}).then(() => setReady(true))
+  }, [title])
   const [dialog, setDialog] = useState(STATES[title]?.dialog ?? false)
   return (
     <div className="book-cabin">
       <div hidden>
         <LookSwitch />
       </div>
-      <LinkHub />
+      {ready && <LinkHub />}
       <LinkSurfaces onOpenLink={noop} />
       {dialog && (
         <Dialog title="Что-то другое" onClose={() => setDialog(false)}>

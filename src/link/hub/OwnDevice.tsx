@@ -131,7 +131,7 @@ export function OwnDevice({ kind, myNumber, own, locked }: OwnDeviceProps) {
               onClick={() => copy('pin', own.password)}
             />
           )}
-          <Button small icon="refresh" disabled={locked || !myNumber} onClick={own.rotate}>
+          <Button small disabled={locked || !myNumber} onClick={own.rotate}>
             Поменять пароль
           </Button>
         </SettingRow>
