@@ -1,8 +1,11 @@
+import { afterStart } from '@/core/afterStart'
 import { bareJid } from '@/core/jid'
 import { enrolledLinkId, loadEnrollment } from '@/link/device/enrollment'
 import type { engine as Engine } from '@/link/engine'
 import { isPairedLinkMessage } from '@/link/frames/pairedMessage'
 import { retireLinkClient } from '@/link/frames/usableClient'
+import { loadLinkSurfaces } from '@/link/window/LinkDoor'
+import { loadAhead } from '@/look/controls/Late'
 import { link } from '@/xmpp/ports'
 
 let loaded: typeof Engine | undefined
@@ -21,6 +24,7 @@ async function initializeEnrollment(fullJid: string, desktop: boolean, isCurrent
 
 /** Plugs remote desktop into the rest. */
 export function wireLink(): void {
+  afterStart.join(() => loadAhead(loadLinkSurfaces))
   link.isPairedMessage.connect(isPairedLinkMessage)
   link.enrolledId.connect(enrolledLinkId)
   link.initializeEnrollment.connect(initializeEnrollment)

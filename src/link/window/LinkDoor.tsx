@@ -2,7 +2,7 @@ import { reportLocalError } from '@/core/log/errorJournal'
 import { useLinkSession } from '@/link/session/sessionState'
 import { Late } from '@/look/controls/Late'
 
-/** Comes along with the session's engine: a request and the emergency stop must not wait for the network. */
+/** Loads ahead: a request and the emergency stop must not wait for the network. */
 export const loadLinkSurfaces = async () => (await import('@/link/window/RequestGate')).LinkSurfaces
 
 const unseen = () => null

@@ -4,6 +4,7 @@ import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { useSettings } from '@/core/settings/settingsStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
+import { LinkDoor } from '@/link/window/LinkDoor'
 import { Late } from '@/look/controls/Late'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
@@ -14,6 +15,7 @@ import { closeDomvaraMap, usePeopleMap } from '@/media/map/peopleMap'
 import { MediaDownloadTraceOverlay } from '@/media/trace/MediaDownloadTraceOverlay'
 import { DroppedFiles } from '@/shell/main/fileDrop'
 import { loadGpsLink, loadPeopleMap, loadSettings } from '@/shell/main/lateParts'
+import { goTo } from '@/shell/main/shellStore'
 
 const noteFailure = () => reportLocalError('app', 'screen')
 
@@ -38,6 +40,8 @@ const Settings = () =>
     <Late load={loadSettings} onFailure={noteFailure} frame={inDialog('Параметры', closeSettings)} />
   )
 
+const openLink = () => goTo('link')
+
 /** What may lie over the main window. */
 export const Overlays = () => (
   <>
@@ -51,5 +55,6 @@ export const Overlays = () => (
     <DownloadAnnouncements />
     <MediaDownloadTraceOverlay />
     <CallScreens />
+    <LinkDoor onOpenLink={openLink} />
   </>
 )

@@ -1,0 +1,105 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { confirmAction } from '@/core/ask/confirm'
+import { useSettings } from '@/core/settings/settingsStore'
+import { acceptLinkRequest } from '@/link/session/acceptRequest'
+import { endLinkSession } from '@/link/session/endSession'
+import { IDLE_SESSION, type LinkSessionState, useLinkSession } from '@/link/session/sessionState'
+import { openLinkPopupWindow } from '@/link/window/popupWindow'
+import { LinkSurfaces } from '@/link/window/RequestGate'
+import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
+import { button, mount } from '@/look/testMount'
+
+vi.mock('@/link/session/acceptRequest', () => ({ acceptLinkRequest: vi.fn<() => string | null>(() => null) }))
+vi.mock('@/link/session/endSession', () => ({ endLinkSession: vi.fn() }))
+
+const notifyShow = vi.fn(() => Promise.resolve({ ok: true }))
+const windowIsFocused = vi.fn(() => Promise.resolve(false))
+const openLink = vi.fn()
+let unmount = () => {}
+
+beforeEach(() => {
+  window.tremzorchat = { platform: 'win32', notifyShow, windowIsFocused }
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  useSettings.setState({ showNotifications: true })
+  unmount = mount(
+    <>
+      <LinkSurfaces onOpenLink={openLink} />
+      <ConfirmationDialog />
+    </>,
+  )
+})
+afterEach(() => {
+  unmount()
+  act(() => useLinkSession.setState(IDLE_SESSION, true))
+  vi.clearAllMocks()
+  delete window.tremzorchat
+})
+
+const REQUEST = { phase: 'in', peer: 'boris@kavinta.test', peerName: 'Борис', peerKind: 'web', sid: 'sid1' } as const
+const session = (fields: Partial<LinkSessionState>) =>
+  act(async () => useLinkSession.setState({ ...IDLE_SESSION, ...REQUEST, ...fields }, true))
+
+it('tells of each request once, while the window is away and the request still waits', async () => {
+  await session({})
+  await session({ note: 'anew' })
+  expect(notifyShow).toHaveBeenCalledTimes(1)
+  await session({ peer: 'vera@kavinta.test', sid: 'sid2' })
+  expect(notifyShow).toHaveBeenCalledTimes(2)
+  windowIsFocused.mockResolvedValueOnce(true)
+  await session({ sid: 'sid3' })
+  let answer = (_focused: boolean) => {}
+  windowIsFocused.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await session({ sid: 'sid4' })
+  await session({ phase: 'idle' }) // withdrawn before the shell answers
+  await act(async () => answer(false))
+  expect(notifyShow).toHaveBeenCalledTimes(2)
+})
+
+it('the computer that is asked shows itself, or why it cannot', async () => {
+  await session({})
+  vi.mocked(acceptLinkRequest).mockReturnValueOnce('Время ожидания истекло')
+  act(() => button('Разрешить просмотр')!.click())
+  expect(openLink).not.toHaveBeenCalled()
+  act(() => button('Разрешить с управлением')!.click())
+  expect(vi.mocked(acceptLinkRequest).mock.calls).toEqual([[{ control: false }], [{ control: true }]])
+  expect(openLink).toHaveBeenCalledOnce()
+  const late = button('Отклонить')!
+  useLinkSession.setState({ sid: 'sid9' }) // not drawn yet
+  act(() => late.click())
+  expect(endLinkSession).not.toHaveBeenCalled()
+})
+
+it('a session can be stopped while a dialog covers everything else', async () => {
+  await session({ phase: 'up', trusted: 'control' })
+  await act(async () => void confirmAction('Выйти?'))
+  const stop = button('Остановить')!
+  expect(stop.closest('[inert]')).toBeNull()
+  expect(stop.closest('[role="status"]')!.textContent).toContain('Доверенный сеанс · Борис')
+  act(() => stop.click())
+  expect(endLinkSession).toHaveBeenCalledOnce()
+  act(() => button('Отмена')!.click())
+})
+
+it('its own window ends the session when the user closes it, and not when the program does', () => {
+  const closed = vi.fn()
+  const popup = () => {
+    const page = document.implementation.createHTMLDocument()
+    const win = Object.assign(new EventTarget(), { document: page, closed: false, focus: vi.fn(), close: vi.fn() })
+    vi.spyOn(window, 'open').mockReturnValueOnce(win as unknown as Window)
+    return { win, opened: openLinkPopupWindow('Link – Борис', closed)! }
+  }
+  const first = popup()
+  first.opened.close()
+  first.win.dispatchEvent(new Event('pagehide'))
+  expect([closed.mock.calls.length, first.win.close.mock.calls.length]).toEqual([0, 1])
+  const second = popup()
+  second.win.dispatchEvent(new Event('pagehide'))
+  second.opened.close()
+  expect(closed).toHaveBeenCalledOnce()
+  const third = popup()
+  dispatchEvent(new Event('pagehide')) // the program reloads
+  expect([closed.mock.calls.length, third.win.close.mock.calls.length]).toEqual([1, 1])
+  vi.spyOn(window, 'open').mockReturnValueOnce(null)
+  expect(openLinkPopupWindow('Link', closed)).toBeNull()
+})
