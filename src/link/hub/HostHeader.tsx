@@ -19,7 +19,7 @@ export function HostHeader({ desk }: { desk: DeskState }) {
         <h3>{desk.sharing ? 'Показ экрана' : 'Выберите экран для показа'}</h3>
         <bdi>{peerName || peer}</bdi>
       </div>
-      <span className="link-pill link-pill-on">{rights(desk)}</span>
+      <span className="link-mark link-mark-on">{rights(desk)}</span>
       <Button kind="danger" onClick={endLinkSession}>
         Завершить сеанс
       </Button>

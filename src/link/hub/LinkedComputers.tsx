@@ -32,7 +32,7 @@ export const LinkedComputers = ({ computers, busy, withTime, onConnect, onPasswo
               {withTime && lastAt > 0 && ` · ${formatAgo(lastAt)}`}
             </span>
           </div>
-          <span className={`link-pill${allowed ? ' link-pill-on' : ''}`}>{allowed ? 'Связано' : 'Закрыто'}</span>
+          <span className={`link-mark${allowed ? ' link-mark-on' : ''}`}>{allowed ? 'Связано' : 'Закрыто'}</span>
         </div>
         <div className="link-computer-actions">
           <Button small disabled={busy} onClick={() => onConnect(jid, id)}>

@@ -103,7 +103,7 @@ function Person({
         selected={picked}
         disabled={busy && paired}
         aside={
-          <span className={`link-pill${paired ? ' link-pill-on' : ''}`}>{paired ? 'Подключиться' : 'Связать'}</span>
+          <span className={`link-mark${paired ? ' link-mark-on' : ''}`}>{paired ? 'Подключиться' : 'Связать'}</span>
         }
         onClick={() => onNick(jid)}
       >
