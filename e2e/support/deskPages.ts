@@ -20,6 +20,7 @@ declare global {
     /** What the program did to the desktop. */
     inputs: LinkInput[]
     armings: boolean[]
+    saved: { fileName: string; dataBase64: string }[]
     linkEvents: string[]
     carrySignal(action: string, body: string): Promise<void>
   }
@@ -30,7 +31,7 @@ async function giveDesktop(page: Page): Promise<void> {
   const scripts = ['desktop.js', 'screens.js'].map((name) => readFileSync(`devshell/${name}`, 'utf8'))
   const shell = () => {
     let copied = ''
-    Object.assign(window, { inputs: [], armings: [] })
+    Object.assign(window, { inputs: [], armings: [], saved: [] })
     const call = (member: string, [first]: unknown[]) => {
       if (member === 'linkInput') window.inputs.push(first as LinkInput)
       if (member === 'linkArm') window.armings.push(first as boolean)
@@ -40,6 +41,10 @@ async function giveDesktop(page: Page): Promise<void> {
     window.tremzorchat = {
       platform: 'win32',
       ...screens,
+      saveFile(file) {
+        window.saved.push(file)
+        return Promise.resolve({ ok: true })
+      },
       clipboardReadText: () => copied,
       clipboardWriteText(text: string) {
         copied = text

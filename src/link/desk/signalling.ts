@@ -68,10 +68,12 @@ export async function renegotiateDesk(link: DeskLink, iceRestart = false): Promi
   if (!connection || !link.offers || !isDeskCurrent(link)) return
   if (iceRestart && connection.signalingState === 'have-local-offer')
     await connection.setLocalDescription({ type: 'rollback' })
-  if (!(await isStableSoon(connection)) || !isDeskCurrent(link)) return
-  if ((await sendDescription(link, { iceRestart })) || !isDeskCurrent(link) || iceRestart) return
-  // The line is down, but the session may well live on without it: the offer waits until somebody carries it.
-  await connection.setLocalDescription({ type: 'rollback' })
+  const isStable = await isStableSoon(connection)
+  if (!isDeskCurrent(link) || (isStable && (await sendDescription(link, { iceRestart })))) return
+  if (iceRestart || !isDeskCurrent(link)) return // the next try comes by itself
+  // The other side takes its time, or the line is down while the session lives on without it. A picture must not get
+  // lost over that.
+  if (isStable) await connection.setLocalDescription({ type: 'rollback' })
   setTimeout(() => void renegotiateDesk(link).catch(() => {}), SEND_AGAIN_MS) // the connection was closed
 }
 

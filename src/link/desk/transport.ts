@@ -5,6 +5,7 @@ import {
   type DeskLink,
   isChannelOpen,
   isDeskCurrent,
+  sendDeskMessage,
   setDeskLink,
   type TrustedDeskContext,
 } from '@/link/desk/deskLink'
@@ -179,14 +180,27 @@ async function open(session: Session, channel: RTCDataChannel): Promise<void> {
   const { link } = session
   if (!isChannelOpen(link, channel)) return
   markConnected(session)
-  const opened =
-    link.role === 'host' ? 'Выберите монитор. Пока не выберете, собеседник экран не видит.' : 'Канал открыт.'
-  patchDeskState({ open: true, note: link.trusted ? 'Доверенный сеанс открыт.' : opened })
+  patchDeskState({ open: true, ...(!link.shown && { note: noteWhenOpen(link) }) })
   if (link.role !== 'host') return
   const [first] = await publishMonitors(link)
-  if (!session.auto || !isChannelOpen(link, channel)) return
+  if (!isChannelOpen(link, channel)) return
+  tellWhatIsShown(link)
+  if (!session.auto) return
   session.auto = false
   if (!first) return patchDeskState({ note: 'Монитор не нашёлся. Управление не включено.' })
-  const note = (await shareLinkMonitor(first.id)) ?? (link.trusted?.mode === 'view' ? null : await setLinkControl(true))
+  const problem = link.shown ? null : await shareLinkMonitor(first.id)
+  const note = problem ?? (link.trusted?.mode === 'view' ? null : await setLinkControl(true))
   if (note && isDeskCurrent(link)) patchDeskState({ note })
+}
+
+function noteWhenOpen({ role, trusted }: DeskLink): string {
+  if (trusted) return 'Доверенный сеанс открыт.'
+  return role === 'host' ? 'Выберите монитор. Пока не выберете, собеседник экран не видит.' : 'Канал открыт.'
+}
+
+/** The owner may have chosen a monitor before anybody could be told. */
+function tellWhatIsShown(link: DeskLink): void {
+  const { sharing, watching, armed } = getDeskState()
+  if (sharing) sendDeskMessage({ t: 'watching', id: watching }, link)
+  if (armed) sendDeskMessage({ t: 'arm', on: true }, link)
 }

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import { DrawerHead } from '@/link/view/DrawerHead'
 import { SessionChat } from '@/link/view/SessionChat'
 
@@ -7,11 +8,15 @@ interface ChatDrawerProps {
   onClose: () => void
 }
 
-export const ChatDrawer = ({ draft, onDraft, onClose }: ChatDrawerProps) => (
-  <section className="link-drawer" aria-label="Чат сеанса">
-    <DrawerHead closeLabel="Закрыть чат" onClose={onClose}>
-      <strong>Чат сеанса</strong>
-    </DrawerHead>
-    <SessionChat draft={draft} onDraft={onDraft} empty="Сообщений в сеансе пока нет." />
-  </section>
-)
+export function ChatDrawer({ draft, onDraft, onClose }: ChatDrawerProps) {
+  const region = useRef<HTMLElement>(null)
+  useEffect(() => region.current!.querySelector('input')!.focus({ preventScroll: true }), [])
+  return (
+    <section ref={region} className="link-drawer" aria-label="Чат сеанса">
+      <DrawerHead closeLabel="Закрыть чат" onClose={onClose}>
+        <strong>Чат сеанса</strong>
+      </DrawerHead>
+      <SessionChat draft={draft} onDraft={onDraft} empty="Сообщений в сеансе пока нет." />
+    </section>
+  )
+}

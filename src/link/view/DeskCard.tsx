@@ -8,6 +8,7 @@ import { SessionChat } from '@/link/view/SessionChat'
 import type { SideServices } from '@/link/view/SessionView'
 import { TransferNotes } from '@/link/view/SettingsDrawer'
 import { Button } from '@/look/controls/Button'
+import { Chip } from '@/look/controls/Chip'
 import { Icon } from '@/look/icons/Icon'
 
 const show = (id: string) => void reportProblem(shareLinkMonitor(id))
@@ -73,27 +74,31 @@ export function DeskCard({ draft, onDraft, onPickFiles }: SideServices) {
           sharing &&
           !trusted &&
           monitors.map(({ id, name }) => (
-            <Button key={id} icon="monitor" aria-pressed={id === watching} onClick={() => show(id)}>
+            <Chip key={id} selected={id === watching} onClick={() => show(id)}>
+              <Icon name="monitor" size={16} />
               {name}
-            </Button>
+            </Chip>
           ))}
         {!trusted && (
           <Button icon="file" title="Или перетащите файлы в это окно" onClick={onPickFiles}>
             Послать файл
           </Button>
         )}
-        {!trusted && desk.voiceReady && (
-          <Button
-            icon={desk.micOn ? 'mic' : 'mic-off'}
-            aria-pressed={desk.micOn}
+      </div>
+      {!trusted && <TransferNotes />}
+      {!trusted && desk.voiceReady && (
+        <div className="link-buttons">
+          <Chip
+            selected={desk.micOn}
+            className={desk.peerVoice && !desk.micOn ? 'link-ringing' : ''}
             title={desk.micOn ? 'Выключить голосовой диалог' : 'Включить голосовой диалог (по умолчанию без звука)'}
             onClick={toggleVoice}
           >
+            <Icon name={desk.micOn ? 'mic' : 'mic-off'} size={16} />
             {voiceText(desk)}
-          </Button>
-        )}
-      </div>
-      {!trusted && <TransferNotes />}
+          </Chip>
+        </div>
+      )}
       {!trusted && <SessionChat draft={draft} onDraft={onDraft} />}
       {!trusted && isHost && monitors.length === 0 && (
         <p className="link-hint">Мониторы появятся, когда канал откроется.</p>

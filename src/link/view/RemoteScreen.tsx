@@ -32,6 +32,7 @@ export function RemoteScreen({ draft, onDraft, onPickFiles }: SideServices) {
   const show = (next: Drawer | null) => {
     if (drawer === 'chat') setSeenLines(chatCount)
     setDrawer(next)
+    if (!next) view.focus()
   }
   const close = () => show(null)
   return (

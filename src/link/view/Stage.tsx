@@ -22,7 +22,7 @@ export function Stage({ view }: { view: StageView }) {
     const sizes = new Observer(measure)
     sizes.observe(surface)
     attachDeskVideo(screen)
-    surface.focus({ preventScroll: true })
+    view.focus()
     return () => {
       sizes.disconnect()
       stop()

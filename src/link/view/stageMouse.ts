@@ -20,9 +20,8 @@ export function mouseInput(view: StageView) {
       const at = view.toRemote(event)
       if (!at) return
       last = view.pointer = at
-      const stage = event.currentTarget as HTMLElement
-      stage.focus({ preventScroll: true })
-      stage.setPointerCapture(event.pointerId)
+      view.focus()
+      ;(event.currentTarget as HTMLElement).setPointerCapture(event.pointerId)
       view.button(PRESSED[event.button] ?? 1, at)
     },
     move(event: PointerEvent) {

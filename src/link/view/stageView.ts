@@ -57,6 +57,11 @@ export class StageView {
     this.picture = picture
   }
 
+  /** From now on keys go to the other computer. */
+  focus(): void {
+    this.stage?.focus({ preventScroll: true })
+  }
+
   /** The window that shows the stage: the program's own, or one beside it. */
   get window(): Window {
     return this.stage?.ownerDocument.defaultView ?? window
