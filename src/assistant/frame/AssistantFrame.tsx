@@ -3,6 +3,7 @@ import { AssistantMicIndicator } from '@/assistant/frame/AssistantMicIndicator'
 import { useDesktopCompanion } from '@/assistant/frame/useDesktopCompanion'
 import { watchListening } from '@/assistant/frame/watchListening'
 import { assistantListenBlock } from '@/assistant/listenBlock'
+import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { DueTimerHost } from '@/assistant/timers/DueTimerHost'
 import { FocusBreakNotice } from '@/assistant/timers/FocusBreakNotice'
 import { isVoiceBusy, onVoiceBusyChange } from '@/assistant/voice/listening'
@@ -13,11 +14,12 @@ import './frame.css'
 export function AssistantFrame() {
   const blocked = assistantListenBlock((block) => block.blocked)
   const busy = useSyncExternalStore(onVoiceBusyChange, isVoiceBusy) || blocked
+  const panelOpen = assistantPanelStore((panel) => panel.open)
   useEffect(watchListening, [])
   useDesktopCompanion(busy)
   return (
     <AlwaysWithinReach>
-      <div className="assistant-notices">
+      <div className="assistant-notices" data-beside-panel={panelOpen || undefined}>
         <FocusBreakNotice busy={busy} />
         <DueTimerHost blocked={blocked} />
         <AssistantMicIndicator />
