@@ -1,8 +1,17 @@
+import { loadAssistant } from '@/assistant/Assistant'
 import { assistantListenBlock } from '@/assistant/listenBlock'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { AssistantRobot } from '@/assistant/robot/AssistantRobot'
-import { playAssistantChirp, stopAssistantChirp } from '@/assistant/robot/playChirp'
 import { useSettings } from '@/core/settings/settingsStore'
+
+/** The first load has no room for a voice. Without it he says nothing. */
+function chirp(hello: boolean): void {
+  void import('@/assistant/robot/playChirp').then(
+    ({ playAssistantChirp, stopAssistantChirp }) =>
+      hello ? playAssistantChirp(useSettings.getState().tre, 'hello') : stopAssistantChirp(),
+    () => {},
+  )
+}
 
 /** Opens the assistant's panel and closes it again. */
 export function AssistantLauncher({ variant }: { variant: 'chrome' | 'hero' }) {
@@ -11,13 +20,9 @@ export function AssistantLauncher({ variant }: { variant: 'chrome' | 'hero' }) {
   const speaking = assistantPanelStore((panel) => panel.speaking)
   const press = () => {
     const panel = assistantPanelStore.getState()
-    if (panel.open) {
-      stopAssistantChirp()
-      panel.hide()
-    } else {
-      panel.show()
-      void playAssistantChirp(useSettings.getState().tre, 'hello')
-    }
+    chirp(!panel.open)
+    if (panel.open) panel.hide()
+    else panel.show()
   }
   const inTitleBar = variant === 'chrome'
   return (
@@ -28,6 +33,7 @@ export function AssistantLauncher({ variant }: { variant: 'chrome' | 'hero' }) {
       title="ТРЕ · помощь, вид, звук"
       aria-expanded={open}
       disabled={blocked}
+      onPointerEnter={() => void loadAssistant().catch(() => {})} // a press tries again, and says so when it fails
       onClick={press}
     >
       <AssistantRobot speaking={speaking} compact={inTitleBar} />

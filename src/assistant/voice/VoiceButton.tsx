@@ -1,5 +1,6 @@
 import { assistantAccount, isAssistantAccountActive } from '@/assistant/account'
 import { parseAssistantCommand } from '@/assistant/commands/parseCommand'
+import { hasNoteText } from '@/assistant/notes/noteDraft'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { findPhrase } from '@/assistant/phrases/savedPhrases'
 import { canAssistantListen } from '@/assistant/voice/listening'
@@ -31,7 +32,8 @@ const handOver = (voiceDraft: string) => assistantPanelStore.setState({ open: tr
 
 /** A note that was asked for goes on with what is said next. */
 function continueNote(account: string | null, command: string): ((text: string) => void) | null {
-  if (parseAssistantCommand(command)?.kind !== 'note-create' || findPhrase(account, command)) return null
+  const isNewNote = parseAssistantCommand(command)?.kind === 'note-create' && !findPhrase(account, command)
+  if (!isNewNote || hasNoteText()) return null
   queueMicrotask(() => handOver(command)) // the panel looks whether a dictation runs, and it begins with this answer
   return (text) => {
     if (isAssistantAccountActive(account)) announce('tremzor-tre-note-dictated', text)
