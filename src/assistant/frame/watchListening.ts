@@ -1,10 +1,8 @@
-import { assistantAccount } from '@/assistant/account'
 import { assistantListenBlock } from '@/assistant/listenBlock'
 import { canAssistantListen, onVoiceBusyChange } from '@/assistant/voice/listening'
 import { isVoiceActive, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
 import { onAppPause } from '@/core/platform/appResume'
 import { platformBridge } from '@/core/platform/bridgeTypes'
-import { useSession } from '@/core/session/sessionStore'
 
 function stopListening(): void {
   if (isVoiceActive(voiceStateStore.getState())) stopVoice()
@@ -16,16 +14,9 @@ function check(): void {
 
 /** Closes the microphone as soon as it may not be open any more. The answer ends the watch, and the listening. */
 export function watchListening(): () => void {
-  let account = assistantAccount()
   const undo = [
     onVoiceBusyChange(check),
     assistantListenBlock.subscribe(check),
-    useSession.subscribe(() => {
-      const signedIn = assistantAccount()
-      if (signedIn === account) return
-      account = signedIn
-      stopListening()
-    }),
     platformBridge()?.onTreVoicePause?.(stopListening),
     onAppPause(stopListening),
   ]

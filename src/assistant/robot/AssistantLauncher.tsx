@@ -5,12 +5,14 @@ import { AssistantRobot } from '@/assistant/robot/AssistantRobot'
 import { useSettings } from '@/core/settings/settingsStore'
 
 /** The first load has no room for a voice. Without it he says nothing. */
-function chirp(hello: boolean): void {
-  void import('@/assistant/robot/playChirp').then(
-    ({ playAssistantChirp, stopAssistantChirp }) =>
-      hello ? playAssistantChirp(useSettings.getState().tre, 'hello') : stopAssistantChirp(),
-    () => {},
-  )
+async function chirp(hello: boolean): Promise<void> {
+  try {
+    const { playAssistantChirp, stopAssistantChirp } = await import('@/assistant/robot/playChirp')
+    if (hello) await playAssistantChirp(useSettings.getState().tre, 'hello')
+    else stopAssistantChirp()
+  } catch {
+    // the line is gone
+  }
 }
 
 /** Opens the assistant's panel and closes it again. */
@@ -20,7 +22,7 @@ export function AssistantLauncher({ variant }: { variant: 'chrome' | 'hero' }) {
   const speaking = assistantPanelStore((panel) => panel.speaking)
   const press = () => {
     const panel = assistantPanelStore.getState()
-    chirp(!panel.open)
+    void chirp(!panel.open)
     if (panel.open) panel.hide()
     else panel.show()
   }
