@@ -2,6 +2,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { contentPolicy } from './tools/page/contentPolicy.ts'
 import { licences } from './tools/page/licences.ts'
+import { startFiles } from './tools/page/startFiles.ts'
 import { planetIcon } from './tools/page/planetIcon.ts'
 import { serviceWorker } from './tools/page/serviceWorker.ts'
 import { webManifest } from './tools/page/webManifest.ts'
@@ -12,7 +13,16 @@ export default defineConfig(({ command, mode }) => {
   // Programs that run the build may have another one set, and would get React's slow form.
   if (command === 'build') process.env.NODE_ENV = 'production'
   return {
-    plugins: [react(), soundFiles(), contentPolicy(), planetIcon(), serviceWorker(), webManifest(), licences()],
+    plugins: [
+      react(),
+      soundFiles(),
+      contentPolicy(),
+      planetIcon(),
+      serviceWorker(),
+      startFiles(),
+      webManifest(),
+      licences(),
+    ],
     base: './', // the same build runs in a plain page and under a native shell's own scheme
     resolve: { tsconfigPaths: true },
     define: { __WEB_SHELL__: JSON.stringify(mode === 'web') },

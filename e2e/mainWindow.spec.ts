@@ -43,6 +43,8 @@ test('a code file that does not come leaves a restart, and the journal above it'
   await expect(page.getByRole('heading', { name: 'Что-то пошло не так' })).toBeVisible()
   expect(await page.evaluate(() => localStorage.getItem('tc_last_error'))).toContain('MainWindow')
 
+  await page.getByRole('button', { name: 'Отправить разработчикам' }).click()
+  await expect(page.getByText('Спасибо Вам 🪐')).toBeVisible()
   await page.getByRole('button', { name: 'Журнал ошибок' }).click()
   const failures = page.getByRole('listitem').filter({ hasText: 'Произошла ошибка приложения.' })
   await expect(failures.first()).toContainText('Приложение')
