@@ -33,8 +33,10 @@ export function MemoryPanel({ jid, suggestedText, showList, isCurrent, onDone }:
   const [request, setRequest] = useState({ suggestedText, showList })
   if (request.suggestedText !== suggestedText || request.showList !== showList) {
     setRequest({ suggestedText, showList })
-    if (suggestedText !== null || showList) setOpened(undefined)
-    if (suggestedText !== null) setStatus('')
+    if (suggestedText !== null || showList) {
+      setOpened(undefined)
+      setStatus('')
+    }
     if (showList) setItems(readMemoryItems(jid))
   }
 
@@ -63,7 +65,8 @@ export function MemoryPanel({ jid, suggestedText, showList, isCurrent, onDone }:
     const list = panel.current?.querySelector('details')
     if (!list || !isCurrent()) return
     list.open = true
-    list.querySelector('summary')?.focus()
+    list.querySelector('summary')?.focus({ preventScroll: true })
+    list.scrollIntoView()
     onDone()
   })
   useEffect(() => {
@@ -96,7 +99,7 @@ export function MemoryPanel({ jid, suggestedText, showList, isCurrent, onDone }:
       <Disclosure title="Память ТРЕ" onToggle={(shown) => shown && readAgain()}>
         {items ? (
           <>
-            <p>Записи хранятся на этом устройстве для вашего аккаунта.</p>
+            <p className="assistant-form-detail">Записи хранятся на этом устройстве для вашего аккаунта.</p>
             {items.map((item) => (
               <div key={item.id} className="assistant-memory-item">
                 <p>{item.text}</p>

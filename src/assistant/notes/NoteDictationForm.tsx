@@ -142,7 +142,7 @@ export function NoteDictationForm({ draft, isCurrent, onSave, onClose }: NoteDic
       />
       <div role="group" aria-label="Диктовка заметки" className="assistant-form-row">
         {dictating ? (
-          <Button small icon="mute" onClick={finishDictation}>
+          <Button small icon="mic-off" onClick={finishDictation}>
             Закончить диктовку
           </Button>
         ) : (

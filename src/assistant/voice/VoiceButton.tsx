@@ -64,7 +64,7 @@ export function VoiceButton({ mode }: { mode: VoiceMode }) {
   if (mode === 'wake')
     return (
       <div className="assistant-wake">
-        <Button icon={active ? 'mute' : 'mic'} onClick={() => press(mode)}>
+        <Button icon={active ? 'mic-off' : 'mic'} onClick={() => press(mode)}>
           {active ? 'Остановить микрофон' : 'Включить «Хэй ТРЕ»'}
         </Button>
         <p role="status">
@@ -75,7 +75,7 @@ export function VoiceButton({ mode }: { mode: VoiceMode }) {
   const label = !active ? 'Продиктовать' : voice.mode === 'dictation' ? 'Закончить диктовку' : 'Остановить микрофон'
   return (
     <>
-      <IconButton icon={active ? 'mute' : 'mic'} label={label} onClick={() => press(mode)} />
+      <IconButton icon={active ? 'mic-off' : 'mic'} label={label} onClick={() => press(mode)} />
       {status && (
         <p role="status" className="assistant-voice-status">
           {status}
