@@ -9,7 +9,6 @@ import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { HelpPopover } from '@/look/controls/HelpPopover'
 import { IconButton } from '@/look/controls/IconButton'
-import { SettingRow } from '@/look/controls/SettingRow'
 import { Switch } from '@/look/controls/Switch'
 import { Icon } from '@/look/icons/Icon'
 
@@ -106,7 +105,7 @@ export function OwnDevice({ kind, myNumber, own, locked }: OwnDeviceProps) {
         </div>
         <LinkHelp kind={kind} hasNumber={Boolean(myNumber)} opensByPassword={own.isOpen} />
       </header>
-      <div className="link-own-number">
+      <div className="link-own-line">
         <strong className="link-number">{myNumber ? formatDeviceNumber(myNumber) : 'Номер недоступен'}</strong>
         {myNumber && (
           <Button
@@ -119,10 +118,11 @@ export function OwnDevice({ kind, myNumber, own, locked }: OwnDeviceProps) {
         )}
       </div>
       {windows && (
-        <SettingRow
-          title="Пароль этого компьютера"
-          hint={<span className="link-password">{own.password || 'Скрыт'}</span>}
-        >
+        <div className="link-own-line">
+          <span>
+            Пароль этого компьютера
+            <span className="link-password">{own.password || 'Скрыт'}</span>
+          </span>
           {own.password && (
             <IconButton
               icon={copied === 'pin' ? 'check' : 'copy'}
@@ -134,7 +134,7 @@ export function OwnDevice({ kind, myNumber, own, locked }: OwnDeviceProps) {
           <Button small disabled={locked || !myNumber} onClick={own.rotate}>
             Поменять пароль
           </Button>
-        </SettingRow>
+        </div>
       )}
       <Switch
         label="Доступ без подтверждения"

@@ -1,6 +1,5 @@
 import type { ServiceId } from '@/core/screens'
 import { reportLocalError } from '@/core/log/errorJournal'
-import { EmptyState } from '@/look/controls/EmptyState'
 import { Late } from '@/look/controls/Late'
 import { ServiceHeader } from '@/passport/header/ServiceHeader'
 import { servicesCatalog } from '@/shell/services/catalog'
@@ -8,22 +7,12 @@ import './services.css'
 
 /** The page of a service or of the cabins. */
 export function ServiceView({ id, onBack }: { id: ServiceId | 'rooms'; onBack: () => void }) {
-  const { icon, load } = servicesCatalog[id]
+  const { load } = servicesCatalog[id]
   return (
     <div className="service" data-service={id}>
       {/* The cabins have a head of their own. */}
       {id !== 'rooms' && <ServiceHeader id={id} scene={id} onBack={onBack} />}
-      {load ? (
-        <Late key={id} load={load} onFailure={() => reportLocalError(id === 'rooms' ? 'shuttle' : id, 'screen')} />
-      ) : (
-        <div className="amid-sky">
-          <EmptyState
-            icon={icon}
-            title="Раздел ещё строится"
-            text="Он откроется здесь в одном из следующих обновлений."
-          />
-        </div>
-      )}
+      <Late key={id} load={load} onFailure={() => reportLocalError(id === 'rooms' ? 'shuttle' : id, 'screen')} />
     </div>
   )
 }

@@ -11,8 +11,8 @@ interface ServiceEntry {
   lead: string
   /** Says it once the passport relay is set up. */
   relayLead?: string
-  /** Brings the page; without it the service is still being built. */
-  load?: () => Promise<ComponentType>
+  /** Brings the page. */
+  load: () => Promise<ComponentType>
 }
 
 /** The cabins open like a service. */
@@ -30,7 +30,12 @@ export const servicesCatalog: Record<ServiceId | 'rooms', ServiceEntry> = {
     relayLead: 'Подписка, сроки и линии – ваш VPN из бота.',
     load: async () => (await import('@/passport/hub/HubPages')).VpnHub,
   },
-  link: { icon: 'link', iconSize: 20, lead: 'Показ экрана, передача файлов и помощь с компьютером на расстоянии.' },
+  link: {
+    icon: 'link',
+    iconSize: 20,
+    lead: 'Показ экрана, передача файлов и помощь с компьютером на расстоянии.',
+    load: async () => (await import('@/link/hub/LinkHub')).LinkHub,
+  },
   zozazud: {
     icon: 'notes',
     iconSize: 20,
