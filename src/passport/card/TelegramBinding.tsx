@@ -1,8 +1,8 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useState, useSyncExternalStore } from 'react'
 import { userErrorText } from '@/core/errorText'
 import { Button } from '@/look/controls/Button'
 import { HelpPopover } from '@/look/controls/HelpPopover'
-import { passportContext } from '@/passport/binding/passportContext'
+import { passportContext, subscribePassportContext } from '@/passport/binding/passportContext'
 import { getPassportToken, isTokenOpening } from '@/passport/binding/passportToken'
 import { useRelayConfigured } from '@/passport/binding/relayAddress'
 import {
@@ -28,7 +28,7 @@ export function TelegramBinding({ children }: { children: ReactNode }) {
   const [problem, setProblem] = useState('')
   const { state, note } = usePassportBinding(() => readAnew((count) => count + 1))
   const withRelay = useRelayConfigured()
-  const handle = boundHandle(withRelay)
+  const handle = useSyncExternalStore(subscribePassportContext, () => boundHandle(withRelay))
   const request = getTelegramBindRequest()
 
   const [chip, look] = handle
