@@ -14,6 +14,13 @@ test('a server that knows nothing of cabins has them all the same', async ({ peo
   await expect(microphone).toHaveAttribute('aria-pressed', 'true')
   await untilRemembered(page)
 
+  // Whoever wonders why nobody hears him learns it.
+  await microphone.click()
+  await page.getByRole('button', { name: 'ТРЕ – помощник, вид и звук' }).click()
+  await page.getByLabel('Вопрос или команда ТРЕ').fill('меня не слышно')
+  await page.keyboard.press('Enter')
+  await says(page, 'Микрофон выключен. Нажмите его значок внизу каюты.')
+
   // Back with a song that another app hands over.
   await page.goto(`${page.url()}?share_url=${encodeURIComponent('https://songs.test/flight.mp3')}`)
   await openSection(page)

@@ -5,8 +5,8 @@ import { useLockScreen } from '@/core/window/lockScreen'
 const isBlocked = () => usePromptDialog.getState() !== null || useLockScreen.getState()
 
 /**
- * While the user is asked for a text, the assistant neither listens nor acts: the answer isn't meant for it. Nor does it
- * for whoever holds a locked phone.
+ * While the user is asked for a text, the assistant neither listens nor acts: the answer isn't meant for it. Nor does
+ * it over a phone's lock screen, where anybody may speak.
  */
 export const assistantListenBlock = observableStore(() => ({ blocked: isBlocked() }))
 
@@ -14,5 +14,6 @@ function follow(): void {
   const blocked = isBlocked()
   if (blocked !== assistantListenBlock.getState().blocked) assistantListenBlock.setState({ blocked })
 }
+
 usePromptDialog.subscribe(follow)
 useLockScreen.subscribe(follow)

@@ -1,4 +1,5 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { isAssistantAccountActive, useAssistantAccount } from '@/assistant/account'
 import { MemoryPanel } from '@/assistant/memory/MemoryPanel'
 import { DraftFromNoteTask } from '@/assistant/notes/DraftFromNoteTask'
@@ -19,16 +20,28 @@ import { FocusTimerCard } from '@/assistant/timers/FocusTimerCard'
 import { focusTimerStore } from '@/assistant/timers/focusTimer'
 import { TimerList } from '@/assistant/timers/TimerList'
 import { VoiceButton } from '@/assistant/voice/VoiceButton'
+import { useMobileShell } from '@/core/platform/useMobileShell'
 import { Button } from '@/look/controls/Button'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
+
+/** A key in the question field draws that field alone. */
+const withoutQuestion = ({ question: _typed, pose: _pose, ...rest }: ReturnType<typeof conversation.getState>) => rest
 
 /** The conversation, what a command opened below it, and the field for the next question. */
 export function AskTab() {
   const talk = useRef<HTMLDivElement>(null)
   const current = useRef<HTMLDivElement>(null)
-  const { turn, answer, phraseDraft, draftTask, memoryShown, timerListRequest } = conversation()
+  const field = useRef<HTMLInputElement>(null)
+  const { turn, answer, phraseDraft, draftTask, memoryShown, timerListRequest } = conversation(
+    useShallow(withoutQuestion),
+  )
   const noteId = noteDraftStore(({ draft }) => draft?.id)
+  const mobile = useMobileShell()
+  // The button that was pressed may be gone: one goes on typing.
+  useLayoutEffect(() => {
+    if (!mobile && document.activeElement === document.body) field.current?.focus()
+  }, [answer, mobile])
   // To the end, but a long form must not push the answer that it belongs to out of sight.
   useLayoutEffect(() => {
     const area = talk.current
@@ -46,7 +59,7 @@ export function AskTab() {
         </section>
         <OpenForms />
       </div>
-      <QuestionForm />
+      <QuestionForm field={field} />
     </>
   )
 }
@@ -114,7 +127,9 @@ const hidePanel = () => assistantPanelStore.getState().hide()
 
 function OpenForms() {
   const account = useAssistantAccount()
-  const { turn, phraseDraft, draftTask, memoryRequest, memoryShown, timerListRequest } = conversation()
+  const { turn, phraseDraft, draftTask, memoryRequest, memoryShown, timerListRequest } = conversation(
+    useShallow(withoutQuestion),
+  )
   const focusing = focusTimerStore(({ timer }) => timer.kind !== 'idle')
   const isCurrent = () => isAssistantAccountActive(account)
   return (
@@ -175,7 +190,7 @@ function NewNote({ account }: { account: string | null }) {
   return <NoteDictationForm key={draft.id} draft={draft} isCurrent={isCurrent} onSave={save} onClose={closeNoteDraft} />
 }
 
-function QuestionForm() {
+function QuestionForm({ field }: { field: RefObject<HTMLInputElement | null> }) {
   const question = conversation((talk) => talk.question)
   const writesNote = noteDraftStore(({ draft }) => draft !== null)
   return (
@@ -187,6 +202,7 @@ function QuestionForm() {
       }}
     >
       <Field
+        ref={field}
         label="Вопрос или команда ТРЕ"
         hideLabel
         placeholder="Напишите ТРЕ…"
