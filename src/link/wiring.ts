@@ -1,5 +1,6 @@
 import { afterStart } from '@/core/afterStart'
 import { bareJid } from '@/core/jid'
+import { wait } from '@/core/wait'
 import { enrolledLinkId, loadEnrollment } from '@/link/device/enrollment'
 import type { engine as Engine } from '@/link/engine'
 import { isPairedLinkMessage } from '@/link/frames/pairedMessage'
@@ -13,6 +14,17 @@ let loaded: typeof Engine | undefined
 /** The engine, which the first load leaves out. Nothing runs before it is there, so nothing has to end. */
 const loadEngine = async (): Promise<typeof Engine> => (loaded ??= (await import('@/link/engine')).engine)
 
+/** In the tray, a computer that people enter by password never shows its chats. */
+const LONGEST_START_MS = 10_000
+let noteChats = () => {}
+const chatsShown = new Promise<void>((resolve) => (noteChats = resolve))
+
+/** Packets that come before wait for it. */
+async function loadPairs(account: string, deviceId: string): Promise<void> {
+  await Promise.race([chatsShown, wait(LONGEST_START_MS)])
+  await (await loadEngine()).loadLinkPairs(account, deviceId)
+}
+
 /** Only a computer has a password. */
 async function initializeEnrollment(fullJid: string, desktop: boolean, isCurrent: () => boolean): Promise<void> {
   if (!isCurrent()) return
@@ -24,11 +36,12 @@ async function initializeEnrollment(fullJid: string, desktop: boolean, isCurrent
 
 /** Plugs remote desktop into the rest. */
 export function wireLink(): void {
+  afterStart.join(noteChats)
   afterStart.join(() => loadAhead(loadLinkSurfaces))
   link.isPairedMessage.connect(isPairedLinkMessage)
   link.enrolledId.connect(enrolledLinkId)
   link.initializeEnrollment.connect(initializeEnrollment)
-  link.loadPairs.connect(async (account, deviceId) => (await loadEngine()).loadLinkPairs(account, deviceId))
+  link.loadPairs.connect(loadPairs)
   link.announceCard.connect(async (force) => (await loadEngine()).announceLinkCard(force))
   link.openFrame.connect(async (...frame) => (await loadEngine()).openLinkFrame(...frame))
   link.handlePacket.connect((packet) => loaded?.handleLinkPacket(packet) ?? false)
