@@ -24,6 +24,7 @@ import { playPeerVoice } from '@/link/desk/voice'
 import { ownLinkKind } from '@/link/frames/packet'
 
 const SLOW_MS = 12_000
+const CONNECTION_LOST = 'Связь оборвалась. Восстанавливаем.'
 const NEEDS_TURN = 'Если вы не в одной сети, нужен тот же TURN, что у звонков.'
 
 /** What a session gives its remote desktop. */
@@ -122,7 +123,10 @@ interface Session {
 
 /** The first time is no news: the session hears only of a connection that came back. */
 function markConnected(session: Session): void {
-  if (session.wasConnected) tellSession('up')
+  if (session.wasConnected) {
+    if (getDeskState().note === CONNECTION_LOST) patchDeskState({ note: 'Связь вернулась.' })
+    tellSession('up')
+  }
   session.wasConnected = true
 }
 
@@ -148,7 +152,7 @@ function listen(session: Session): void {
     if (connectionState !== 'failed' && connectionState !== 'disconnected') return
     releaseHeldInput()
     if (!session.wasConnected) return patchDeskState({ note: `Канал Link оборвался. ${NEEDS_TURN}` })
-    patchDeskState({ note: 'Связь оборвалась. Восстанавливаем.' })
+    patchDeskState({ note: CONNECTION_LOST })
     tellSession('down')
   }
 }

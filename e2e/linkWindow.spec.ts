@@ -1,0 +1,60 @@
+import type { Page } from '@playwright/test'
+import { useRelaysOnly } from './support/callConditions'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+test.use({ actionTimeout: 20_000 })
+
+const size = { viewport: { width: 1280, height: 800 } }
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const desktop = (page: Page) => page.evaluate(() => window.madeUpComputer)
+const copy = (page: Page, text: string) =>
+  page.evaluate((given) => window.tremzorchat!.clipboardWriteText!(given), text)
+const copied = (page: Page) => page.evaluate(() => window.tremzorchat!.clipboardReadText!())
+
+test('one computer controls another from a window of its own, over a line that breaks', async ({ people, space }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [{ page: here }, { page: there, shell }] = [await anna.opensDesktop(size), await boris.opensDesktop(size)]
+  for (const [page, person] of [
+    [here, anna],
+    [there, boris],
+  ] as const) {
+    await useRelaysOnly(page)
+    await signIn(page, person)
+    await press(page, 'Линк')
+  }
+
+  await press(there, `Связать устройства – ${anna.name}`)
+  await there.getByLabel('Номер устройства контакта').fill(await here.locator('.link-number').innerText())
+  await press(there, 'Создать код')
+  const code = await there.getByLabel('Код для контакта').inputValue()
+  await press(here, `Связать устройства – ${boris.name}`)
+  await here.getByLabel('Код, полученный от контакта').fill(code)
+  await press(here, 'Принять код')
+  await press(here, 'Запросить доступ')
+  const opening = here.waitForEvent('popup')
+  await copy(there, 'пароль')
+  await press(there, 'Разрешить с управлением')
+  const own = await opening
+  await expect(own).toHaveTitle(`Link – ${boris.name}`)
+  const picture = own.getByRole('application')
+  await expect(own.getByText('Сеанс идёт')).toBeVisible()
+  await expect(there.getByRole('button', { name: 'Запретить управление' })).toBeVisible()
+  await picture.click({ position: { x: 640, y: 300 } })
+  await own.keyboard.down('Alt')
+  await expect.poll(() => desktop(there)).toMatchObject({ pressed: ['Alt'] })
+
+  await space.relay!.stop()
+  await expect(own.getByText('Связь оборвалась – восстанавливаем')).toBeVisible({ timeout: 40_000 })
+  await expect.poll(() => desktop(there), { timeout: 40_000 }).toMatchObject({ pressed: [] })
+  await space.relay!.start()
+  await expect(own.getByText('Сеанс идёт')).toBeVisible({ timeout: 30_000 })
+
+  await copy(there, 'общее')
+  await expect.poll(() => copied(here)).toBe('общее')
+  await own.close()
+  await expect(there.getByRole('button', { name: 'Остановить' })).toBeHidden()
+  await expect.poll(() => desktop(there)).toMatchObject({ captures: 0 })
+  expect(shell.calls.findLast(({ member }) => member === 'linkArm')!.args[0]).toBe(false)
+})
