@@ -94,8 +94,8 @@ function madeUpScreens({ call, on, tell }) {
 
   /** @type {Map<string, number>} */
   const tones = new Map()
-  /** A tone of 440 Hz, in pieces as the shell sends them. @param {string} id */
-  function startTone(id) {
+  /** A tone of 440 Hz, in pieces as the shell sends them. @param {string} id @param {string} event */
+  function startTone(id, event) {
     const begun = performance.now()
     let frame = 0
     const send = () => {
@@ -103,7 +103,7 @@ function madeUpScreens({ call, on, tell }) {
         const samples = new Int16Array(FRAMES * 2)
         for (let at = 0; at < FRAMES; at++)
           samples.fill(Math.sin(((frame + at) / 48000) * 440 * 2 * Math.PI) * 9000, at * 2, at * 2 + 2)
-        tell('displayAudioPcm', { id, pcm: new Uint8Array(samples.buffer) })
+        tell(event, { id, pcm: new Uint8Array(samples.buffer) })
       }
     }
     tones.set(id, window.setInterval(send, CHUNK_MS))
@@ -135,7 +135,7 @@ function madeUpScreens({ call, on, tell }) {
     /** @param {{ id: string }} capture */
     async displayAudioStart(capture) {
       const answer = (await call('displayAudioStart', [capture])) ?? { ok: true, route: 'isolated' }
-      if (answer.ok) startTone(capture.id)
+      if (answer.ok) startTone(capture.id, 'displayAudioPcm')
       return answer
     },
     /** @param {string} id */
@@ -144,6 +144,20 @@ function madeUpScreens({ call, on, tell }) {
       tones.delete(id)
       return call('displayAudioStop', [id])
     },
+    /** The second program is silent. @param {{ id: string, token: string }} capture */
+    async appSoundStart(capture) {
+      const answer = (await call('appSoundStart', [capture])) ?? { ok: true }
+      if (answer.ok && capture.token === PROGRAMS[0]?.token) startTone(capture.id, 'appSoundPcm')
+      return answer
+    },
+    /** @param {string} id */
+    appSoundStop(id) {
+      clearInterval(tones.get(id))
+      tones.delete(id)
+      return call('appSoundStop', [id])
+    },
+    onAppSoundPcm: on('appSoundPcm'),
+    onAppSoundEnd: on('appSoundEnd'),
     onDisplayAudioPcm: on('displayAudioPcm'),
     onDisplayAudioEnd: on('displayAudioEnd'),
     treDesktopHoldCapture: async () => (await call('treDesktopHoldCapture', [])) ?? crypto.randomUUID(),

@@ -55,7 +55,10 @@ export const expectCabin = (member: Member, shown: Partial<MusicRoomSnapshot>, t
   expect.poll(() => cabinOf(member), { message: `the cabin of ${member.nick}`, timeout }).toMatchObject(shown)
 
 /** Adds it as from the device's files. Settles when it is in the queue, or has failed. */
-export const addSong = ({ page }: Pick<Member, 'page'>, { name, buffer }: NoiseSong): Promise<void> =>
+export const addSong = (
+  { page }: Pick<Member, 'page'>,
+  { name, buffer }: Pick<NoiseSong, 'name' | 'buffer'>,
+): Promise<void> =>
   page.evaluate(
     ([called, file]) => {
       const bytes = Uint8Array.from(atob(file), (character) => character.charCodeAt(0))

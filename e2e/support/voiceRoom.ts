@@ -11,6 +11,7 @@ import type { createMusicRoom } from '../../src/cabins/rooms/createCabinRoom'
 import type { MusicEngine } from '../../src/music/engine'
 import type { decodeAudio, rememberDecodedTrack } from '../../src/music/player/decodedTracks'
 import type { musicPlayer } from '../../src/music/player/musicPlayer'
+import type { getRecognitionStatus } from '../../src/music/recognition/recognitionStatus'
 import type { useSettings } from '../../src/core/settings/settingsStore'
 import type { roomRecipients } from '../../src/xmpp/ports'
 import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
@@ -35,6 +36,7 @@ import { musicNow } from '@/music/clock/musicNow'
 import { loadMusicEngine } from '@/music/door'
 import { decodeAudio, rememberDecodedTrack } from '@/music/player/decodedTracks'
 import { musicPlayer } from '@/music/player/musicPlayer'
+import { getRecognitionStatus } from '@/music/recognition/recognitionStatus'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { useSettings } from '@/core/settings/settingsStore'
 import { roomRecipients } from '@/xmpp/ports'
@@ -46,7 +48,7 @@ const eavesdrop = (room, nick) =>
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 Object.assign(window, { cabinVoiceMixer, robotStream, useSettings, cabinSession, createMusicRoom, grantRoomAccess })
-Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer })
+Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer, getRecognitionStatus })
 void loadMusicEngine().then((music) => Object.assign(window, { music }))
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
@@ -65,6 +67,7 @@ declare global {
     decodeAudio: typeof decodeAudio
     rememberDecodedTrack: typeof rememberDecodedTrack
     musicPlayer: typeof musicPlayer
+    getRecognitionStatus: typeof getRecognitionStatus
     createMusicRoom: typeof createMusicRoom
     grantRoomAccess: typeof grantRoomAccess
     useSettings: typeof useSettings

@@ -1,10 +1,14 @@
 import type { TimelinePosition } from '@/cabins/musicRoomSnapshot'
+import { useSession } from '@/core/session/sessionStore'
+import { startAppSoundCapture, startTabSoundCapture, stopSoundCapture } from '@/music/capture/soundCapture'
+import { recognizeForAccount } from '@/music/recognition/followAccount'
 import { setMusicVolume } from '@/music/player/musicVolume'
 import { closeCabin, forgetSession, leaveCabin, leaveQuestion, leaveWarning } from '@/music/session/closeCabin'
 import { dropHostedMusic, hostCabin } from '@/music/host/hostElsewhere'
 import { musicControls } from '@/music/host/musicControls'
 import { musicHead } from '@/music/host/musicParty'
 import { takeMusic } from '@/music/host/takeMusic'
+import { cabinRobotStream } from '@/music/robot/robotStream'
 import { currentStay } from '@/music/session/cabinSession'
 import { openCabin } from '@/music/session/openCabin'
 import { sessionSnapshot } from '@/music/session/sessionSnapshot'
@@ -41,6 +45,13 @@ export const engine = {
   setMusicVolume,
   addFiles,
   addFromUrl,
+  robot: cabinRobotStream,
+  startAppSoundCapture,
+  startTabSoundCapture,
+  stopSoundCapture,
 }
 
 export type MusicEngine = typeof engine
+
+recognizeForAccount()
+useSession.subscribe(recognizeForAccount)

@@ -1,12 +1,12 @@
-import { musicAudioContext, openCabin } from '@/cabinmedia/ports'
-import { cabinSession } from '@/cabins/ports'
+import { musicAudioContext, openCabin, robotStream } from '@/cabinmedia/ports'
+import { cabinSession, sampleRobotStream } from '@/cabins/ports'
 import { unlockMusicContext as unlockForCalls } from '@/calls/ports'
 import { accountReset } from '@/core/account/accountReset'
 import { currentCabin as currentCabinSlot } from '@/media/ports'
 import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine, takeMusicMessage } from '@/music/door'
 import { musicContextOrNull, unlockMusicContext } from '@/music/player/musicContext'
 import { currentStay, onCabinChange } from '@/music/session/cabinSession'
-import { messageTakers } from '@/xmpp/ports'
+import { callIqTakers, messageTakers } from '@/xmpp/ports'
 
 /** Plugs the open cabin and its music into the rest. */
 export function wireMusic(): void {
@@ -35,6 +35,7 @@ export function wireMusic(): void {
     return music?.snapshot().djPresent ? music.controls.propose(url, title) : null
   })
   messageTakers.join(takeMusicMessage)
+  wireRobotStream()
 
   openCabin.room.connect(() => currentStay()?.room ?? null)
   openCabin.close.connect(close)
@@ -43,4 +44,17 @@ export function wireMusic(): void {
   unlockForCalls.connect(unlock)
   currentCabinSlot.connect(currentCabin)
   accountReset.join(() => musicEngine()?.forget())
+}
+
+/** The voices ask for it, and nobody is in voice before the engine is there. */
+function wireRobotStream(): void {
+  const robot = () => musicEngine()?.robot
+  callIqTakers.join((iq) => robot()?.handleIq(iq) ?? false)
+  robotStream.syncSending.connect(async (...sound) => robot()?.syncSending(...sound))
+  robotStream.stopSending.connect(() => robot()?.stopSending())
+  robotStream.stopAll.connect(() => robot()?.stopAll())
+  robotStream.dropOccupant.connect((occupantJid) => robot()?.dropOccupant(occupantJid))
+  robotStream.danceStream.connect(() => robot()?.danceStream() ?? null)
+  robotStream.danceReceiver.connect((stream, track) => robot()?.danceReceiver(stream, track))
+  sampleRobotStream.connect(async (room) => (await robot()?.sampleCabinDiagnostics(room)) ?? [])
 }

@@ -1,7 +1,7 @@
 import { openCabin } from '@/cabinmedia/ports'
-import { type CandidateEnd, takeLocalIce } from '@/cabinmedia/link/candidateQueue'
+import { takeLocalIce } from '@/cabinmedia/link/candidateQueue'
 import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
-import { jingleIq } from '@/calls/jingle/jingleIq'
+import { deliverDescription, type SignalledEnd } from '@/cabinmedia/link/deliverDescription'
 import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/sendJingle'
 import { sendCabinPresence } from '@/cabinmedia/presence/sendCabinPresence'
 import { type ScreenDiagnosticEvent, tellScreenEvent } from '@/cabinmedia/screen/screenEvents'
@@ -13,26 +13,18 @@ import {
 } from '@/cabinmedia/state/cabinMediaState'
 import { enteredStay } from '@/cabinmedia/voice/currentStay'
 import { resendPresence } from '@/cabinmedia/voice/resendPresence'
-import { sdpToJingleContents } from '@/calls/sdp/sdpToJingle'
-import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { captureSession } from '@/xmpp/client/captureSession'
-import type { Element } from '@/xmpp/client/createXmppClient'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** A connection that carries one member's screen to one other. The viewer asks for it. */
-export interface ScreenPeer extends CandidateEnd {
+export interface ScreenPeer extends SignalledEnd {
   readonly nick: string
   readonly role: 'recv' | 'send'
   readonly room: string
   /** The connection to the server that it was agreed on over. */
   readonly sameSession: () => boolean
-  localOfferSdp: string
-  /** The other side has our description: addresses may follow. */
-  jingleReady: boolean
-  localSignalAcknowledged: boolean
   connectTimer?: ReturnType<typeof setTimeout>
   candidateTimer?: ReturnType<typeof setTimeout>
 }
@@ -136,22 +128,11 @@ export function queueScreenIce(peer: ScreenPeer, candidate: RTCIceCandidate): vo
   if (peer.pendingLocalIce.length === 1) peer.candidateTimer = setTimeout(() => flushScreenIce(peer), TOGETHER_MS)
 }
 
-/** Sends an offer or answer; false when the link ended meanwhile. Rejects with what the other side has against it. */
-export async function deliverScreen(
+type Delivery = Parameters<typeof deliverDescription>[3]
+
+export const deliverScreen = (
   peer: ScreenPeer,
   action: 'session-initiate' | 'session-accept',
   sdp: string,
-  { initiator = getLocalJid() ?? '', first = [] }: { initiator?: string; first?: Element[] } = {},
-): Promise<boolean> {
-  const isOffer = action === 'session-initiate'
-  const { contents, group } = sdpToJingleContents(sdp, isOffer ? 'initiator' : 'responder')
-  const responder = !isOffer && { responder: getLocalJid() ?? '' }
-  const children = [...first, ...(group ? [group] : []), ...contents]
-  const iq = jingleIq(peer.occupantJid, { action, sid: peer.sid, initiator, ...responder }, children)
-  if (!isCurrentLink(peer)) return false
-  await sendSealedCallIq(iq, () => isCurrentLink(peer))
-  if (!isCurrentLink(peer)) return false
-  peer.localSignalAcknowledged = true
-  peer.jingleReady = true
-  return true
-}
+  options: Omit<Delivery, 'isCurrent'> = {},
+): Promise<boolean> => deliverDescription(peer, action, sdp, { ...options, isCurrent: () => isCurrentLink(peer) })

@@ -14,13 +14,14 @@ import { type OpenCabin, useOpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { ScreenPanel } from '@/cabinui/watching/ScreenPanel'
 import { useScreenWatch } from '@/cabinui/watching/useScreenWatch'
 import { useSteadyFunctions } from '@/chat/messages/steadyProps'
+import { useRecognition } from '@/cabinui/tresic/RecognizedSong'
 import { useSettings } from '@/core/settings/settingsStore'
 import { CabinRecipientApproval } from '@/crypto/screens/CabinRecipientApproval'
 import { OmemoContactDevicesDialog } from '@/crypto/screens/OmemoContactDevicesDialog'
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { Notice } from '@/look/controls/Notice'
 import { OwnPeopleMap } from '@/media/map/OwnPeopleMap'
-import { type DanceStyle, danceStyleForGenre } from '@/music/tags/danceStyle'
+import type { DanceStyle } from '@/music/tags/danceStyle'
 import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
 import './cabin.css'
 
@@ -52,6 +53,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const cabin = useOpenCabin()
   const { room, name, account, voice, music, media, sharers, compact } = cabin
   const hideVideo = useSettings((settings) => settings.cabinHideVideo)
+  const recognized = useRecognition(room)
   const [dialog, setDialog] = useState<'invite' | 'access' | 'journal'>()
   const [devices, setDevices] = useState<{ jid: string; nick: string }>()
   const [mapShown, setMapShown] = useState(false)
@@ -102,9 +104,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
         <DancerPlace
           queue={cabin.playsQueue}
           dancers={dancers}
-          recognizedTrack={{
-            style: danceStyleForGenre(cabin.playsQueue ? music.nowPlaying?.loaded?.tags.genre : undefined),
-          }}
+          recognizedTrack={recognized?.status === 'matched' ? recognized : undefined}
           onStyleChange={setDanceStyle}
         />
       )}

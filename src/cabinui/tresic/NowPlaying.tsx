@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { MusicRoomSnapshot } from '@/cabins/musicRoomSnapshot'
 import { YANDEX_MUSIC_REFUSAL } from '@/cabinui/tresic/musicLink'
 import type { PlayerView } from '@/cabinui/tresic/playerView'
+import { useRecognition } from '@/cabinui/tresic/RecognizedSong'
 import { withMusic } from '@/cabinui/tresic/withMusic'
 import { Slider } from '@/look/controls/Slider'
 import { Icon } from '@/look/icons/Icon'
@@ -14,9 +15,11 @@ interface NowPlayingProps {
 }
 
 /** The song, and where it is. */
-export function NowPlaying({ music: { nowPlaying }, view }: NowPlayingProps) {
+export function NowPlaying({ music: { room, nowPlaying }, view }: NowPlayingProps) {
+  const recognized = useRecognition(room)
   if (!nowPlaying) return view.hostNick ? <p className="tresic-hint">Ведёт {view.hostNick}</p> : null
   const { track, loaded } = nowPlaying
+  const genre = recognized?.source === 'queue' && recognized.genre
   return (
     <div className="tresic-now">
       {loaded?.coverUrl ? (
@@ -28,7 +31,7 @@ export function NowPlaying({ music: { nowPlaying }, view }: NowPlayingProps) {
       )}
       <div className="tresic-song">
         <strong>{track.title || 'Без названия'}</strong>
-        <span>{track.artist || track.by}</span>
+        <span>{[track.artist || track.by, genre].filter(Boolean).join(' · ')}</span>
       </div>
       {isServiceTrack(track) ? (
         <p className="tresic-hint">{YANDEX_MUSIC_REFUSAL}</p>

@@ -4,6 +4,8 @@ import { AddMusic } from '@/cabinui/tresic/AddMusic'
 import { AskForMusic, HandOver } from '@/cabinui/tresic/HandoverRequests'
 import { NowPlaying } from '@/cabinui/tresic/NowPlaying'
 import { playerView } from '@/cabinui/tresic/playerView'
+import { RecognizedSong } from '@/cabinui/tresic/RecognizedSong'
+import { SoundSource } from '@/cabinui/tresic/SoundSource'
 import { QueueList, WishList } from '@/cabinui/tresic/QueueList'
 import { useMusicHead, withMusic } from '@/cabinui/tresic/withMusic'
 import { showToast } from '@/core/notify/toast'
@@ -45,6 +47,7 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
     })
   return (
     <div className="tresic-player">
+      <RecognizedSong room={room ?? music.room} />
       {danceStyle && <p className="tresic-hint">Танец по звуку · {DANCE_STYLE_LABELS[danceStyle]}</p>}
       <NowPlaying music={music} view={view} />
       {canControl && (nowPlaying || queue.length > 0) && (
@@ -80,6 +83,7 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
           ))}
         </ul>
       )}
+      {room !== null && <SoundSource room={room} voiceOn={voice === 'on'} allowStart={isDj && isHere} />}
       {isHere && hostNick && voice === 'on' && <AskForMusic music={music} />}
       {isDj && <HandOver music={music} />}
       <label className="tresic-volume">

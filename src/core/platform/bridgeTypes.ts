@@ -254,6 +254,11 @@ export interface PlatformBridge {
   displayAudioStop?(id: string): Promise<unknown>
   onDisplayAudioPcm?(listener: (chunk: DisplayAudioChunk) => void): Unsubscribe
   onDisplayAudioEnd?(listener: (end: { id: string }) => void): Unsubscribe
+  /** Captures the sound of one program, as `token` of `listDisplayAudioApps` names it. */
+  appSoundStart?(capture: { id: string; token: string }): Promise<{ ok: boolean; reason?: string }>
+  appSoundStop?(id: string): Promise<unknown>
+  onAppSoundPcm?(listener: (chunk: Omit<DisplayAudioChunk, 'channel'>) => void): Unsubscribe
+  onAppSoundEnd?(listener: (end: { id: string }) => void): Unsubscribe
   /** A capture runs until the token that this answers is released. */
   treDesktopHoldCapture?(): Promise<unknown>
   treDesktopReleaseCapture?(token: unknown): Promise<unknown>

@@ -2,6 +2,7 @@ import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { TRESIC_SINK_NICK } from '@/cabins/tresicStatus'
+import { tresicPlaybackForSink } from '@/music/robot/robotPlayback'
 import type { CabinStay } from '@/music/session/cabinSession'
 
 let observed: MediaStream | null = null
@@ -22,7 +23,8 @@ export function feedMixer({ room }: CabinStay): void {
   const call = roomCallManager.snapshot()
   if (call?.room !== room) return
   const voices = call.peers.filter(({ state }) => state !== 'failed')
-  cabinVoiceMixer.update(voices.map(({ nick, stream }) => ({ nick, stream })))
+  const computer = tresicPlaybackForSink()
+  cabinVoiceMixer.update([...voices.map(({ nick, stream }) => ({ nick, stream })), ...(computer ? [computer] : [])])
 }
 
 export function silenceVoices(): void {

@@ -1,0 +1,111 @@
+import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm } from '@/calls/capture/pcmNode'
+import type { PcmSource } from '@/music/capture/appSources'
+import { captureErrorFor } from '@/music/capture/captureErrors'
+
+const ENGINE_WITHIN_MS = 3000
+const SOUND_WITHIN_MS = 3000
+const FRAME_BYTES = 4
+/** Looking at each sixteenth frame finds any sound that lasts. */
+const LOOKED_AT_BYTES = 16 * FRAME_BYTES
+const AUDIBLE = 128
+
+export interface CaptureStream {
+  /** With one track, of sound. */
+  stream: MediaStream
+  stop(): void
+}
+
+const bytesOf = (pcm: unknown): Uint8Array | null => {
+  if (ArrayBuffer.isView(pcm)) return new Uint8Array(pcm.buffer, pcm.byteOffset, pcm.byteLength)
+  return pcm instanceof ArrayBuffer ? new Uint8Array(pcm) : null
+}
+
+function isAudible(pcm: Uint8Array): boolean {
+  const samples = new DataView(pcm.buffer, pcm.byteOffset, pcm.byteLength)
+  for (let at = 0; at + FRAME_BYTES <= pcm.byteLength; at += LOOKED_AT_BYTES)
+    if (Math.abs(samples.getInt16(at, true)) > AUDIBLE || Math.abs(samples.getInt16(at + 2, true)) > AUDIBLE)
+      return true
+  return false
+}
+
+async function within<T>(ms: number, result: Promise<T>, text: string): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const late = new Promise<never>((_, reject) => (timer = setTimeout(() => reject(new Error(text)), ms)))
+  try {
+    return await Promise.race([result, late])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Plays the pieces of a source into a stream. Rejects with what the user should read; then nothing stays open. */
+export async function openPcmCaptureStream(
+  source: PcmSource,
+  signal: AbortSignal,
+  onEnded: () => void,
+  onFirstSound: () => void,
+): Promise<CaptureStream> {
+  if (signal.aborted) throw captureErrorFor('cancelled')
+  const context = new AudioContext({ sampleRate: DISPLAY_PCM_SAMPLE_RATE })
+  const undo: (() => void)[] = [() => void context.close().catch(() => {})]
+  let isOver = false
+  let giveUp = (_error: Error) => {}
+  const over = new Promise<never>((_, reject) => (giveUp = reject))
+  over.catch(() => {}) // nobody may wait for it any more
+  const stop = () => {
+    if (isOver) return
+    isOver = true
+    giveUp(captureErrorFor('cancelled'))
+    signal.removeEventListener('abort', stop)
+    for (const step of undo.toReversed()) step()
+  }
+  const fail = () => {
+    if (isOver) return
+    giveUp(captureErrorFor('failed'))
+    stop()
+    onEnded()
+  }
+  signal.addEventListener('abort', stop)
+
+  try {
+    const engine = Promise.all([context.resume(), loadPcmProcessor(context)])
+    await within(ENGINE_WITHIN_MS, Promise.race([engine, over]), 'Аудиодвижок не запустился')
+
+    const node = pcmNode(context)
+    node.onprocessorerror = fail
+    const output = context.createMediaStreamDestination()
+    const silence = new GainNode(context, { gain: 0 }) // a graph that leads nowhere may stand still
+    node.connect(output)
+    node.connect(silence).connect(context.destination)
+    undo.push(() => {
+      node.onprocessorerror = null
+      node.port.close()
+      node.disconnect()
+      silence.disconnect()
+      for (const track of output.stream.getTracks()) track.stop()
+    })
+
+    let heard = false
+    let onFirstPiece = () => {}
+    const firstPiece = new Promise<void>((resolve) => (onFirstPiece = resolve))
+    const takePcm = (pcm: unknown) => {
+      const bytes = bytesOf(pcm)
+      if (isOver || !bytes || bytes.byteLength === 0 || bytes.byteLength % FRAME_BYTES !== 0) return
+      if (!heard && isAudible(bytes)) {
+        heard = true
+        onFirstSound()
+      }
+      sendPcm(node, 0, bytes)
+      onFirstPiece()
+    }
+    undo.push(() => source.stop())
+    const answer = await Promise.race([source.open(takePcm, fail, signal), over])
+    if (answer?.ok !== true) throw captureErrorFor(answer?.reason)
+    const text = 'От приложения пока нет аудиоданных. Включите в нём звук и повторите'
+    await within(SOUND_WITHIN_MS, Promise.race([firstPiece, over]), text)
+    return { stream: output.stream, stop }
+  } catch (error) {
+    stop()
+    throw error
+  }
+}
