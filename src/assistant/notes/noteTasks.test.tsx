@@ -1,4 +1,6 @@
+import { act } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { DraftFromNoteTask } from '@/assistant/notes/DraftFromNoteTask'
 import { isGenitiveOfName } from '@/assistant/notes/findChats'
 import { findNotes } from '@/assistant/notes/findNotes'
 import { createNoteFromTre } from '@/assistant/notes/createNote'
@@ -7,9 +9,9 @@ import { NoteDictationForm } from '@/assistant/notes/NoteDictationForm'
 import { setRunningVoice, voiceStateStore } from '@/assistant/voice/voiceState'
 import { announce } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
-import { mount } from '@/look/testMount'
+import { button, mount } from '@/look/testMount'
 import { newNote } from '@/notes/store/noteChanges'
-import { readCurrentVault, vaultWriterLocks } from '@/notes/store/vaultStore'
+import { readCurrentVault, vaultKey, vaultWriterLocks } from '@/notes/store/vaultStore'
 
 const ME = 'anna@kavinta.test'
 
@@ -74,6 +76,33 @@ describe('a new note', () => {
     vi.spyOn(vaultWriterLocks, 'acquire').mockResolvedValue({ status: 'busy' })
     expect(await create('Дела')).toEqual({ error: 'Dodizo открыт для записи в другом окне.' })
   })
+})
+
+test('a draft is what fits of its note, for one person, and of no note that changed since', async () => {
+  localStorage.clear()
+  const store = (body: string) => {
+    const vault = { v: 1, notes: [{ ...newNote(1), title: 'Отпуск', body }], trash: [] }
+    localStorage.setItem(vaultKey(ME), JSON.stringify(vault))
+  }
+  store('x'.repeat(5000))
+  const contacts = [
+    { jid: 'masha@kavinta.test', name: 'Маша' },
+    { jid: 'room@groups.kavinta.test', name: 'Маши', kind: 'group' as const },
+  ]
+  useSession.setState({ jid: ME, contacts })
+  const asked = { jid: ME, note: 'отпуск', contact: 'Маши', isCurrent: () => true, onClose() {}, onOpen() {} }
+  const unmount = mount(<DraftFromNoteTask {...asked} />)
+  await vi.waitFor(() => expect(button('Отпуск')).toBeDefined())
+  expect(button('Маши')).toBeUndefined()
+  act(() => button('Отпуск')!.click())
+  act(() => button('Машаmasha@kavinta.test')!.click())
+  expect(document.querySelector('textarea')!.value).toBe(`Отпуск\n\n${'x'.repeat(3992)}`)
+  expect(document.body.textContent).toContain('В черновике первые 4000 символов.')
+  store('другое')
+  act(() => button('Открыть чат с черновиком')!.click())
+  expect(document.body.textContent).toContain('Заметка изменилась. Выберите её заново.')
+  unmount()
+  useSession.getState().reset()
 })
 
 describe('a dictated note', () => {
