@@ -88,7 +88,7 @@ export function arrangeToasts(): void {
     const actions = full.querySelector<HTMLElement>(':scope > .ui-dialog-actions')
     full.style.setProperty(TOAST_ROOM, `${height + 2 * GAP}px`)
     moveTo((actions ? boxOf(actions).top : boxOf(full).bottom) - GAP - height)
-    root.style.right = `${Math.max(GAP, innerWidth - boxOf(full).right + GAP)}px`
+    root.style.right = `${Math.max(2 * GAP, innerWidth - boxOf(full).right)}px`
   } else if (top !== undefined && top !== box.top) moveTo(top)
   watch([root, ...obstacles])
 }

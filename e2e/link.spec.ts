@@ -1,0 +1,131 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
+const ownNumber = async (page: Page) => {
+  const number = page.getByLabel('Это устройство').locator('strong')
+  await expect(number).toHaveText(/^\d{3} \d{3} \d{3}$/)
+  return number.innerText()
+}
+
+test('someone is linked by a picture of the code, asks, sees, controls, and is stopped', async ({ people }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const phone = await anna.opens({ viewport: { width: 390, height: 844 }, hasTouch: true })
+  const { page: computer, shell } = await boris.opensDesktop({ viewport: { width: 1280, height: 800 } })
+  await Promise.all([signIn(phone, anna), signIn(computer, boris)])
+
+  await button(computer, 'Линк').click()
+  await button(phone, 'Сервисы').click()
+  await button(phone, /^Линк/).click()
+  const [hers, his] = [await ownNumber(phone), await ownNumber(computer)]
+  await expect(computer.getByText(/^\d{8}$/)).toBeVisible()
+  const password = await computer.getByText(/^\d{8}$/).innerText()
+  const stored = await computer.evaluate(() => JSON.stringify(localStorage))
+  expect(stored).toContain('pbkdf2$150000$')
+  expect(stored + shell.calls.filter(({ member }) => member === 'logWrite').map(({ args }) => args[0])).not.toContain(
+    password,
+  )
+
+  // Two devices become a pair by one code, which a screenshot carries.
+  await button(computer, `Связать устройства – ${anna.name}`).click()
+  await computer.getByLabel('Номер устройства контакта').fill(hers)
+  await button(computer, 'Создать код').click()
+  const picture = await computer.getByRole('img', { name: 'QR-код связи устройств' }).screenshot()
+  await button(computer, 'Готово').click()
+  await phone.getByRole('tab', { name: /^Контакты/ }).click()
+  await button(phone, `Связать устройства – ${boris.name}`).click()
+  const chooser = phone.waitForEvent('filechooser')
+  await button(phone, 'QR-код с изображения').click()
+  await (await chooser).setFiles({ name: 'code.png', mimeType: 'image/png', buffer: picture })
+  await expect(phone.getByLabel('Код, полученный от контакта')).toHaveValue(/^tre-link-1\./)
+  await button(phone, 'Принять код').click()
+  await expect(phone.getByText(`Связано · ${his}`)).toBeVisible()
+
+  // She asks while his window is away.
+  await button(computer, 'В трей').last().click()
+  await button(phone, 'Запросить доступ').click()
+  const notices = () => shell.calls.filter(({ member }) => member === 'notifyShow').map(({ args }) => args[0])
+  await expect.poll(notices).toContainEqual(expect.objectContaining({ title: 'Запрос поддержки' }))
+  await computer.mouse.click(300, 300) // brings the window back
+  await button(computer, 'Разрешить просмотр').click()
+  await expect(computer.getByRole('heading', { name: 'Выберите экран для показа' })).toBeVisible()
+  await expect(phone.getByText('Ждём, пока на компьютере выберут монитор.')).toBeVisible()
+
+  await button(computer, /^Монитор 2/).click()
+  const width = () => phone.locator('video').evaluate((video) => (video as HTMLVideoElement).videoWidth)
+  await expect.poll(width).toBeGreaterThan(0)
+  await button(computer, 'Разрешить управление').click()
+  await expect(computer.getByText('Управление включено', { exact: true })).toBeVisible()
+  await phone.touchscreen.tap(195, 420)
+  const inputs = () => shell.calls.filter(({ member }) => member === 'linkInput').length
+  await expect.poll(inputs).toBeGreaterThan(0)
+
+  // Nothing keeps the owner from stopping her.
+  await button(computer, 'Журнал ошибок').click()
+  await expect(computer.getByRole('dialog', { name: 'Журнал ошибок' })).toBeVisible()
+  await button(computer, 'Остановить').click()
+  await expect(phone.locator('video')).toHaveCount(0)
+  await expect(button(phone, 'Завершить сеанс')).toHaveCount(0)
+  const armings = () => shell.calls.filter(({ member }) => member === 'linkArm').map(({ args }) => args[0])
+  await expect.poll(() => armings().at(-1)).toBe(false)
+  await computer.keyboard.press('Escape')
+
+  // Nobody has to sit there for whoever knows the password.
+  await computer.getByRole('switch', { name: /^Доступ без подтверждения/ }).check()
+  await phone.getByRole('tab', { name: /^Подключить/ }).click()
+  await phone.getByLabel('Номер компьютера Windows').fill(his)
+  await phone.getByText('Войти по паролю').click()
+  await phone.getByLabel('Пароль компьютера', { exact: true }).fill(password)
+  await phone.locator('form', { hasText: 'Войти по паролю' }).getByRole('button', { name: 'Подключиться' }).click()
+  await expect.poll(width).toBeGreaterThan(0)
+  await expect(computer.getByText('Управление включено', { exact: true })).toBeVisible()
+  await button(phone, 'Завершить сеанс').click()
+  await expect(button(computer, 'Остановить')).toHaveCount(0)
+
+  // Nor for whom he opened one monitor to.
+  await computer.getByText('Доверенный доступ к этому компьютеру').click()
+  await computer.getByLabel('Помощник', { exact: true }).selectOption({ index: 1 })
+  await computer.getByLabel('Монитор', { exact: true }).selectOption('Монитор 2')
+  await computer.getByLabel('Разрешаю этому помощнику входить без подтверждения').check()
+  await button(computer, 'Выдать доступ').click()
+  await expect(computer.getByText(/^Доступ выдан до /)).toBeVisible()
+  await phone.getByRole('tab', { name: 'Доступ' }).click()
+  await phone.getByLabel('Владелец компьютера').selectOption(boris.name)
+  await button(phone, 'Подключиться').click()
+  await expect.poll(width).toBeGreaterThan(0)
+  await expect(phone.getByText('Доверенный просмотр').first()).toBeVisible()
+  await expect(computer.getByText(`Доверенный сеанс · ${anna.name}`)).toBeVisible()
+  await button(computer, 'Остановить').click()
+  await expect(phone.locator('video')).toHaveCount(0)
+})
+
+test('between two computers the session has a window of its own, and ends with it', async ({ people }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [{ page: hers }, { page: his }] = [await anna.opensDesktop(), await boris.opensDesktop()]
+  await Promise.all([signIn(hers, anna), signIn(his, boris)])
+  await Promise.all([hers, his].map((page) => button(page, 'Линк').click()))
+  await button(his, `Связать устройства – ${anna.name}`).click()
+  await his.getByLabel('Номер устройства контакта').fill(await ownNumber(hers))
+  await button(his, 'Создать код').click()
+  const code = await his.getByLabel('Код для контакта').inputValue()
+  await button(hers, `Связать устройства – ${boris.name}`).click()
+  await hers.getByLabel('Код, полученный от контакта').fill(code)
+  await button(hers, 'Принять код').click()
+
+  const opened = hers.waitForEvent('popup')
+  await button(hers, 'Запросить доступ').click()
+  await button(his, 'Разрешить с управлением').click()
+  const session = await opened
+  await expect(session).toHaveTitle(`Link – ${boris.name}`)
+  const video = session.locator('video')
+  await expect.poll(() => video.evaluate((element) => (element as HTMLVideoElement).videoWidth)).toBeGreaterThan(0)
+  const background = (page: Page) => page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--black'))
+  expect(await background(session)).toBe(await background(hers))
+  await expect(his.getByText('Управление включено', { exact: true })).toBeVisible()
+  await session.close()
+  await expect(button(his, 'Остановить')).toHaveCount(0)
+  await expect(his.getByText('Мой номер')).toBeVisible()
+})
