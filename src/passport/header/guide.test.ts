@@ -9,6 +9,7 @@ const sources: Partial<Record<ServiceArea, Record<string, string>>> = {
     import: 'default',
     eager: true,
   }),
+  link: import.meta.glob('/src/link/**/*.tsx', { query: '?raw', import: 'default', eager: true }),
   zozazud: import.meta.glob('/src/notes/**/*.tsx', { query: '?raw', import: 'default', eager: true }),
   vpn: import.meta.glob('/src/passport/hub/*', { query: '?raw', import: 'default', eager: true }),
   partner: import.meta.glob('/src/passport/partner/*.tsx', { query: '?raw', import: 'default', eager: true }),
