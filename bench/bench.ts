@@ -4,6 +4,7 @@ import { availableParallelism, cpus, totalmem, type } from 'node:os'
 import buildPages from '../e2e/support/buildPages'
 import { bigGroup } from './bigGroup'
 import { cabinChat } from './cabinChat'
+import { dancers } from './dancers'
 import { type Desk, withDesk } from './desk'
 import { firstSound } from './firstSound'
 import { firstVisit } from './firstVisit'
@@ -25,6 +26,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   longChat,
   openChat,
   cabinChat,
+  dancers,
   manyChats,
   manyNotes,
   firstVisit,

@@ -21,8 +21,8 @@ function countAskedFrames(): void {
   }
 }
 
-/** Runs in the worker that draws the sky, and small pictures beside it, which don't count. */
-function countDrawnFrames(): void {
+/** Runs in the worker that draws; small pictures beside the large one don't count. */
+export function countDrawnFrames(): void {
   globalThis.framesSoFar = 0
   const clearRect = Reflect.get(OffscreenCanvasRenderingContext2D.prototype, 'clearRect')
   OffscreenCanvasRenderingContext2D.prototype.clearRect = function (...area) {
@@ -32,7 +32,7 @@ function countDrawnFrames(): void {
 }
 
 /** Runs in the page: clears its canvas that often, evenly, and then rests. */
-async function clearCanvas([times, span]: readonly [number, number]): Promise<void> {
+export async function clearCanvas([times, span]: readonly [number, number]): Promise<void> {
   const pen = document.querySelector('canvas')!.getContext('2d')!
   const started = performance.now()
   for (let done = 0; done < times;) {
@@ -42,7 +42,7 @@ async function clearCanvas([times, span]: readonly [number, number]): Promise<vo
   }
 }
 
-async function workOf(page: Page): Promise<(span: () => Promise<void>) => Promise<number>> {
+export async function workOf(page: Page): Promise<(span: () => Promise<void>) => Promise<number>> {
   const clock = await mainThreadClock(page)
   return async (span) => {
     await page.bringToFront()

@@ -94,6 +94,7 @@ const STATES: Record<string, State> = {
     chat: true,
     lively: true,
   },
+  'Десятеро молчат': { music: { members: [...THREE, ...NICKS.map((nick) => member(nick))] }, chat: true },
   'Танцуют десятеро': {
     music: { ...concert('anna'), members: [...THREE, ...NICKS.map((nick) => member(nick))] },
     chat: true,

@@ -7,6 +7,7 @@ import { figuresAt } from '@/dancer/stage/figuresAt'
 import { makeGlows, Particles } from '@/dancer/stage/particles'
 import { createSoftLayer } from '@/dancer/stage/softLayer'
 import { MOST_DANCERS, stageLayout } from '@/dancer/stage/stageLayout'
+import type { Pen } from '@/look/canvas/shapes'
 import { type CanvasSize, pictureSurface } from '@/look/canvas/surface'
 
 export interface StageFrame {
@@ -17,6 +18,14 @@ export interface StageFrame {
   palette?: DancePalette
   /** One for each dancer. */
   names?: readonly string[]
+}
+
+/** The dancers are decoration. An `opacity` of the whole canvas would have the browser mix the window for every picture. */
+function fade(pen: Pen, [width, height]: readonly [number, number]): void {
+  pen.globalCompositeOperation = 'destination-in'
+  pen.fillStyle = 'rgb(0 0 0 / 0.7)'
+  pen.fillRect(0, 0, width, height)
+  pen.globalCompositeOperation = 'source-over'
 }
 
 /** The dancers between their lights. */
@@ -58,6 +67,7 @@ export function createStage(context: OffscreenCanvasRenderingContext2D, order: R
         particles.draw(layer, glows, true)
         drawFloorHaze(layer, palette, size)
       })
+      fade(pen, size)
     },
   })
   return {
