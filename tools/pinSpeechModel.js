@@ -40,7 +40,7 @@ try {
     pinned.push({ ...file, sha256: await digestOf(address + file.path, file.size) })
   }
   writeFileSync(LIST, `${JSON.stringify({ address, files: pinned }, null, 2)}\n`)
-  console.log('The model is pinned. "npm run format" brings its list into form.')
+  console.log('The model is pinned: the next build listens to Russian.')
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)
   process.exitCode = 1

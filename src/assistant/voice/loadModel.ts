@@ -1,7 +1,10 @@
 import speechModel from '@/assistant/voice/speechModel.json'
 import { type Bytes, toHex } from '@/core/bytes'
+import { whileBytesArrive } from '@/core/net/whileBytesArrive'
 
 const CACHE = 'tremzor-tre-voice-ru-v1'
+/** Before the session gives up by itself, which couldn't say what was missing. */
+const SILENCE_MS = 90_000
 
 export interface ModelFile {
   name: string
@@ -43,6 +46,17 @@ export async function readModelFile(
   return bytes
 }
 
+const fetchModelFile = (url: string, file: ModelFile, onRead: (bytes: number) => void): Promise<Bytes> =>
+  whileBytesArrive(
+    async (signal, onProgress) => {
+      // The browser's own store would keep the model twice, and a damaged file for good.
+      const request = { credentials: 'omit', referrerPolicy: 'no-referrer', cache: 'no-store', signal } as const
+      return readModelFile(await fetch(url, request), file, (bytes) => onProgress(bytes, file.size))
+    },
+    onRead,
+    SILENCE_MS,
+  )
+
 const openCache = async (): Promise<Cache | undefined> =>
   'caches' in globalThis ? caches.open(CACHE).catch(() => undefined) : undefined
 
@@ -57,13 +71,12 @@ export async function loadVoiceModel(
   let loaded = 0
   for (const file of files) {
     const url = address + file.path
-    const read = (response: Response) => readModelFile(response, file, (bytes) => onProgress(loaded + bytes, total))
+    const onRead = (bytes: number) => onProgress(loaded + bytes, total)
     const kept = await cache?.match(url).catch(() => undefined)
-    let bytes = kept && (await read(kept).catch(() => undefined))
+    let bytes = kept && (await readModelFile(kept, file, onRead).catch(() => undefined))
     if (!bytes) {
       if (kept) await cache?.delete(url).catch(() => {})
-      // The browser's own store would keep the model twice, and a damaged file for good.
-      bytes = await read(await fetch(url, { credentials: 'omit', referrerPolicy: 'no-referrer', cache: 'no-store' }))
+      bytes = await fetchModelFile(url, file, onRead)
       await cache?.put(url, new Response(bytes)).catch(() => {})
     }
     write(file.name, bytes)

@@ -115,6 +115,25 @@ describe("the model's files", () => {
     await expect(readModelFile(response, file, () => {})).rejects.toThrow()
   })
 
+  test('are given up when the host never answers', async () => {
+    vi.useFakeTimers()
+    vi.stubGlobal(
+      'fetch',
+      (_url: string, { signal }: RequestInit) =>
+        new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+    )
+    const refused = expect(
+      loadVoiceModel(
+        () => {},
+        () => {},
+        { address: 'https://models.test/', files: [file] },
+      ),
+    ).rejects.toThrow()
+    await vi.advanceTimersByTimeAsync(100_000)
+    await refused
+    vi.useRealTimers()
+  })
+
   test('come from the cache, unless that is damaged', async () => {
     const kept = new Map<string, Uint8Array<ArrayBuffer>>()
     vi.stubGlobal('caches', {
