@@ -89,6 +89,7 @@ async function servePage(port: number, web: boolean): Promise<{ address: string;
 function browserCommand(port: number, address: string, profile: string): [string, string[]] {
   const quiet = ['--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-sync']
   quiet.push('--disable-breakpad', '--test-type') // the last: no warning of our rules
+  quiet.push('--disable-popup-blocking') // the desktop shell lets the program open windows by itself
   quiet.push('--allow-loopback-in-peer-connection') // calls between two windows here, also without a network
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [] // it does not start as root
   const window = [`--app=${address}`, `--user-data-dir=${profile}`, '--window-size=1280,800']

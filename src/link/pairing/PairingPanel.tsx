@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
 import { copyText } from '@/core/window/copyText'
 import { formatDeviceNumber, padDeviceNumber } from '@/link/device/deviceNumber'
@@ -35,7 +35,7 @@ const openHere = (heading: HTMLElement | null) => {
 
 /** Links this device with one of a contact's, or breaks that link. */
 export function LinkPairingPanel(props: LinkPairingPanelProps) {
-  const { peer: _peer, name, busy, mobile = false, onConnect, onClose } = props
+  const { name, busy, mobile = false, onConnect, onClose } = props
   const pairing = usePairing(props)
   const { pair, code, error, working, tab, setTab } = pairing
   const locked = working || busy
@@ -203,7 +203,6 @@ interface ImageButtonProps {
 
 function ImageButton({ icon, capture, disabled, onFile, children }: ImageButtonProps) {
   const picker = useRef<HTMLInputElement>(null)
-  const [size] = useState(capture ? { capture: 'environment' as const } : {})
   return (
     <>
       <Button small icon={icon} disabled={disabled} onClick={() => picker.current?.click()}>
@@ -213,7 +212,7 @@ function ImageButton({ icon, capture, disabled, onFile, children }: ImageButtonP
         ref={picker}
         type="file"
         accept="image/*"
-        {...size}
+        capture={capture ? 'environment' : undefined}
         hidden
         onChange={({ currentTarget }) => {
           const file = currentTarget.files?.[0]

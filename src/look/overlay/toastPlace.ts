@@ -88,7 +88,9 @@ export function arrangeToasts(): void {
     const actions = full.querySelector<HTMLElement>(':scope > .ui-dialog-actions')
     full.style.setProperty(TOAST_ROOM, `${height + 2 * GAP}px`)
     moveTo((actions ? boxOf(actions).top : boxOf(full).bottom) - GAP - height)
-    root.style.right = `${Math.max(2 * GAP, innerWidth - boxOf(full).right)}px`
+    const { left, right } = boxOf(full)
+    const inset = right - left > root.offsetWidth ? GAP : 0
+    root.style.right = `${Math.max(2 * GAP, innerWidth - right + inset)}px`
   } else if (top !== undefined && top !== box.top) moveTo(top)
   watch([root, ...obstacles])
 }
