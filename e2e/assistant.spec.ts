@@ -14,6 +14,7 @@ async function ask(page: Page, question: string) {
 }
 
 test('people ask for places, chats and notes, teach it words and keep what they typed', async ({ people, space }) => {
+  test.setTimeout(240_000) // a long talk
   const [anna, boris] = await people('anna', 'boris')
   const page = await anna.opens()
   await signIn(page, anna)
