@@ -106,6 +106,7 @@ test('people ask for places, chats and notes, teach it words and keep what they 
 })
 
 test('a timer is due in all windows of the account', async ({ people }) => {
+  test.setTimeout(180_000) // two pages sign in
   const [anna] = await people('anna')
   const page = await anna.opens()
   await signIn(page, anna)
