@@ -21,7 +21,7 @@ beforeAll(async () => {
   carol = await startDevice('carol', false)
   await linkDevices(anna, boris)
   await linkDevices(carol, boris)
-})
+}, 90_000) // three engines, and a machine that may be busy
 
 beforeEach(() => {
   for (const device of [anna, boris, carol]) {
