@@ -1,7 +1,7 @@
 import { defineConfig } from '@playwright/test'
 import { launchOptions } from './e2e/support/browser'
 
-const VOICES = /(?:cabin|call|music)[^/]*\.spec\.ts$/i
+const VOICES = /(?:cabin|call|music|voice)[^/]*\.spec\.ts$/i
 
 export default defineConfig({
   testDir: 'e2e',
