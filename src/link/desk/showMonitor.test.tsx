@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { LinkScreen, PlatformBridge } from '@/core/platform/bridgeTypes'
+import { setLinkControl } from '@/link/desk/control'
+import type { DeskLink } from '@/link/desk/deskLink'
+import { getDeskState } from '@/link/desk/deskState'
+import { shareLinkMonitor } from '@/link/desk/showMonitor'
+import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
+import { stopDeskTransport } from '@/link/desk/transport'
+import { openDesk } from '@/link/testing/openDesk'
+
+class FakeTrack extends EventTarget {
+  kind = 'video'
+  readyState = 'live'
+  stop(): void {
+    this.readyState = 'ended'
+  }
+  unplug(): void {
+    this.stop()
+    this.dispatchEvent(new Event('ended'))
+  }
+}
+
+const bounds = { x: 0, y: 0, width: 1280, height: 720 }
+let screens: LinkScreen[]
+/** All that were captured, in order. */
+let tracks: FakeTrack[]
+const prepareDisplayCapture = vi.fn<NonNullable<PlatformBridge['prepareDisplayCapture']>>()
+
+beforeEach(() => {
+  screens = ['1', '2'].map((displayId) => ({ id: `screen:${displayId}`, name: displayId, bounds, displayId }))
+  tracks = []
+  prepareDisplayCapture.mockReset().mockResolvedValue(true)
+  window.tremzorchat = {
+    platform: 'win32',
+    linkScreens: () => Promise.resolve(screens),
+    linkArm: (on) => Promise.resolve(on),
+    prepareDisplayCapture,
+  }
+  const getDisplayMedia = () => {
+    const track = new FakeTrack()
+    tracks.push(track)
+    return Promise.resolve({ getTracks: () => [track], getVideoTracks: () => [track] })
+  }
+  Object.defineProperty(navigator, 'mediaDevices', { configurable: true, value: { getDisplayMedia } })
+})
+
+afterEach(() => {
+  stopDeskTransport()
+  Reflect.deleteProperty(navigator, 'mediaDevices')
+  delete window.tremzorchat
+})
+
+/** A host whose connection sends whatever track it is given. */
+function openHost(grant?: Parameters<typeof openDesk>[1]): { link: DeskLink; sent: () => unknown } {
+  const { link } = openDesk('host', grant)
+  const sender = {
+    track: { kind: 'video' } as unknown,
+    replaceTrack(track: unknown) {
+      sender.track = track
+      return Promise.resolve()
+    },
+  }
+  link.connection!.getSenders = () => [sender as unknown as RTCRtpSender]
+  return { link, sent: () => sender.track }
+}
+
+test('the latest choice is shown, and no other picture is taken any more', async () => {
+  const { link, sent } = openHost()
+  await handleDeskMessage({ t: 'watch', id: 'screen:2' }, link)
+  expect(tracks).toEqual([]) // nobody has shown anything yet
+  expect(await Promise.all([shareLinkMonitor('screen:1'), shareLinkMonitor('screen:2')])).toEqual([null, null])
+  expect(getDeskState()).toMatchObject({ sharing: true, watching: 'screen:2' })
+  await setLinkControl(true)
+  await handleDeskMessage({ t: 'watch', id: 'screen:1' }, link)
+  expect(getDeskState()).toMatchObject({
+    watching: 'screen:1',
+    armed: true,
+    note: expect.stringContaining('Управление включено'),
+  })
+  expect(sent()).toBe(tracks.at(-1))
+  expect(tracks.filter(({ readyState }) => readyState === 'live')).toHaveLength(1)
+  stopDeskTransport()
+  expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([])
+})
+
+test('nobody clicks blindly into a monitor that was unplugged', async () => {
+  openHost()
+  await shareLinkMonitor('screen:1')
+  await setLinkControl(true)
+  screens.shift()
+  tracks[0]!.unplug()
+  await vi.waitFor(() => expect(getDeskState().note).toBe('Монитор не открылся'))
+  expect(getDeskState()).toMatchObject({ armed: false, sharing: false, monitors: [{ id: 'screen:2', name: '2' }] })
+  expect(await setLinkControl(true)).toBe('Сначала выберите монитор')
+})
+
+test('a grant opens its own monitor, as long as that is there', async () => {
+  openHost({ sourceId: 'screen:2', displayId: '2' })
+  expect(await shareLinkMonitor('screen:1')).toBe('Этот монитор не разрешён для доверенного доступа')
+  expect(await shareLinkMonitor('screen:2')).toBe(null)
+  expect(prepareDisplayCapture).toHaveBeenCalledExactlyOnceWith({
+    sourceId: 'screen:2',
+    audio: false,
+    trustedDisplayId: '2',
+  })
+  expect(getDeskState().monitors).toEqual([{ id: 'screen:2', name: '2' }])
+  screens[1]!.displayId = '3' // another monitor in its place
+  expect(await shareLinkMonitor('screen:2')).toBe('Разрешённый монитор больше недоступен')
+  expect(tracks.at(-1)!.readyState).toBe('ended')
+})
+
+test('what the shell refuses is not shown', async () => {
+  openHost()
+  prepareDisplayCapture.mockResolvedValue(false)
+  expect(await shareLinkMonitor('screen:1')).toBe('Монитор не выбран')
+  prepareDisplayCapture.mockRejectedValue(new Error('pipe closed'))
+  expect([await shareLinkMonitor('screen:1'), getDeskState().sharing]).toEqual(['Монитор не открылся', false])
+})
