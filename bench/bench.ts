@@ -13,6 +13,7 @@ import { listening } from './listening'
 import { longChat } from './longChat'
 import { manyChats } from './manyChats'
 import { manyNotes } from './manyNotes'
+import { remoteDesktop } from './remoteDesktop'
 import { type Row, RUNS, tableOf } from './row'
 import { openChat } from './openChat'
 import { quickSend } from './quickSend'
@@ -34,6 +35,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   idle,
   listening,
   firstSound,
+  remoteDesktop,
 }
 
 /** @param names only these; the table is written down only when all were measured */

@@ -100,32 +100,3 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await button(computer, 'Остановить').click()
   await expect(phone.locator('video')).toHaveCount(0)
 })
-
-test('between two computers the session has a window of its own, and ends with it', async ({ people }) => {
-  test.slow()
-  const [anna, boris] = await people('anna', 'boris')
-  const [{ page: hers }, { page: his }] = [await anna.opensDesktop(), await boris.opensDesktop()]
-  await Promise.all([signIn(hers, anna), signIn(his, boris)])
-  await Promise.all([hers, his].map((page) => button(page, 'Линк').click()))
-  await button(his, `Связать устройства – ${anna.name}`).click()
-  await his.getByLabel('Номер устройства контакта').fill(await ownNumber(hers))
-  await button(his, 'Создать код').click()
-  const code = await his.getByLabel('Код для контакта').inputValue()
-  await button(hers, `Связать устройства – ${boris.name}`).click()
-  await hers.getByLabel('Код, полученный от контакта').fill(code)
-  await button(hers, 'Принять код').click()
-
-  const opened = hers.waitForEvent('popup')
-  await button(hers, 'Запросить доступ').click()
-  await button(his, 'Разрешить с управлением').click()
-  const session = await opened
-  await expect(session).toHaveTitle(`Link – ${boris.name}`)
-  const video = session.locator('video')
-  await expect.poll(() => video.evaluate((element) => (element as HTMLVideoElement).videoWidth)).toBeGreaterThan(0)
-  const background = (page: Page) => page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--black'))
-  expect(await background(session)).toBe(await background(hers))
-  await expect(his.getByText('Управление включено', { exact: true })).toBeVisible()
-  await session.close()
-  await expect(button(his, 'Остановить')).toHaveCount(0)
-  await expect(his.getByText('Мой номер')).toBeVisible()
-})

@@ -38,6 +38,8 @@ test('one computer controls another from a window of its own, over a line that b
   await press(there, 'Разрешить с управлением')
   const own = await opening
   await expect(own).toHaveTitle(`Link – ${boris.name}`)
+  const black = (page: Page) => page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--black'))
+  expect(await black(own)).toBe(await black(here))
   const picture = own.getByRole('application')
   await expect(own.getByText('Сеанс идёт')).toBeVisible()
   await expect(there.getByRole('button', { name: 'Запретить управление' })).toBeVisible()
@@ -55,6 +57,7 @@ test('one computer controls another from a window of its own, over a line that b
   await expect.poll(() => copied(here)).toBe('общее')
   await own.close()
   await expect(there.getByRole('button', { name: 'Остановить' })).toBeHidden()
+  await expect(there.getByText('Мой номер')).toBeVisible()
   await expect.poll(() => desktop(there)).toMatchObject({ captures: 0 })
   expect(shell.calls.findLast(({ member }) => member === 'linkArm')!.args[0]).toBe(false)
 })

@@ -70,7 +70,7 @@ test('whoever is allowed to works on the other computer, and leaves nothing pres
   await expect.poll(() => desktop(host)).toMatchObject({ pressed: ['левая кнопка'] })
   await viewer.close()
   await expect.poll(() => desktop(host)).toMatchObject({ pressed: [] })
-  await host.evaluate(async () => (await import('/src/link/desk/transport.ts')).stopDeskTransport())
+  await host.evaluate(() => window.desk.stopDeskTransport())
   await expect.poll(() => desktop(host)).toMatchObject({ captures: 0 })
   expect(await host.evaluate(() => window.armings.at(-1))).toBe(false)
 })
@@ -109,8 +109,7 @@ test('files, texts and voices pass beside the picture', async ({ context, module
     await giveEars(page)
     const heard = () =>
       page.evaluate(async () => {
-        const { currentDeskLink } = await import('/src/link/desk/deskLink.ts')
-        const receivers = currentDeskLink()!.connection!.getReceivers()
+        const receivers = window.desk.currentDeskLink()!.connection!.getReceivers()
         return window.loudest(
           new MediaStream(receivers.map(({ track }) => track).filter(({ kind }) => kind === 'audio')),
         )

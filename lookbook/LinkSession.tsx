@@ -4,8 +4,10 @@ import { LinkSessionView } from '@/link/view/SessionView'
 import '@/link/window/window.css'
 
 /** Shows the remote desktop that runs in this page. Journeys without a server load it into theirs. */
-export function showLinkSession(full: boolean): void {
+function showLinkSession(full: boolean): void {
   const root = document.body.appendChild(document.createElement('div'))
   root.className = full ? 'link-window link-window-within' : ''
   createRoot(root).render(<LinkSessionView full={full} />)
 }
+
+Object.assign(window, { showLinkSession })

@@ -3,6 +3,7 @@ import type { BrowserContext, Page } from '@playwright/test'
 import type { LinkInput, PlatformBridge } from '../../src/core/platform/bridgeTypes'
 import type { DeskState } from '../../src/link/desk/deskState'
 import type { DeskStartRequest } from '../../src/link/desk/transport'
+import type {} from './deskModules'
 import { openModulePage } from './programModules'
 
 declare global {
@@ -21,8 +22,7 @@ declare global {
     inputs: LinkInput[]
     armings: boolean[]
     saved: { fileName: string; dataBase64: string }[]
-    linkEvents: string[]
-    carrySignal(action: string, body: string): Promise<void>
+    signals?: BroadcastChannel
   }
 }
 
@@ -55,67 +55,38 @@ async function giveDesktop(page: Page): Promise<void> {
   await page.addInitScript({ content: `${scripts.join('\n')};(${shell.toString()})()` })
 }
 
-/**
- * A computer and somebody who looks at it, each in a page of its own; the test carries their signals. `start` begins a
- * session, as often as wanted.
- */
+/** A computer and somebody who looks at it, each in a page of its own. `start` begins a session, as often as wanted. */
 export async function openDeskPages(context: BrowserContext, moduleServer: string) {
   const viewer = await openModulePage(context, moduleServer)
   const host = await openModulePage(context, moduleServer)
   await giveDesktop(host)
   await host.reload()
-  for (const [from, to] of [
-    [host, viewer],
-    [viewer, host],
-  ] as const) {
-    let queue = Promise.resolve()
-    await from.exposeFunction('carrySignal', (action: 'offer' | 'answer' | 'ice', body: string) => {
-      queue = queue.then(() => applySignal(to, action, body))
-      return queue
-    })
-  }
-
-  async function start(
-    hostOptions: Partial<DeskStartRequest> = {},
-    viewerOptions: Partial<DeskStartRequest> = {},
-  ): Promise<void> {
-    await startDesk(viewer, { peerKind: 'windows', caller: true, ...viewerOptions })
-    await startDesk(host, { peerKind: 'web', caller: false, ...hostOptions })
+  for (const page of [viewer, host])
+    for (const path of ['e2e/support/deskModules.ts', 'lookbook/LinkSession.tsx'])
+      await page.addScriptTag({ type: 'module', url: `${moduleServer}${path}` })
+  const start = async (options: Partial<DeskStartRequest> = {}): Promise<void> => {
+    await startDesk(viewer, { peerKind: 'windows', caller: true })
+    await startDesk(host, { peerKind: 'web', caller: false, ...options })
   }
   return { host, viewer, start }
 }
 
-const applySignal = (page: Page, action: 'offer' | 'answer' | 'ice', body: string) =>
-  page.evaluate(
-    async (packet) => {
-      const { applyDeskSignal } = await import('/src/link/desk/signalling.ts')
-      await applyDeskSignal({ ...packet, sid: 'session1' })
-    },
-    { action, body },
-  )
-
+/** The pages carry each other's signals, in their order. */
 const startDesk = (page: Page, request: Partial<DeskStartRequest>) =>
   page.evaluate(async (wanted) => {
-    const { startDeskTransport, setDeskLinkHook } = await import('/src/link/desk/transport.ts')
-    const { setDeskSignalSender } = await import('/src/link/desk/signalling.ts')
-    window.linkEvents = []
-    setDeskLinkHook((event) => void window.linkEvents.push(event))
+    const { applyDeskSignal, setDeskSignalSender, startDeskTransport } = window.desk
+    const signals = (window.signals ??= new BroadcastChannel('signals'))
+    signals.onmessage = ({ data }: MessageEvent<Parameters<typeof applyDeskSignal>[0]>) => void applyDeskSignal(data)
     setDeskSignalSender((action, body) => {
-      void window.carrySignal(action, body)
+      signals.postMessage({ action, body, sid: 'session1' })
       return true
     })
-    const trusted = wanted.trusted && { ...wanted.trusted, authorized: () => true }
-    await startDeskTransport({ sid: 'session1', peerKind: 'web', caller: true, auto: false, ...wanted, trusted })
+    await startDeskTransport({ sid: 'session1', peerKind: 'web', caller: true, auto: false, ...wanted })
   }, request)
 
 /** The state of a page's remote desktop. */
-export const deskOf = (page: Page): Promise<DeskState> =>
-  page.evaluate(async () => (await import('/src/link/desk/deskState.ts')).getDeskState())
+export const deskOf = (page: Page): Promise<DeskState> => page.evaluate(() => window.desk.getDeskState())
 
 /** Draws the session's screen into a page: that of a window of its own, or the card of the Link page. */
 export const showView = (page: Page, full: boolean): Promise<void> =>
-  page.evaluate(async (wholeWindow) => {
-    const place = '/lookbook/LinkSession.tsx' // of another project, for the types
-    const { showLinkSession } = (await import(place)) as { showLinkSession: (full: boolean) => void }
-    showLinkSession(wholeWindow)
-  }, full)
+  page.evaluate((wholeWindow) => window.showLinkSession(wholeWindow), full)

@@ -4,6 +4,25 @@ import { join } from 'node:path'
 import { test as base, type BrowserContext, type Page } from '@playwright/test'
 import { createServer } from 'vite'
 
+/** Serves every module of the program by itself. */
+export async function startModuleServer(): Promise<{ address: string; stop(): Promise<void> }> {
+  const cacheDir = mkdtempSync(join(tmpdir(), 'vite-')) // servers side by side would disturb each other
+  const server = await createServer({
+    mode: 'web',
+    logLevel: 'error',
+    cacheDir,
+    server: { port: 0, hmr: false, watch: null },
+  })
+  await server.listen()
+  return {
+    address: server.resolvedUrls!.local[0]!,
+    async stop() {
+      await server.close()
+      rmSync(cacheDir, { recursive: true, force: true })
+    },
+  }
+}
+
 /**
  * Pages that can load any module of the program, with the ending: `await import('/src/calls/peer/senders.ts')`. For
  * what only a browser does and no screen shows.
@@ -11,17 +30,9 @@ import { createServer } from 'vite'
 export const test = base.extend<{ modulePage: Page }, { moduleServer: string }>({
   moduleServer: [
     async ({}, provide) => {
-      const cacheDir = mkdtempSync(join(tmpdir(), 'vite-')) // servers side by side would disturb each other
-      const server = await createServer({
-        mode: 'web',
-        logLevel: 'error',
-        cacheDir,
-        server: { port: 0, hmr: false, watch: null },
-      })
-      await server.listen()
-      await provide(server.resolvedUrls!.local[0]!)
-      await server.close()
-      rmSync(cacheDir, { recursive: true, force: true })
+      const server = await startModuleServer()
+      await provide(server.address)
+      await server.stop()
     },
     { scope: 'worker' },
   ],
