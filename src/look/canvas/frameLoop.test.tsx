@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { animate } from '@/look/canvas/frameLoop'
+import { putEverythingInSight } from '@/look/testSight'
 
 let hidden = false
 let pending: FrameRequestCallback | undefined
@@ -28,19 +29,7 @@ beforeEach(() => {
     return 1
   })
   vi.stubGlobal('cancelAnimationFrame', () => (pending = undefined))
-  vi.stubGlobal(
-    'IntersectionObserver',
-    class {
-      readonly tell: (entries: { isIntersecting: boolean }[]) => void
-      constructor(tell: (entries: { isIntersecting: boolean }[]) => void) {
-        this.tell = tell
-      }
-      observe() {
-        this.tell([{ isIntersecting: true }])
-      }
-      disconnect() {}
-    },
-  )
+  putEverythingInSight()
 })
 afterEach(() => {
   delete document.documentElement.dataset.motion
