@@ -15,6 +15,7 @@ interface Figures {
   key: number
   keyAfterScroll: number
   longestTask: number
+  recolouring: number
 }
 
 /** From the click until the newest text is painted. */
@@ -66,6 +67,23 @@ async function scrollBack(page: Page, rows: number): Promise<void> {
   }
 }
 
+/** A colour is dragged for a second in the settings over the chat; the whole window follows. */
+async function dragColour(page: Page): Promise<number> {
+  await page.getByRole('button', { name: 'Настройки шифрования' }).click()
+  await page.getByRole('button', { name: 'Облик' }).click()
+  const colour = page.locator('input[type="color"]').first()
+  const since = await page.evaluate(() => performance.now())
+  await colour.evaluate(async (field: HTMLInputElement) => {
+    const value = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!
+    for (let step = 0; step < 60; step++) {
+      value.set!.call(field, `#${(0x802000 + step * 0x010203).toString(16)}`)
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+      await new Promise(requestAnimationFrame)
+    }
+  })
+  return longestTaskSince(page, since)
+}
+
 const visit = (desk: Desk, name: keyof typeof LENGTHS): Promise<Figures> =>
   desk.measure(({ run }) =>
     run(async ({ page }) => {
@@ -78,7 +96,8 @@ const visit = (desk: Desk, name: keyof typeof LENGTHS): Promise<Figures> =>
       const key = await keyTime(page, tools)
       await scrollBack(page, Math.min(SCROLLED_ROWS, LENGTHS[name]))
       const keyAfterScroll = await keyTime(page, tools)
-      return { firstScreen, memory, key, keyAfterScroll, longestTask: await longestTaskSince(page, since) }
+      const longestTask = await longestTaskSince(page, since)
+      return { firstScreen, memory, key, keyAfterScroll, longestTask, recolouring: await dragColour(page) }
     }),
   )
 
@@ -106,6 +125,11 @@ export async function longChat(desk: Desk): Promise<Row[]> {
       'the longest task while typing and scrolling',
       long.map((figures) => figures.longestTask),
       50,
+    ),
+    longestTaskRow(
+      'the longest task while a colour is dragged in the settings over that chat',
+      long.map((figures) => figures.recolouring),
+      100,
     ),
   ]
 }
