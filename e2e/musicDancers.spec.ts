@@ -2,10 +2,10 @@ import type { Page } from '@playwright/test'
 import { ModelContext } from '@/dancer/testing/analyserModel'
 import { playSong, SONG_RATE } from '@/dancer/testing/songs'
 import { addSong } from './support/cabin'
-import { createCabin, openSection, says } from './support/cabinScreens'
+import { createCabin, openSection, rowOf, says } from './support/cabinScreens'
 import { signInWithKeys } from './support/signIn'
+import { noiseSong } from './support/songEar'
 import { expect, test } from './support/voiceRoom'
-import { wavFile } from './support/wavFile'
 
 test("the ear's model hears what the browser's analyser hears", async ({ page }) => {
   const song = playSong({ kind: 'rock', bpm: 126, from: 0.4, seconds: 1 })
@@ -46,38 +46,60 @@ test("the ear's model hears what the browser's analyser hears", async ({ page })
 })
 
 const BPM = 125
+const FIRST_BEAT = 0.35
+const BEAT_MS = 60_000 / BPM
 
-/** House music for as long as one looks at it. */
-function houseSong(seconds: number) {
-  const samples = playSong({ kind: 'house', bpm: BPM, from: 0.35, seconds })
-  const name = 'Синтезатор - Хаус.wav'
-  return {
-    name,
-    buffer: wavFile(
-      Int16Array.from(samples, (sample) => sample * 32_767),
-      SONG_RATE,
-    ),
+declare global {
+  interface Window {
+    songBegan: number
   }
 }
 
+/** The dancers hear this song by the page's clock, which a busy machine can't disturb. */
+async function letThemHear(page: Page, song: Float32Array): Promise<void> {
+  const samples = Buffer.from(Int16Array.from(song, (sample) => sample * 32_767).buffer).toString('base64')
+  await page.evaluate(
+    ([text, rate]) => {
+      const bytes = Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
+      const context = new window.ModelContext(
+        Float32Array.from(new Int16Array(bytes.buffer), (sample) => sample / 32_767),
+        rate,
+      )
+      const { source } = context
+      window.songBegan = performance.now()
+      Object.defineProperty(window.musicPlayer, 'danceAudioSource', {
+        get() {
+          context.moveTo((performance.now() - window.songBegan) / 1000)
+          return source
+        },
+      })
+    },
+    [samples, SONG_RATE] as const,
+  )
+}
+
+/** How bright the floor is, and at which beat of the song. */
+const seeFloor = (page: Page): Promise<{ light: number; ms: number }> =>
+  page.evaluate(() => {
+    const picture = document.querySelector<HTMLCanvasElement>('.cabin-dancer')!
+    const spots = 15 // legs cover some of them
+    const copy = new OffscreenCanvas(spots, 1).getContext('2d')!
+    const { width, height } = picture
+    copy.drawImage(picture, 0.42 * width, 0.92 * height, 0.36 * width, 0.04 * height, 0, 0, spots, 1)
+    const lights = [...copy.getImageData(0, 0, spots, 1).data].filter((_, at) => at % 4 === 3)
+    return { light: lights.toSorted((a, b) => a - b)[4]!, ms: performance.now() - window.songBegan }
+  })
+
 /** How far from the song's beat the light on the floor is strongest, in beats. */
 async function lightOffBeat(page: Page): Promise<number> {
-  const seen = await page.evaluate(async () => {
-    const picture = document.querySelector<HTMLCanvasElement>('.cabin-dancer')!
-    const copy = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
-    const { width, height } = picture
-    const moments: (readonly [ms: number, light: number])[] = []
-    for (const end = performance.now() + 8000; performance.now() < end;) {
-      await new Promise((resolve) => setTimeout(resolve, 33))
-      copy.clearRect(0, 0, 1, 1)
-      copy.drawImage(picture, 0.4 * width, 0.92 * height, 0.1 * width, 0.05 * height, 0, 0, 1, 1)
-      moments.push([window.musicPlayer.position!, copy.getImageData(0, 0, 1, 1).data[3]!])
-    }
-    return moments
-  })
   let [x, y] = [0, 0]
-  for (const [ms, light] of seen) {
-    const beat = 2 * Math.PI * ((ms / 60_000) * BPM + 0.35)
+  for (let eighth = 0; eighth < 16; eighth++) {
+    await page.clock.runFor(BEAT_MS / 8 - 17)
+    await page.waitForTimeout(80) // for the worker that draws
+    await page.clock.runFor(17)
+    await page.waitForTimeout(80)
+    const { light, ms } = await seeFloor(page)
+    const beat = 2 * Math.PI * (ms / BEAT_MS + FIRST_BEAT)
     x += light * Math.cos(beat)
     y += light * Math.sin(beat)
   }
@@ -87,9 +109,29 @@ async function lightOffBeat(page: Page): Promise<number> {
 test('figures dance to the song of the cabin, on its beat, and stop with it', async ({ people }) => {
   test.setTimeout(240_000)
   const [anna] = await people('anna')
-  const page = await anna.opens({ viewport: { width: 1280, height: 800 } })
+  const page = await anna.opens({ viewport: { width: 900, height: 600 } })
   await signInWithKeys(page, anna)
   await openSection(page)
   await createCabin(page, 'Танцы')
-  await page.screenshot({ path: '/tmp/dance-0.png' })
+  await rowOf(page, 'Танцы').click()
+  await says(page, '1 / 10 в голосе')
+  await addSong({ page }, noiseSong(120))
+  const picture = page.locator('.cabin-dancer')
+  await expect(picture).toBeVisible()
+  await page.getByRole('button', { name: 'TREsic', exact: true }).click()
+  await says(page, 'Танец по звуку · Грув')
+
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 1000)
+  await letThemHear(page, playSong({ kind: 'house', bpm: BPM, from: FIRST_BEAT, seconds: 60 }))
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
+  for (let second = 0; second < 14; second++) await page.clock.runFor(1000)
+  await says(page, 'Танец по звуку · Электро')
+  expect(await lightOffBeat(page)).toBeLessThan(0.2)
+
+  await page.clock.resume()
+  await page.getByRole('button', { name: 'Пауза' }).click()
+  await expect(picture).toHaveCount(0)
+  await page.getByRole('button', { name: 'Играть' }).click()
+  await expect(picture).toBeVisible()
 })

@@ -8,6 +8,7 @@ import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager
 import type { grantRoomAccess } from '../../src/cabins/invites/roomAccess'
 import type { cabinSession } from '../../src/cabins/ports'
 import type { createMusicRoom } from '../../src/cabins/rooms/createCabinRoom'
+import type { ModelContext } from '../../src/dancer/testing/analyserModel'
 import type { MusicEngine } from '../../src/music/engine'
 import type { decodeAudio, rememberDecodedTrack } from '../../src/music/player/decodedTracks'
 import type { musicPlayer } from '../../src/music/player/musicPlayer'
@@ -32,6 +33,7 @@ import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { grantRoomAccess } from '@/cabins/invites/roomAccess'
 import { callController as calls } from '@/calls/lifecycle/callController'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
+import { ModelContext } from '@/dancer/testing/analyserModel'
 import { musicNow } from '@/music/clock/musicNow'
 import { loadMusicEngine } from '@/music/door'
 import { decodeAudio, rememberDecodedTrack } from '@/music/player/decodedTracks'
@@ -48,7 +50,7 @@ const eavesdrop = (room, nick) =>
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 Object.assign(window, { cabinVoiceMixer, robotStream, useSettings, cabinSession, createMusicRoom, grantRoomAccess })
-Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer, getRecognitionStatus })
+Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer, getRecognitionStatus, ModelContext })
 void loadMusicEngine().then((music) => Object.assign(window, { music }))
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
@@ -68,6 +70,7 @@ declare global {
     rememberDecodedTrack: typeof rememberDecodedTrack
     musicPlayer: typeof musicPlayer
     getRecognitionStatus: typeof getRecognitionStatus
+    ModelContext: typeof ModelContext
     createMusicRoom: typeof createMusicRoom
     grantRoomAccess: typeof grantRoomAccess
     useSettings: typeof useSettings

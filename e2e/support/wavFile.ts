@@ -1,7 +1,7 @@
 export const WAV_RATE = 48_000
 
 /** A sound file of one channel. */
-export function wavFile(samples: Int16Array<ArrayBuffer>, rate = WAV_RATE): Buffer {
+export function wavFile(samples: Int16Array<ArrayBuffer>): Buffer {
   const header = Buffer.alloc(44)
   header.write('RIFF', 0)
   header.writeUInt32LE(36 + samples.byteLength, 4)
@@ -9,8 +9,8 @@ export function wavFile(samples: Int16Array<ArrayBuffer>, rate = WAV_RATE): Buff
   header.writeUInt32LE(16, 16)
   header.writeUInt16LE(1, 20) // plain samples
   header.writeUInt16LE(1, 22) // one channel
-  header.writeUInt32LE(rate, 24)
-  header.writeUInt32LE(rate * 2, 28)
+  header.writeUInt32LE(WAV_RATE, 24)
+  header.writeUInt32LE(WAV_RATE * 2, 28)
   header.writeUInt16LE(2, 32)
   header.writeUInt16LE(16, 34)
   header.write('data', 36)
