@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { ModelContext } from '@/dancer/testing/analyserModel'
+import type { DanceReader } from '@/dancer/ear/danceReader'
 import { playSong, SONG_RATE } from '@/dancer/testing/songs'
 import { addSong } from './support/cabin'
 import { createCabin, openSection, rowOf, says } from './support/cabinScreens'
@@ -52,6 +53,7 @@ const BEAT_MS = 60_000 / BPM
 declare global {
   interface Window {
     songBegan: number
+    ear: DanceReader
   }
 }
 
@@ -90,7 +92,7 @@ const seeFloor = (page: Page): Promise<{ light: number; ms: number }> =>
     return { light: lights.toSorted((a, b) => a - b)[4]!, ms: performance.now() - window.songBegan }
   })
 
-/** How far from the song's beat the light on the floor is strongest, in beats. */
+/** How far from the song's beat the light on the floor is strongest, in beats; Infinity when it doesn't pulse. */
 async function lightOffBeat(page: Page): Promise<number> {
   let [x, y] = [0, 0]
   for (let eighth = 0; eighth < 16; eighth++) {
@@ -103,11 +105,11 @@ async function lightOffBeat(page: Page): Promise<number> {
     x += light * Math.cos(beat)
     y += light * Math.sin(beat)
   }
-  return Math.abs(Math.atan2(y, x)) / (2 * Math.PI)
+  return Math.hypot(x, y) < 10 ? Infinity : Math.abs(Math.atan2(y, x)) / (2 * Math.PI)
 }
 
 test('figures dance to the song of the cabin, on its beat, and stop with it', async ({ people }) => {
-  test.setTimeout(240_000)
+  test.setTimeout(400_000)
   const [anna] = await people('anna')
   const page = await anna.opens({ viewport: { width: 900, height: 600 } })
   await signInWithKeys(page, anna)
@@ -134,4 +136,18 @@ test('figures dance to the song of the cabin, on its beat, and stop with it', as
   await expect(picture).toHaveCount(0)
   await page.getByRole('button', { name: 'Играть' }).click()
   await expect(picture).toBeVisible()
+
+  // Somebody's computer comes before the queue.
+  const level = () => page.evaluate(() => window.ear.read(false)?.level ?? 0)
+  await page.evaluate(() => (window.ear = window.createDanceReader()))
+  expect(await level()).toBe(0)
+  await page.evaluate(() => {
+    const context = new AudioContext()
+    const end = context.createMediaStreamDestination()
+    const tone = new OscillatorNode(context)
+    tone.connect(end)
+    tone.start()
+    window.robotStream.danceStream.connect(() => end.stream)
+  })
+  await expect.poll(level).toBeGreaterThan(0.003)
 })

@@ -8,6 +8,7 @@ import type { RoomCallManager } from '../../src/cabinmedia/voice/roomCallManager
 import type { grantRoomAccess } from '../../src/cabins/invites/roomAccess'
 import type { cabinSession } from '../../src/cabins/ports'
 import type { createMusicRoom } from '../../src/cabins/rooms/createCabinRoom'
+import type { createDanceReader } from '../../src/dancer/ear/danceReader'
 import type { ModelContext } from '../../src/dancer/testing/analyserModel'
 import type { MusicEngine } from '../../src/music/engine'
 import type { decodeAudio, rememberDecodedTrack } from '../../src/music/player/decodedTracks'
@@ -33,6 +34,7 @@ import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { grantRoomAccess } from '@/cabins/invites/roomAccess'
 import { callController as calls } from '@/calls/lifecycle/callController'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
+import { createDanceReader } from '@/dancer/ear/danceReader'
 import { ModelContext } from '@/dancer/testing/analyserModel'
 import { musicNow } from '@/music/clock/musicNow'
 import { loadMusicEngine } from '@/music/door'
@@ -50,7 +52,8 @@ const eavesdrop = (room, nick) =>
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 Object.assign(window, { cabinVoiceMixer, robotStream, useSettings, cabinSession, createMusicRoom, grantRoomAccess })
-Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer, getRecognitionStatus, ModelContext })
+Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer, getRecognitionStatus })
+Object.assign(window, { createDanceReader, ModelContext })
 void loadMusicEngine().then((music) => Object.assign(window, { music }))
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
 void loadRoomScreens().then((screens) => Object.assign(window, { screens }))
@@ -70,6 +73,7 @@ declare global {
     rememberDecodedTrack: typeof rememberDecodedTrack
     musicPlayer: typeof musicPlayer
     getRecognitionStatus: typeof getRecognitionStatus
+    createDanceReader: typeof createDanceReader
     ModelContext: typeof ModelContext
     createMusicRoom: typeof createMusicRoom
     grantRoomAccess: typeof grantRoomAccess
