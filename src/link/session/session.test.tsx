@@ -126,6 +126,22 @@ describe('by request', () => {
     await reaches(anna, { phase: 'idle' })
   })
 
+  test('another line to the server leaves it alone', async () => {
+    await runSession()
+    const before = boris.session()
+    const store = boris.useSession.getState()
+    store.setReconnecting()
+    store.setConnecting()
+    store.setOnline(boris.full)
+    store.setResourceOnline(anna.full, true)
+    await boris.engine.loadLinkPairs(boris.jid, boris.number)
+    await boris.engine.announceLinkCard(true)
+    expect(boris.session()).toBe(before)
+    expect(boris.desk.runs).toBe(true)
+    boris.endLinkSession()
+    await reaches(anna, { phase: 'idle' })
+  })
+
   test('a lost connection has half a minute to come back', async () => {
     stopClock()
     await runSession()
