@@ -4,6 +4,7 @@ import type { HelpTopic } from '@/assistant/help/helpTopics'
 import { dropEmptyNoteDraft } from '@/assistant/notes/noteDraft'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import type { AssistantPose } from '@/assistant/robot/AssistantRobot'
+import { forgetVoiceOutcome } from '@/assistant/voice/voiceState'
 import { observableStore } from '@/core/observableStore'
 
 export const QUESTION_MAX_CHARS = 300
@@ -102,6 +103,7 @@ export function currentTurn(): () => boolean {
 export function beginTurn(question: string): () => boolean {
   const history = archived()
   dropEmptyNoteDraft()
+  forgetVoiceOutcome()
   const turn = { id: ++newest, question }
   conversation.setState({ ...noForms, history, turn, answer: null, buttons: [], question: '' })
   return currentTurn()

@@ -1,4 +1,4 @@
-import { stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { forgetVoiceOutcome, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
 import { observableStore } from '@/core/observableStore'
 
 export type PanelTab = 'ask' | 'settings'
@@ -31,6 +31,7 @@ export const assistantPanelStore = observableStore<PanelState>((set, get) => ({
   show: (tab = get().tab) => set({ open: true, tab }),
   hide() {
     stopDictation()
+    forgetVoiceOutcome()
     set({ open: false, voiceDraft: '' })
   },
   setTab(tab) {

@@ -35,4 +35,10 @@ export function stopVoice(note = ''): void {
   voiceStateStore.setState({ phase: 'off', note }, true)
 }
 
+/** What became of an ended session was read, and says nothing about the next question. */
+export function forgetVoiceOutcome(): void {
+  const voice = voiceStateStore.getState()
+  if (!isVoiceActive(voice) && voice.note) voiceStateStore.setState({ phase: 'off', note: '' }, true)
+}
+
 export const finishDictation = (): void => running?.finish?.()
