@@ -112,3 +112,39 @@ test('the music outlives its hosts: one leaves, one reloads, one gives it away',
   await first.page.evaluate(() => window.music.controls.pause())
   for (const member of members) await expect.poll(() => plays(member)).toBeNull()
 })
+
+test('the music outlives a host in a tunnel, and one whose page dies', async ({ people, space }) => {
+  test.setTimeout(400_000)
+  const { room, members } = await gatherInCabin(await people('anna', 'boris'), (page) =>
+    page.addInitScript(() => void (window.bornAt = performance.timeOrigin)).then(() => void page.reload()),
+  )
+  for (const member of members) {
+    await bringSongs(member)
+    await openCabin(member, room)
+    await expectCabin(member, { voice: 'on' }, 60_000)
+  }
+  await add(members[0]!, 'song0')
+  await add(members[0]!, 'song1')
+  const first = await expectOneMusic(members)
+  const second = members.find((member) => member !== first)!
+
+  await first.page.context().setOffline(true)
+  await space.control('cut', first.person.jid)
+  await expectCabin(second, { isDj: true }, 100_000)
+  await first.page.waitForTimeout(15_000) // longer than the server waits for him
+  await first.page.context().setOffline(false)
+  await expect.poll(() => cabinOf(first).then(({ state }) => state?.dj), { timeout: 60_000 }).toBe(second.nick)
+  // A voice that was lost for so long has ended.
+  await first.page.evaluate(() => window.cabinSession.joinVoice())
+  expect(await expectOneMusic(members)).toBe(second)
+  await second.page.evaluate(() => window.music.controls.pause())
+  for (const member of members) await expect.poll(() => plays(member)).toBeNull()
+  await second.page.evaluate(() => window.music.controls.resume())
+  await expect.poll(() => plays(first)).not.toBeNull()
+
+  await second.page.close()
+  await space.control('kick', second.person.jid)
+  const { id } = (await plays(first))!
+  await expectCabin(first, { isDj: true }, 100_000)
+  expect((await plays(first))!.id).toBe(id)
+})

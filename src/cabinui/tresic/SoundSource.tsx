@@ -59,13 +59,14 @@ export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
       {sending ? (
         <>
           <p role="status">Звук передаётся через TREsic</p>
-          <Button disabled={busy} icon="stop" onClick={() => run((music) => music.stopSoundCapture())}>
+          <Button small disabled={busy} icon="stop" onClick={() => run((music) => music.stopSoundCapture())}>
             Остановить передачу
           </Button>
         </>
       ) : tabOk ? (
         <>
           <Button
+            small
             disabled={busy}
             icon="speaker"
             onClick={() => start((music) => music.startTabSoundCapture(wishes(music)))}
@@ -75,7 +76,7 @@ export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
           <p className="tresic-hint">Выберите вкладку с музыкой и включите передачу её звука.</p>
         </>
       ) : (
-        <Button disabled={busy} icon="speaker" aria-expanded={apps !== undefined} onClick={toggleApps}>
+        <Button small disabled={busy} icon="speaker" aria-expanded={apps !== undefined} onClick={toggleApps}>
           Звук приложения
         </Button>
       )}
