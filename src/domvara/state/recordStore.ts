@@ -1,9 +1,9 @@
 export interface RecordStore<T> {
-  get(): T
+  get: () => T
   /** Lays the changes over the record. */
-  set(change: Partial<T>): void
+  set: (change: Partial<T>) => void
   /** The answer unsubscribes. */
-  subscribe(listener: () => void): () => void
+  subscribe: (listener: () => void) => () => void
 }
 
 /** A record that is replaced as a whole. Everybody hears of a change who listened when it came. */
