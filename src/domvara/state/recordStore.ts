@@ -14,7 +14,8 @@ export function recordStore<T extends object>(initial: T): RecordStore<T> {
     get: () => record,
     set(change) {
       record = { ...record, ...change }
-      for (const listener of [...listeners]) listener()
+      const present = [...listeners]
+      for (const listener of present) listener()
     },
     subscribe(listener) {
       listeners.add(listener)
