@@ -54,8 +54,9 @@ export function createStage(context: OffscreenCanvasRenderingContext2D, order: R
     draw(pen, seconds) {
       const { beat, energy, still } = moment
       const { art, glows } = dressed
+      const lights = palette.lights * Math.min(1, size[0] / size[1]) // on a phone they lie on top of each other
       if (!still && seconds > 0) moveLights(seconds)
-      soft(pen, size, palette.lights, (layer) => {
+      soft(pen, size, lights, (layer) => {
         drawLightBeams(layer, palette, size, beat, energy)
         drawFloorGlow(layer, palette, size, beat, energy)
         particles.draw(layer, glows, false)
@@ -63,7 +64,7 @@ export function createStage(context: OffscreenCanvasRenderingContext2D, order: R
       drawFloorRing(pen, palette, size, beat, energy)
       const layout = stageLayout(...size, Math.min(MOST_DANCERS, names.length))
       for (const figure of figuresAt(moment, layout, names)) drawFigure(pen, art, figure)
-      soft(pen, size, palette.lights, (layer) => {
+      soft(pen, size, lights, (layer) => {
         particles.draw(layer, glows, true)
         drawFloorHaze(layer, palette, size)
       })
