@@ -9,6 +9,7 @@ import { type Desk, withDesk } from './desk'
 import { firstSound } from './firstSound'
 import { firstVisit } from './firstVisit'
 import { idle } from './idle'
+import { listening } from './listening'
 import { longChat } from './longChat'
 import { manyChats } from './manyChats'
 import { manyNotes } from './manyNotes'
@@ -32,6 +33,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   manyNotes,
   firstVisit,
   idle,
+  listening,
   firstSound,
   remoteDesktop,
 }
