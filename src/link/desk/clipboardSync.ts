@@ -59,7 +59,7 @@ export async function applyRemoteClipboard(text: string, link: DeskLink): Promis
   last = text // the next look must not send it back
   const write = canSync()
     ? async () => platformBridge()!.clipboardWriteText!(text)
-    : () => navigator.clipboard.writeText(text)
+    : async () => navigator.clipboard.writeText(text)
   const written = await write().then(
     (answer) => answer !== false,
     () => false,

@@ -1,11 +1,14 @@
 import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
 import { requestGeneration } from '@/core/requestGeneration'
+import { wait } from '@/core/wait'
 import { startClipboardSync, stopClipboardSync } from '@/link/desk/clipboardSync'
 import { currentDeskLink, type DeskLink, isDeskCurrent, sendDeskMessage } from '@/link/desk/deskLink'
-import { getDeskState, patchDeskState } from '@/link/desk/deskState'
+import { patchDeskState } from '@/link/desk/deskState'
 import { releaseHeldInput } from '@/link/desk/heldInput'
 
 export const CONTROL_ON = 'Управление включено. Окно входа Windows и запрос администратора не нажимаются.'
+
+const PATIENCE_MS = 5000
 
 const requests = requestGeneration()
 /** The latest request that asked the shell to let input through. */
@@ -26,10 +29,9 @@ function whyNot({ trusted, shown }: DeskLink): string | undefined {
 }
 
 /** Host: lets the other side use mouse and keyboard, or not. Answers what went wrong, for the user. */
-export async function setLinkControl(on: boolean): Promise<string | null> {
-  const link = currentDeskLink()
+export async function setLinkControl(on: boolean, link = currentDeskLink()): Promise<string | null> {
   // Switching off must work even when the grant has just run out.
-  if (!link?.connection || (on && !isDeskCurrent(link))) return 'Канал ещё не открыт'
+  if (!link?.connection || link !== currentDeskLink() || (on && !isDeskCurrent(link))) return 'Канал ещё не открыт'
   if (link.role !== 'host') return 'Управление включается на компьютере'
   if (!on) {
     switchOff(link)
@@ -43,9 +45,10 @@ export async function setLinkControl(on: boolean): Promise<string | null> {
     if (armed.yes && latestArming === armed.request) disarmShell()
     return null
   }
-  if (!armed.yes) {
+  const problem = armed.yes ? whyNot(link) : 'Управление не включилось' // the monitor may be gone by now
+  if (problem) {
     switchOff(link)
-    return 'Управление не включилось'
+    return problem
   }
   patchDeskState({ armed: true, note: CONTROL_ON })
   sendDeskMessage({ t: 'arm', on: true }, link)
@@ -60,17 +63,20 @@ async function arm({ trusted }: DeskLink): Promise<{ yes: boolean; request: obje
     sourceId: trusted.sourceId!,
     displayId: trusted.displayId!,
   }
-  const answer = (async () => (grant ? platformBridge()!.linkArm!(true, grant) : platformBridge()!.linkArm!(true)))()
-  return { yes: (await answer.catch(() => false)) === true, request }
+  const ask = async () => (grant ? platformBridge()!.linkArm!(true, grant) : platformBridge()!.linkArm!(true))
+  const answer = ask().catch(() => false)
+  const yes = (await Promise.race([answer, wait(PATIENCE_MS)])) === true
+  if (!yes) void answer.then((late) => late === true && latestArming === request && disarmShell())
+  return { yes, request }
 }
 
 function switchOff(link: DeskLink): void {
-  const wasOn = getDeskState().armed
   stopClipboardSync()
   patchDeskState({ armed: false, note: 'Управление выключено.' }) // first: from now on no message presses anything
   disarmShell()
-  if (wasOn || isDeskCurrent(link)) sendDeskMessage({ t: 'arm', on: false }, link)
+  sendDeskMessage({ t: 'arm', on: false }, link)
 }
 
-// The shell outlives the page.
-if (typeof window !== 'undefined') window.addEventListener('pagehide', () => getDeskState().armed && disarmShell())
+// The shell outlives the page, and may just be about to say yes.
+if (typeof window !== 'undefined')
+  window.addEventListener('pagehide', () => currentDeskLink()?.role === 'host' && disarmShell())

@@ -143,6 +143,14 @@ test('a shell that says yes after control was given up is told no, unless it was
   answers[1]!(true)
   answers[2]!(true)
   expect([await first, await second, told, getDeskState().armed]).toEqual([null, null, [], true])
+
+  const silent = setLinkControl(true)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([await silent, getDeskState().armed]).toEqual(['Управление не включилось', false])
+  told = []
+  answers[3]!(true)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(told).toEqual(['arm false'])
 })
 
 test('clipboards are in step only while control is on, and nothing comes back', async () => {

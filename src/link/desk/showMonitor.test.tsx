@@ -1,12 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LinkScreen, PlatformBridge } from '@/core/platform/bridgeTypes'
+import { wait } from '@/core/wait'
 import { setLinkControl } from '@/link/desk/control'
 import type { DeskLink } from '@/link/desk/deskLink'
 import { getDeskState } from '@/link/desk/deskState'
 import { shareLinkMonitor } from '@/link/desk/showMonitor'
+import { setDeskSignalSender } from '@/link/desk/signalling'
 import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
-import { stopDeskTransport } from '@/link/desk/transport'
-import { openDesk } from '@/link/testing/openDesk'
+import { startDeskTransport, stopDeskTransport } from '@/link/desk/transport'
+import { FakeChannel, openDesk } from '@/link/testing/openDesk'
+
+vi.mock('@/link/desk/iceServers', () => ({ linkIceServers: () => Promise.resolve([]) }))
 
 class FakeTrack extends EventTarget {
   kind = 'video'
@@ -46,6 +50,7 @@ beforeEach(() => {
 
 afterEach(() => {
   stopDeskTransport()
+  vi.unstubAllGlobals()
   Reflect.deleteProperty(navigator, 'mediaDevices')
   delete window.tremzorchat
 })
@@ -92,6 +97,62 @@ test('nobody clicks blindly into a monitor that was unplugged', async () => {
   await vi.waitFor(() => expect(getDeskState().note).toBe('Монитор не открылся'))
   expect(getDeskState()).toMatchObject({ armed: false, sharing: false, monitors: [{ id: 'screen:2', name: '2' }] })
   expect(await setLinkControl(true)).toBe('Сначала выберите монитор')
+
+  await shareLinkMonitor('screen:2')
+  let sayYes = (_yes: boolean) => {}
+  window.tremzorchat!.linkArm = (on) => (on ? new Promise((resolve) => (sayYes = resolve)) : Promise.resolve(false))
+  const asked = setLinkControl(true)
+  tracks[1]!.unplug()
+  sayYes(true)
+  expect([await asked, getDeskState().armed]).toEqual(['Сначала выберите монитор', false])
+})
+
+/** What a host asks of its connection. */
+class FakeConnection {
+  static latest: FakeConnection
+  channel = new FakeChannel() as FakeChannel & Partial<Pick<RTCDataChannel, 'onopen'>>
+  ondatachannel?: (event: { channel: FakeChannel }) => void
+  signalingState = 'stable'
+  localDescription = { sdp: '' }
+  constructor() {
+    FakeConnection.latest = this
+  }
+  getSenders = () => [{ track: { kind: 'video' }, replaceTrack: () => Promise.resolve() }]
+  createDataChannel = () => this.channel
+  createOffer = () => Promise.resolve({})
+  setLocalDescription = () => Promise.resolve()
+  addTransceiver(): void {}
+  close(): void {}
+}
+
+async function startHost(auto: boolean): Promise<FakeConnection> {
+  await startDeskTransport({ sid: 'session1', peerKind: 'web', caller: false, auto })
+  const { latest } = FakeConnection
+  latest.channel.onopen!.call(latest.channel as unknown as RTCDataChannel, new Event('open'))
+  return latest
+}
+
+test('what one session was allowed never reaches the next, nor a channel that the viewer opens', async () => {
+  vi.stubGlobal('RTCPeerConnection', FakeConnection)
+  setDeskSignalSender(() => true)
+  const linkArm = vi.spyOn(window.tremzorchat!, 'linkArm')
+  const answers: ((value: unknown) => void)[] = []
+  window.tremzorchat!.linkUseScreen = () => new Promise((resolve) => answers.push(resolve))
+  await startHost(true)
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+
+  const { ondatachannel } = await startHost(false)
+  const shared = shareLinkMonitor('screen:1')
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  answers[1]!(true)
+  expect(await shared).toBe(null)
+  answers[0]!(true)
+  await wait(0)
+  expect(linkArm).not.toHaveBeenCalledWith(true)
+
+  const foreign = new FakeChannel()
+  ondatachannel!({ channel: foreign })
+  expect(foreign.readyState).toBe('closed')
 })
 
 test('a grant opens its own monitor, as long as that is there', async () => {

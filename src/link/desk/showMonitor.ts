@@ -4,6 +4,7 @@ import { serializeDisplayCapture } from '@/calls/capture/displayCapture'
 import { answerWithin } from '@/core/answerWithin'
 import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
 import { requestGeneration } from '@/core/requestGeneration'
+import { wait } from '@/core/wait'
 import { CONTROL_ON, setLinkControl } from '@/link/desk/control'
 import { type DeskLink, isDeskCurrent, sendDeskMessage, usableDesk } from '@/link/desk/deskLink'
 import { isScreenSourceId } from '@/link/desk/deskMessage'
@@ -54,7 +55,9 @@ export async function shareLinkMonitor(id: string): Promise<string | null> {
 async function capture({ trusted }: DeskLink, sourceId: string, isCurrent: () => boolean): Promise<MediaStream | null> {
   if (!isCurrent()) return null
   const source = { sourceId, audio: false, ...(trusted && { trustedDisplayId: trusted.displayId }) }
-  if (!(await platformBridge()!.prepareDisplayCapture!(source)) || !isCurrent()) return null
+  // Other captures wait behind this one, those of calls too.
+  const prepared = await Promise.race([platformBridge()!.prepareDisplayCapture!(source), wait(PATIENCE_MS)])
+  if (!prepared || !isCurrent()) return null
   const hold = holdDesktopCapture()
   let stream: MediaStream | null = null
   try {
@@ -109,7 +112,7 @@ async function send(
 /** The monitor was unplugged: nobody may go on clicking into a picture that stands still. */
 async function loseMonitor(link: DeskLink, stream: MediaStream): Promise<void> {
   if (link.shown?.stream !== stream || !isDeskCurrent(link)) return
-  if (getDeskState().armed) await setLinkControl(false)
+  if (getDeskState().armed) void setLinkControl(false, link)
   link.shown = undefined
   showDeskPicture(null)
   patchDeskState({ sharing: false, watching: '' })

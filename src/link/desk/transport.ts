@@ -142,7 +142,7 @@ function listen(session: Session): void {
     else if (link.role !== 'host') showDeskPicture(stream)
   }
   connection.ondatachannel = ({ channel }) => {
-    if (isDeskCurrent(link)) bindChannel(session, channel)
+    if (!link.offers && isDeskCurrent(link)) bindChannel(session, channel)
     else channel.close()
   }
   connection.onconnectionstatechange = () => {
@@ -193,7 +193,7 @@ async function open(session: Session, channel: RTCDataChannel): Promise<void> {
   session.auto = false
   if (!first) return patchDeskState({ note: 'Монитор не нашёлся. Управление не включено.' })
   const problem = link.shown ? null : await shareLinkMonitor(first.id)
-  const note = problem ?? (link.trusted?.mode === 'view' ? null : await setLinkControl(true))
+  const note = problem ?? (link.trusted?.mode === 'view' ? null : await setLinkControl(true, link))
   if (note && isDeskCurrent(link)) patchDeskState({ note })
 }
 

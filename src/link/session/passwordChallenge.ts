@@ -9,7 +9,7 @@ import { sendLinkPacket } from '@/link/frames/sendPacket'
 import { formatLinkWait, PIN_FAILS_PER_LEVEL, pinAttemptLimiter } from '@/link/session/attemptLimiter'
 import { isDeniedContact } from '@/link/session/deniedContacts'
 import { callerOf, type IncomingPacket, isAskedKind, isSessionPacket } from '@/link/session/incoming'
-import { contactDisplayName, linkOwner, ownCardOpen, ownNumber } from '@/link/session/linkAccount'
+import { contactDisplayName, isRosterPerson, linkOwner, ownCardOpen, ownNumber } from '@/link/session/linkAccount'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
 import {
@@ -99,7 +99,8 @@ export function judgeProof(packet: IncomingPacket): void {
   void check(async (isCurrent) => {
     const expected = asked && (await pinHashProof(asked.hash, asked.nonce))
     if (!isCurrent() || getLinkSession().phase !== 'pin' || !isSessionPacket(packet)) return
-    if ((pending && pending.hash !== enrolledLinkHash(linkOwner())) || !ownCardOpen() || isDeniedContact(packet.peer)) {
+    const isShutOut = !isRosterPerson(packet.peer) || isDeniedContact(packet.peer)
+    if ((pending && pending.hash !== enrolledLinkHash(linkOwner())) || !ownCardOpen() || isShutOut) {
       sendLinkDeny(packet.route, packet.sid, 'closed')
       return goIdle()
     }

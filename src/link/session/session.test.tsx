@@ -296,13 +296,17 @@ describe('by a grant', () => {
     expect(events.slice(0, 3)).toEqual(['revoked', 'connected', 'granted'])
   })
 
-  test('it ends with its time', async () => {
+  test('it ends with its time, also when the clock is set back meanwhile', async () => {
     stopClock()
     grant('control', 120_000)
     anna.connectTrusted(boris.jid, '')
     await reaches(anna, { phase: 'up', trusted: 'control' })
     boris.openChannel()
-    vi.advanceTimersByTime(120_000)
+    vi.advanceTimersByTime(60_000)
+    vi.setSystemTime(Date.now() - 30_000)
+    vi.advanceTimersByTime(89_000)
+    expect(boris.session().phase).toBe('up')
+    vi.advanceTimersByTime(1000)
     expect(boris.session().phase).toBe('idle')
   })
 })

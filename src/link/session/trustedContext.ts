@@ -7,8 +7,8 @@ import { endLinkSession } from '@/link/session/endSession'
 import { isRosterPerson, linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { type LinkTrustedContext, whileSessionRuns, work } from '@/link/session/sessionWork'
 
-/** Longer timers fire at once. */
-const LONGEST_TIMER_MS = 2_000_000_000
+/** A timer knows nothing of a clock that was set, or of the computer's sleep. */
+const LOOK_EVERY_MS = 60_000
 
 /** Whether the session may go on: account, contact, pair and grant are still those that it began with. */
 export function isTrustedContextValid(context: LinkTrustedContext | null): context is LinkTrustedContext {
@@ -31,8 +31,11 @@ export function watchTrustedContext(context: LinkTrustedContext): void {
   }
   let timer: ReturnType<typeof setTimeout> | undefined
   const awaitExpiry = (expiresAt: number) => {
-    const left = expiresAt - Date.now()
-    timer = setTimeout(() => (left > LONGEST_TIMER_MS ? awaitExpiry(expiresAt) : check()), clampTimer(left))
+    const look = () => {
+      check()
+      if (context === work.trusted) awaitExpiry(expiresAt)
+    }
+    timer = setTimeout(look, Math.min(Math.max(expiresAt - Date.now(), 0), LOOK_EVERY_MS))
   }
   const stops = [
     subscribeTrustedAccess(check),
@@ -47,5 +50,3 @@ export function watchTrustedContext(context: LinkTrustedContext): void {
   })
   if (context.grant) awaitExpiry(context.grant.expiresAt)
 }
-
-const clampTimer = (ms: number) => Math.min(Math.max(ms, 0), LONGEST_TIMER_MS)
