@@ -7,10 +7,16 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 
 let loaded: RoomCallManager | undefined
 let loading: Promise<RoomCallManager> | undefined
+const voiceListeners = new Set<() => void>()
 
 /** The voices of rooms, which the first load leaves out. */
 export function loadRoomCalls(): Promise<RoomCallManager> {
-  loading ??= import('@/cabinmedia/voice/roomCallManager').then(({ roomCallManager }) => (loaded = roomCallManager))
+  loading ??= import('@/cabinmedia/voice/roomCallManager').then(({ roomCallManager }) => {
+    roomCallManager.on(() => {
+      for (const listener of voiceListeners) listener()
+    })
+    return (loaded = roomCallManager)
+  })
   loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
   return loading
 }
@@ -30,6 +36,12 @@ export const leaveForPersonalCall = async (): Promise<void> => loaded?.leaveForP
 
 /** Whether the user is in the voice of a room, or on his way into it. */
 export const isInRoomVoice = (): boolean => Boolean(loaded?.currentRoom ?? loaded?.joiningRoom)
+
+/** Calls back at each step of a room's voice. The answer ends that. */
+export function onRoomVoiceChange(listener: () => void): () => void {
+  voiceListeners.add(listener)
+  return () => void voiceListeners.delete(listener)
+}
 
 let screens: RoomScreenManager | undefined
 let loadingScreens: Promise<RoomScreenManager> | undefined

@@ -3,10 +3,16 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AssistantFrame } from '@/assistant/frame/AssistantFrame'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { setRunningVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { loadRoomCalls } from '@/cabinmedia/meshDoor'
 import { closePromptDialog, openPromptDialog } from '@/core/ask/prompt'
 import { ASSISTANT_DEFAULTS } from '@/core/settings/assistantSettings'
 import { useSettings } from '@/core/settings/settingsStore'
 import { button, mount } from '@/look/testMount'
+
+const rooms = vi.hoisted(() => ({ currentRoom: null as string | null, tell: () => {} }))
+vi.mock('@/cabinmedia/voice/roomCallManager', () => ({
+  roomCallManager: Object.assign(rooms, { on: (listener: () => void) => (rooms.tell = listener) }),
+}))
 
 const tell: { open?: () => void; enabled?: (on: boolean) => void; pause?: () => void } = {}
 const treDesktopSet = vi.fn((_companion: object) => Promise.reject(new Error('no companion')))
@@ -73,4 +79,14 @@ test('an open panel needs no mark of the microphone', () => {
   listen()
   act(() => assistantPanelStore.getState().show())
   expect(button('Микрофон ТРЕ')).toBeUndefined()
+})
+
+test("a group's call counts from its first step on", async () => {
+  await loadRoomCalls()
+  listen()
+  rooms.currentRoom = 'family@groups.kavinta.test'
+  act(() => rooms.tell())
+  expect(voiceStateStore.getState().phase).toBe('off')
+  expect(treDesktopSet).toHaveBeenLastCalledWith(expect.objectContaining({ busy: true }))
+  rooms.currentRoom = null
 })

@@ -1,6 +1,6 @@
-import { useDeferredValue, useEffect, useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { chatsByName, findChats } from '@/assistant/notes/findChats'
-import { findNotes, noteTitleOrDefault, notesNow, openNotes, stripQuotes } from '@/assistant/notes/findNotes'
+import { findNotes, noteTitleOrDefault, notesNow, stripQuotes, useOpenedNotes } from '@/assistant/notes/findNotes'
 import { MOST_MATCHES } from '@/assistant/commands/rankByName'
 import '@/assistant/assistantForms.css'
 import { openChatWithText } from '@/chat/drafts/assistantHandoff'
@@ -140,12 +140,7 @@ interface NoteChoiceProps {
 }
 
 function NoteChoice({ jid, query, onQuery, onChoose }: NoteChoiceProps) {
-  const [opened, setOpened] = useState(false)
-  useEffect(() => {
-    let wanted = true
-    void openNotes(jid).then(() => wanted && setOpened(true))
-    return () => void (wanted = false)
-  }, [jid])
+  const opened = useOpenedNotes(jid)
   const searched = stripQuotes(useDeferredValue(query))
   const isFresh = opened && searched !== '' && searched === stripQuotes(query)
   return (

@@ -104,11 +104,13 @@ export function NoteDictationForm({ draft, isCurrent, onSave, onClose }: NoteDic
     shown.current = true
     return () => {
       shown.current = false
-      const wasHandsFree = noteDraftStore.getState().draft?.handsFree ?? openedHandsFree
+      const { draft: left } = noteDraftStore.getState()
+      // A dictation that goes on in the next form is that one's.
+      const isOurs = left?.id === id ? left.handsFree : openedHandsFree && !left?.handsFree
       // Development takes each form down once and brings it back at once.
-      setTimeout(() => !shown.current && wasHandsFree && stopDictation())
+      setTimeout(() => !shown.current && isOurs && stopDictation())
     }
-  }, [openedHandsFree])
+  }, [openedHandsFree, id])
 
   const dictating = handsFree && isVoiceActive(voice)
   const change = (fields: Partial<NoteDraft>) => {

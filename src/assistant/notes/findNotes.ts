@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import type { Note } from '@/notes/store/vaultFormat'
 import { accountOf, openVault, readCurrentVault, readVaultState } from '@/notes/store/vaultStore'
 import { type NoteHit, searchNotes } from '@/notes/text/noteSearch'
@@ -12,6 +13,18 @@ export const notesNow = (account: string | null): readonly Note[] => readCurrent
 export async function openNotes(account: string | null): Promise<void> {
   const key = accountOf(account)
   if (readVaultState(key).status === 'unavailable') await openVault(key).catch(() => {}) // they count as none then
+}
+
+/** True once they can be read. Without an account there is nothing to open. */
+export function useOpenedNotes(account: string | null): boolean {
+  const [opened, setOpened] = useState(false)
+  useEffect(() => {
+    if (!account) return undefined
+    let wanted = true
+    void openNotes(account).then(() => wanted && setOpened(true))
+    return () => void (wanted = false)
+  }, [account])
+  return opened
 }
 
 /** As the notes' own search, but "рыбалку" finds "Рыбалка" too. */

@@ -109,11 +109,28 @@ describe('a dictated note', () => {
   const draft = () => noteDraftStore.getState().draft!
   const Form = ({ save }: { save: (note: object) => Promise<string> }) => {
     const note = noteDraftStore((store) => store.draft)
-    return note && <NoteDictationForm draft={note} isCurrent={() => true} onSave={save} onClose={() => {}} />
+    return (
+      note && <NoteDictationForm key={note.id} draft={note} isCurrent={() => true} onSave={save} onClose={() => {}} />
+    )
   }
   const say = (...texts: string[]) => {
     for (const text of texts) announce('tremzor-tre-note-dictated', text)
   }
+
+  test('takes the place of an empty form, and goes on', async () => {
+    openNoteDraft({ title: '', body: '', handsFree: false })
+    const unmount = mount(<Form save={() => Promise.resolve('')} />)
+    voiceStateStore.setState({ phase: 'command', mode: 'dictation' })
+    const end = vi.fn()
+    setRunningVoice({ end })
+    act(() => openNoteDraft({ title: 'дела', body: '', handsFree: true }))
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    expect(end).not.toHaveBeenCalled()
+    say('молоко')
+    expect(draft().body).toBe('молоко')
+    unmount()
+    await vi.waitFor(() => expect(end).toHaveBeenCalledOnce())
+  })
 
   test('takes its title, then its text, and is saved by a word', async () => {
     openNoteDraft({ title: '', body: '', handsFree: true })

@@ -1,8 +1,10 @@
 import { useState } from 'react'
 import { isAssistantAccountActive, useAssistantAccount } from '@/assistant/account'
+import { useOpenedNotes } from '@/assistant/notes/findNotes'
 import { actionLabel, openTarget } from '@/assistant/panel/actions'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { PhrasesPanel } from '@/assistant/phrases/PhrasesPanel'
+import { phrasesOfAccount } from '@/assistant/phrases/savedPhrases'
 import type { AssistantPose } from '@/assistant/robot/AssistantRobot'
 import { playAssistantChirp, stopAssistantChirp } from '@/assistant/robot/playChirp'
 import { playTimerFinished, unlockTimerAudio } from '@/assistant/timers/timerSignal'
@@ -83,16 +85,7 @@ export function SettingsTab({ preview, onPreview }: SettingsTabProps) {
       </SettingRow>
       {note && <p role="status">{note}</p>}
       <LookControls compact />
-      {account && (
-        <PhrasesPanel
-          key={account}
-          jid={account}
-          draft={null}
-          isCurrent={() => isAssistantAccountActive(account)}
-          labelFor={(action) => actionLabel(action, account)}
-          onDone={() => {}}
-        />
-      )}
+      {account && <OwnPhrases key={account} account={account} />}
       <Disclosure title="Движения ТРЕ">
         <div role="group" aria-label="Предпросмотр движений" className="assistant-chips">
           {assistantPoses.map(([pose, title]) => (
@@ -107,6 +100,20 @@ export function SettingsTab({ preview, onPreview }: SettingsTabProps) {
         </div>
       </Disclosure>
     </div>
+  )
+}
+
+function OwnPhrases({ account }: { account: string }) {
+  const [namesNotes] = useState(() => phrasesOfAccount(account).some(({ action }) => action.kind === 'note'))
+  useOpenedNotes(namesNotes ? account : null) // their titles stand in the list
+  return (
+    <PhrasesPanel
+      jid={account}
+      draft={null}
+      isCurrent={() => isAssistantAccountActive(account)}
+      labelFor={(action) => actionLabel(action, account)}
+      onDone={() => {}}
+    />
   )
 }
 

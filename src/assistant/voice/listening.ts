@@ -1,5 +1,5 @@
 import { assistantListenBlock } from '@/assistant/listenBlock'
-import { isInRoomVoice } from '@/cabinmedia/meshDoor'
+import { isInRoomVoice, onRoomVoiceChange } from '@/cabinmedia/meshDoor'
 import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld, onDesktopCaptureHold } from '@/calls/capture/captureHold'
 import { isInCall, onCallChange } from '@/calls/engineDoor'
@@ -10,7 +10,12 @@ export const isVoiceBusy = (): boolean =>
 
 /** The answer ends the subscription. */
 export function onVoiceBusyChange(listener: () => void): () => void {
-  const undo = [onCallChange(listener), cabinSession.on(listener), onDesktopCaptureHold(listener)]
+  const undo = [
+    onCallChange(listener),
+    cabinSession.on(listener),
+    onRoomVoiceChange(listener),
+    onDesktopCaptureHold(listener),
+  ]
   return () => {
     for (const stop of undo) stop()
   }
