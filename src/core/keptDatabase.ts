@@ -1,8 +1,8 @@
 /**
- * The one open handle of a database with a single store, whose keys aren't in the records: opening takes longer than
- * writing. After a failure, or when another tab needs it closed, the next call opens it anew.
+ * The one open handle of a database: opening takes longer than writing. After a failure, or when another tab needs it
+ * closed, the next call opens it anew.
  */
-export function keptDatabase(name: string, store: string): () => Promise<IDBDatabase> {
+export function keptDatabase(name: string, makeStores: (database: IDBDatabase) => unknown): () => Promise<IDBDatabase> {
   let database: Promise<IDBDatabase> | undefined
   const forget = () => {
     database = undefined
@@ -10,7 +10,7 @@ export function keptDatabase(name: string, store: string): () => Promise<IDBData
   const open = () =>
     new Promise<IDBDatabase>((resolve, reject) => {
       const request = indexedDB.open(name, 1)
-      request.onupgradeneeded = () => request.result.createObjectStore(store)
+      request.onupgradeneeded = () => void makeStores(request.result)
       request.onsuccess = () => {
         const opened = request.result
         opened.onclose = forget

@@ -2,7 +2,7 @@ import { keptDatabase } from '@/core/keptDatabase'
 
 /** Records that must outlive a killed browser: what goes to local storage may reach the disk a minute later. */
 
-const openDatabase = keptDatabase('tremzorchat-records', 'records')
+const openDatabase = keptDatabase('tremzorchat-records', (database) => database.createObjectStore('records'))
 
 /**
  * Replaces a record by what `change` makes of it, and no other tab comes in between. Where `change` answers nothing, the

@@ -29,7 +29,7 @@ export interface LinkPairRecord {
 }
 
 const STORE = 'pairs'
-const openLinkPairDb = keptDatabase('tremzor-paired-link-v1', STORE)
+const openLinkPairDb = keptDatabase('tremzor-paired-link-v1', (database) => database.createObjectStore(STORE))
 
 /** All times that two devices compare go by the reference clock: a question that is under way is waited for. */
 export const awaitReferenceClock = async (): Promise<void> => refreshReferenceClock()

@@ -1,41 +1,13 @@
 import { bareJid } from '@/core/jid'
+import { keptDatabase } from '@/core/keptDatabase'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { AVATAR_CACHE_LIMIT, type AvatarRecord, isAvatarJid, normalizeAvatarRecord } from '@/look/avatars/avatarImage'
 
 /** Keeps photos on the device, so that they are there at once after a restart. Losing one only costs a download. */
 
-let database: Promise<IDBDatabase> | undefined
-
-const forget = () => {
-  database = undefined
-}
-
-/** The one open handle. After a failure the next call tries anew. */
-export function openAvatarCache(): Promise<IDBDatabase> {
-  database ??= new Promise<IDBDatabase>((resolve, reject) => {
-    if (typeof indexedDB === 'undefined') throw new Error('cache unavailable')
-    const request = indexedDB.open('tremzor-profile-avatars', 1)
-    request.onupgradeneeded = () => {
-      const store = request.result.createObjectStore('avatars', { keyPath: 'key' })
-      store.createIndex('ownerTime', ['owner', 'updatedAt'])
-    }
-    request.onsuccess = () => {
-      const opened = request.result
-      opened.onclose = forget
-      opened.onversionchange = () => {
-        opened.close()
-        forget()
-      }
-      resolve(opened)
-    }
-    request.onerror = () => reject(new Error('cache unavailable', { cause: request.error }))
-    request.onblocked = () => reject(new Error('cache unavailable'))
-  }).catch((error: unknown) => {
-    forget()
-    throw error
-  })
-  return database
-}
+export const openAvatarCache = keptDatabase('tremzor-profile-avatars', (database) =>
+  database.createObjectStore('avatars', { keyPath: 'key' }).createIndex('ownerTime', ['owner', 'updatedAt']),
+)
 
 async function readStored(owner: string, contact: string): Promise<unknown> {
   const transaction = (await openAvatarCache()).transaction('avatars')

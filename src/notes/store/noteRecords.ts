@@ -1,4 +1,6 @@
+import { keptDatabase } from '@/core/keptDatabase'
 import { isStoredNote, isStoredTrash, type Note, type NotesVault, type TrashedNote } from '@/notes/store/vaultFormat'
+import { withTimeout } from '@/xmpp/client/withTimeout'
 
 /* The notes' own database: local storage is too small for years of notes, and writes late. */
 
@@ -19,41 +21,14 @@ export interface NoteRecords {
   save: number
 }
 
-let opened: Promise<IDBDatabase> | undefined
-
-const forget = () => {
-  opened = undefined
-}
+const openDatabase = keptDatabase(DATABASE, (database) => {
+  database.createObjectStore(RECORDS)
+  database.createObjectStore(STATE)
+})
 
 /** The open database; the first use waits for it. */
-export function notesDatabase(): Promise<IDBDatabase> {
-  opened ??= new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1)
-    const timer = setTimeout(() => reject(new Error('the notes database takes too long')), OPENING_MS)
-    request.onupgradeneeded = () => {
-      request.result.createObjectStore(RECORDS)
-      request.result.createObjectStore(STATE)
-    }
-    request.onsuccess = () => {
-      clearTimeout(timer)
-      const database = request.result
-      database.onclose = forget
-      database.onversionchange = () => {
-        database.close()
-        forget()
-      }
-      resolve(database)
-    }
-    request.onerror = () => {
-      clearTimeout(timer)
-      reject(request.error ?? new Error('no notes database'))
-    }
-  }).catch((error: unknown) => {
-    forget()
-    throw error
-  })
-  return opened
-}
+export const notesDatabase = (): Promise<IDBDatabase> =>
+  withTimeout(openDatabase(), OPENING_MS, 'the notes database takes too long')
 
 /** Resolves once the transaction is on the disk. */
 function finished(transaction: IDBTransaction): Promise<void> {
