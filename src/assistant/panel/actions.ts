@@ -23,6 +23,9 @@ type Account = string | null
 
 const hidePanel = () => assistantPanelStore.getState().hide()
 
+/** The login screen shows nothing else. */
+const isAtLogin = (account: Account): boolean => !account && !useGuestMode.getState()
+
 /** What the action is called now; null when it can't run. */
 export function actionLabel(action: AssistantAction, account: Account): string | null {
   if (!isAssistantAccountActive(account)) return null
@@ -50,8 +53,7 @@ export function actionLabel(action: AssistantAction, account: Account): string |
 export function openTarget(target: AssistantTarget, account: Account): void {
   if (!isAssistantAccountActive(account)) return
   if (target.kind === 'screen') {
-    // The login screen shows nothing else.
-    if (!account && !useGuestMode.getState()) return clarify('Войдите в аккаунт, чтобы открыть раздел.')
+    if (isAtLogin(account)) return clarify('Войдите в аккаунт, чтобы открыть раздел.')
     announce('tremzor-open-screen', target.screen)
     return hidePanel()
   }
@@ -87,7 +89,11 @@ function navigate(destination: AssistantDestination, account: Account): void {
 }
 
 export function openItem(kind: 'note' | 'cabin', id: string, account: Account): void {
-  if (isAssistantAccountActive(account) && requestOpenScreen({ kind, id, jid: account ?? '' })) hidePanel()
+  if (!isAssistantAccountActive(account)) return
+  // Only a note that was written just now is nobody's.
+  if (isAtLogin(account))
+    return showAnswer('Заметка сохранена на этом устройстве. Чтобы открыть её, нажмите «Войти без аккаунта».')
+  if (requestOpenScreen({ kind, id, jid: account ?? '' })) hidePanel()
 }
 
 function startFocus(minutes: number): void {

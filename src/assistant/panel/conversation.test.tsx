@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { noteDraftStore, openNoteDraft } from '@/assistant/notes/noteDraft'
-import { teachPhrase } from '@/assistant/panel/actions'
+import { openItem, teachPhrase } from '@/assistant/panel/actions'
 import { submitQuestion } from '@/assistant/panel/answerQuestion'
 import { conversation, editQuestion, forgetConversation } from '@/assistant/panel/conversation'
 import { followPanel } from '@/assistant/panel/followPanel'
@@ -8,6 +8,7 @@ import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { cancelFocusTimer, startFocusTimer } from '@/assistant/timers/focusTimer'
 import { timersStore } from '@/assistant/timers/namedTimers'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
+import { setGuestMode } from '@/core/account/guestMode'
 import { closePromptDialog, openPromptDialog } from '@/core/ask/prompt'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -200,4 +201,15 @@ test('who is signed out hears what needs an account', async () => {
     'Войдите в аккаунт, чтобы открыть раздел.',
   ])
   expect(panel().open).toBe(true)
+})
+
+test('a new note opens for guests; the login screen can only tell where it is', () => {
+  useSession.getState().reset()
+  openItem('note', 'a', null)
+  expect(said().answer?.text).toMatch(/^Заметка сохранена на этом устройстве/u)
+  expect(panel().open).toBe(true)
+  setGuestMode(true)
+  openItem('note', 'a', null)
+  expect(panel().open).toBe(false)
+  setGuestMode(false)
 })

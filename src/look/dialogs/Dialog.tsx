@@ -62,10 +62,12 @@ export function Dialog({
         aria-label={label}
         aria-labelledby={label === undefined ? id : undefined}
         tabIndex={-1}
-        // A press that began inside, as when selecting text, is no press beside the dialog.
+        // A press that began inside, as when selecting text, is no press beside the dialog. Nor is the second half of a
+        // double click, whose first half opened it.
         onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
         onClick={(event) => {
-          if (!keepOnStrayPress && besideIt.current && event.target === event.currentTarget) onClose?.()
+          const beside = besideIt.current && event.target === event.currentTarget && event.detail < 2
+          if (beside && !keepOnStrayPress) onClose?.()
         }}
       >
         <div className={`ui-dialog-panel${forms}`}>

@@ -7,6 +7,7 @@ import { ContextMenu } from '../menu/ContextMenu'
 import { STAYS_USABLE } from '../overlay/overlayStack'
 import { button, mount, press } from '../testMount'
 import { ConfirmationDialog } from './ConfirmationDialog'
+import { Dialog } from './Dialog'
 import { OpenPromptDialog, PromptDialog } from './PromptDialog'
 
 let unmount = () => {}
@@ -123,4 +124,24 @@ it('keeps a prompt that the text before it opened', () => {
   expect(document.querySelector('input')?.value).toBe('')
   press('Escape')
   expect(document.querySelector('h2')).toBeNull()
+})
+
+it('closes at a press beside it, but not at the second half of the double click that opened it', () => {
+  const close = vi.fn()
+  unmount = mount(
+    <Dialog title="Инструкция" onClose={close}>
+      {null}
+    </Dialog>,
+  )
+  const pressBeside = (detail: number) => {
+    const around = document.querySelector('[role="dialog"]')!
+    act(() => {
+      around.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
+      around.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+    })
+  }
+  pressBeside(2)
+  expect(close).not.toHaveBeenCalled()
+  pressBeside(1)
+  expect(close).toHaveBeenCalledOnce()
 })
