@@ -2,12 +2,13 @@ import { useChatScreen } from '@/chat/chatScreenStore'
 import { ChatListPane } from '@/chat/list/ChatListPane'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
+import { InRoomBarStub } from '@/domvara/rooms/InRoomBarStub'
 import { openChat, showChats } from '@/shell/main/chatNavigation'
 import { RetiredSpaceBanner } from '@/shell/main/RetiredSpaceBanner'
 import { ScreenBody } from '@/shell/main/ScreenBody'
 import type { ScreenId } from '@/core/screens'
 import { bottomBarTab } from '@/shell/main/screens'
-import { goTo, isChatListHidden, useShell } from '@/shell/main/shellStore'
+import { goTo, isChatListHidden, openRooms, useShell } from '@/shell/main/shellStore'
 import { DesktopNavigationPortal } from '@/shell/navigation/DesktopRail'
 import { MobileBottomBar } from '@/shell/navigation/MobileBottomBar'
 import { StatusWiring } from '@/shell/navigation/StatusWiring'
@@ -49,11 +50,13 @@ function Navigation() {
 
 /** @param props.account bare JID */
 export function MainLayout({ account }: { account: string }) {
+  const inRooms = useShell((shell) => shell.screen === 'rooms')
   return (
     <main className={useLayoutClasses()}>
       <RetiredSpaceBanner account={account} />
       <ChatListPane account={account} onOpenChat={openChat} />
       <ScreenBody account={account} />
+      {!inRooms && <InRoomBarStub onOpen={openRooms} />}
       <StatusWiring />
       <Navigation />
     </main>

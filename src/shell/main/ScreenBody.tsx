@@ -2,6 +2,7 @@ import { jidDomain, localPart } from '@/core/jid'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { isServiceId, type ServiceId } from '@/core/screens'
 import { useSettings } from '@/core/settings/settingsStore'
+import { RoomsScreen } from '@/domvara/rooms/RoomsScreen'
 import { WorkspaceBackdrop } from '@/look/backdrops/WorkspaceBackdrop'
 import { Late } from '@/look/controls/Late'
 import { openDomvaraMap } from '@/media/map/peopleMap'
@@ -36,7 +37,12 @@ export function ScreenBody({ account }: { account: string }) {
       {screen === 'chats' && <ChatArea account={account} />}
       {screen === 'services' && <Late load={loadServices} props={{ onOpen: openService }} onFailure={noteFailure} />}
       {screen === 'passport' && <Passport account={account} />}
-      {(screen === 'rooms' || isServiceId(screen)) && (
+      {screen === 'rooms' && (
+        <RoomsScreen>
+          <Late load={loadServiceView} props={{ id: screen, onBack: leaveScreen }} onFailure={noteFailure} />
+        </RoomsScreen>
+      )}
+      {isServiceId(screen) && (
         <Late key={screen} load={loadServiceView} props={{ id: screen, onBack: leaveScreen }} onFailure={noteFailure} />
       )}
     </section>

@@ -25,17 +25,7 @@ export const useShell = observableStore<ShellState>(() => ({
 export const isChatListHidden = ({ screen, chatsHidden, roomsChatsHidden }: ShellState): boolean =>
   screen === 'rooms' ? roomsChatsHidden : chatsHidden
 
-/** Earlier versions let people choose a server for the cabins. */
-function clearLegacyShuttleServer(): void {
-  try {
-    localStorage.removeItem('tremzor.channels.server')
-  } catch {
-    // nothing reads it
-  }
-}
-
 export function openRooms(): void {
-  clearLegacyShuttleServer()
   const { screen } = useShell.getState()
   if (screen !== 'rooms') useShell.setState({ previousScreen: screen })
   useShell.setState({ roomsChatsHidden: true })

@@ -1,0 +1,27 @@
+import { type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+
+interface VideoTileProps {
+  video: RefObject<HTMLVideoElement | null>
+  stream: MediaStream
+  mirrored: boolean
+  muted: boolean
+  label: string
+}
+
+export function VideoTile({ video, stream, mirrored, muted, label }: VideoTileProps) {
+  const element = useRef<HTMLVideoElement>(null)
+  useImperativeHandle(video, () => element.current!, [])
+  useLayoutEffect(() => {
+    if (element.current && element.current.srcObject !== stream) element.current.srcObject = stream
+  }, [stream])
+  return (
+    <video
+      ref={element}
+      className={mirrored ? 'household-mirrored' : undefined}
+      autoPlay
+      playsInline
+      muted={muted}
+      aria-label={label}
+    />
+  )
+}
