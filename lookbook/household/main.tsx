@@ -35,7 +35,9 @@ function HouseholdBook() {
   const bare = query.has('bare') // for pictures of the screen alone
   return (
     <div className="household-book" data-bare={bare || undefined}>
-      {!bare && <LookSwitch />}
+      <div hidden={bare}>
+        <LookSwitch />
+      </div>
       {!bare && (
         <nav className="household-states">
           <Chip selected={isTrial} onClick={() => setShown('try')}>
