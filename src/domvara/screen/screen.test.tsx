@@ -67,7 +67,7 @@ it('asks for a password that is valid, and forgets one that ran out', async () =
 
   change({ channelId: 'games' })
   expect(shown()).toContain('поставил Боря')
-  act(() => vi.advanceTimersByTime(70_000))
+  act(() => void vi.advanceTimersByTime(70_000))
   expect(rowOf('Игры').textContent).not.toContain('пароль')
   expect(shown()).not.toContain('поставил Боря')
   expect(button('Поставить')).toBeDefined()
@@ -158,8 +158,8 @@ it('keeps each reaction in its column while older ones go', () => {
 })
 
 it('tells what a person is doing', () => {
-  const person = { ...{ peerId: 'b', deviceId: 'b', name: 'Боря', lastSeen: 0 }, onAir: false, self: false }
-  const quiet = { ...person, screen: false, deafened: false }
+  const person = { peerId: 'b', deviceId: 'b', name: 'Боря', lastSeen: 0, self: false }
+  const quiet = { ...person, onAir: false, screen: false, deafened: false }
   const peer = { micOn: false, cameraOn: true, screenOn: false }
   const settings = DEFAULT_PERSON_SETTINGS
   const none = { hasSign: false, connected: false, settings }

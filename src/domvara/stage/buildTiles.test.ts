@@ -14,8 +14,13 @@ const person = (peerId: string, self = false) => ({
 })
 const stream = {} as MediaStream
 const feed = (peerId: string, source: VideoFeed['source'], local = false): VideoFeed => ({
-  ...{ key: `${peerId}:${source}`, peerId, source, stream, local },
-  ...{ watching: true, hasAudio: false },
+  key: `${peerId}:${source}`,
+  peerId,
+  source,
+  stream,
+  local,
+  watching: true,
+  hasAudio: false,
 })
 const base = {
   media: { connected: false, feeds: [] as VideoFeed[] },
