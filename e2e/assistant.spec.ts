@@ -55,6 +55,8 @@ test('people ask for places, chats and notes, teach it words and keep what they 
   await ask(page, 'создай заметку рыбалка')
   await press(page, 'Сохранить заметку')
   await says(page, 'Такое название уже есть. Уточните название.')
+  await ask(page, 'запомни код') // its form stands below the note
+  await expect(panel(page).getByLabel('Что запомнить')).toBeInViewport()
   await press(page, 'Закрыть черновик')
 
   // Words of her own, and things to remember

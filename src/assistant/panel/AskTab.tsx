@@ -45,7 +45,11 @@ export function AskTab() {
   // To the end, but a long form must not push the answer that it belongs to out of sight.
   useLayoutEffect(() => {
     const area = talk.current
-    if (area) area.scrollTop = Math.min(area.scrollHeight, current.current?.offsetTop ?? area.scrollHeight)
+    if (!area) return
+    area.scrollTop = Math.min(area.scrollHeight, current.current?.offsetTop ?? area.scrollHeight)
+    // A small form that wants a text may stand below a note that is being written.
+    const form = document.activeElement?.closest('form')
+    if (form && area.contains(form)) form.scrollIntoView({ block: 'nearest' })
   }, [turn, answer, phraseDraft, draftTask, memoryShown, timerListRequest, noteId])
   return (
     <>
