@@ -41,7 +41,9 @@ export const MenuSection = ({ icon, title, danger, open, onToggle, children }: M
     >
       <Icon name={icon} size={18} />
       <span className="household-grow">{title}</span>
-      <span aria-hidden="true">{open ? '▴' : '▾'}</span>
+      <span className="household-arrow" aria-hidden="true">
+        {open ? '▴' : '▾'}
+      </span>
     </button>
     {open && <div className="household-section">{children}</div>}
   </>
