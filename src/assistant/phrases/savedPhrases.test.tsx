@@ -13,6 +13,8 @@ test("a phrase is found by its words, and is nobody else's", () => {
     phrase: { phrase: 'За работу' },
   })
   expect(findPhrase(anna, ' за РАБОТУ')?.action).toEqual(work)
+  savePhrase(anna, 'Пойдём!!!', work)
+  expect(findPhrase(anna, 'пойдём')?.phrase).toBe('Пойдём!!!')
   expect(findPhrase('boris@kavinta.test', 'За работу')).toBeNull()
   expect(findPhrase(null, 'За работу')).toBeNull()
 })

@@ -54,11 +54,20 @@ function readPhrases(key: string | null): SavedPhrase[] | null {
 
 export const phrasesOfAccount = (jid: string | null): SavedPhrase[] => readPhrases(phrasesStorageKey(jid)) ?? []
 
-/** The phrase that the text is, whatever the case of its letters. */
+/** A command comes without the marks at its end, and nobody speaks them. */
+const withoutEndMarks = (phrase: string) => phrase.replace(/[ .!?…]+$/u, '') || phrase
+
+/** The phrase that the text is, whatever the case of its letters and the marks at its end. */
 export function findPhrase(jid: string | null, text: string): SavedPhrase | null {
   const wanted = normalizePhrase(text)
   if (!wanted) return null
-  return phrasesOfAccount(jid).find(({ phrase }) => sameText(phrase, wanted)) ?? null
+  const phrases = phrasesOfAccount(jid)
+  const spoken = withoutEndMarks(wanted)
+  return (
+    phrases.find(({ phrase }) => sameText(phrase, wanted)) ??
+    phrases.find(({ phrase }) => sameText(withoutEndMarks(phrase), spoken)) ??
+    null
+  )
 }
 
 /** A new phrase, or with an id another wording or action for one that is there. */

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { showToast } from '@/core/notify/toast'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
@@ -17,6 +17,23 @@ export function isLinkRequestCurrent({ sid, peer }: LinkSessionState): boolean {
   return isIncomingRequest(session) && session.sid === sid && session.peer === peer
 }
 
+/** Whoever takes another one's place must not get the press that was meant for him. */
+const LOOK_FIRST_MS = 700
+let shownCards = 0
+
+function useLookedAt(): boolean {
+  const [lookedAt, setLookedAt] = useState(shownCards === 0)
+  useEffect(() => {
+    shownCards++
+    const timer = setTimeout(() => setLookedAt(true), LOOK_FIRST_MS)
+    return () => {
+      shownCards--
+      clearTimeout(timer)
+    }
+  }, [])
+  return lookedAt
+}
+
 interface LinkSupportRequestProps {
   link: LinkSessionState
   onOpenLink: () => void
@@ -26,6 +43,7 @@ interface LinkSupportRequestProps {
 export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps) {
   const id = useId()
   const notified = useRef(false)
+  const lookedAt = useLookedAt()
   const host = linkSessionDisplay(link) === 'plaque'
 
   useEffect(() => {
@@ -66,10 +84,12 @@ export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps
         {host && <p>Выберите режим: полный доступ с управлением или только просмотр экрана.</p>}
         {host ? (
           <div className="link-request-answers">
-            <Button kind="filled" wide onClick={() => accept(true)}>
+            <Button kind="filled" wide disabled={!lookedAt} onClick={() => accept(true)}>
               Разрешить с управлением
             </Button>
-            <Button onClick={() => accept(false)}>Разрешить просмотр</Button>
+            <Button disabled={!lookedAt} onClick={() => accept(false)}>
+              Разрешить просмотр
+            </Button>
             <Button kind="danger" onClick={decline}>
               Отклонить
             </Button>
@@ -77,7 +97,7 @@ export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps
         ) : (
           <div className="link-request-answers">
             <Button onClick={decline}>Отклонить</Button>
-            <Button kind="filled" onClick={() => accept(false)}>
+            <Button kind="filled" disabled={!lookedAt} onClick={() => accept(false)}>
               Принять
             </Button>
           </div>

@@ -70,6 +70,15 @@ it('the computer that is asked shows itself, or why it cannot', async () => {
   expect(endLinkSession).not.toHaveBeenCalled()
 })
 
+it('a press that was meant for one person lets in nobody who took his place', async () => {
+  await session({})
+  expect(button('Разрешить с управлением')!.disabled).toBe(false)
+  await session({ peer: 'vera@kavinta.test', sid: 'sid2' })
+  expect(button('Разрешить с управлением')!.disabled).toBe(true)
+  expect(button('Отклонить')!.disabled).toBe(false)
+  await vi.waitFor(() => expect(button('Разрешить с управлением')!.disabled).toBe(false), 2000)
+})
+
 it('a session can be stopped while a dialog covers everything else', async () => {
   await session({ phase: 'up', trusted: 'control' })
   await act(async () => void confirmAction('Выйти?'))
