@@ -32,7 +32,9 @@ export async function sendLinkFile(file: File): Promise<string | null> {
   try {
     if (!(await oneByOne(() => sendPieces(file, link, channel, isOpen)))) return ENDED
   } catch {
-    return isOpen() ? 'Файл не прочитался' : ENDED
+    if (!isOpen()) return ENDED
+    patchDeskState({ fileNote: 'Файл не прочитался' })
+    return 'Файл не прочитался'
   }
   await wait(LAST_WAY_MS)
   if (!isOpen()) return ENDED

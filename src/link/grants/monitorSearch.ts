@@ -1,6 +1,7 @@
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isScreenSourceId } from '@/link/desk/deskMessage'
 import { isPlainRecord } from '@/link/storedForms'
+import { withTimeout } from '@/xmpp/client/withTimeout'
 
 /** A monitor of this computer that may be opened to somebody. */
 export interface GrantMonitor {
@@ -11,9 +12,15 @@ export interface GrantMonitor {
   canControl: boolean
 }
 
-/** Rejects when the shell fails; none where there is no desktop shell. */
+const SHELL_ANSWERS_MS = 5000
+
+/** Rejects when the shell fails or stays silent; none where there is no desktop shell. */
 export async function findGrantMonitors(): Promise<GrantMonitor[]> {
-  const screens: unknown = await platformBridge()?.linkScreens?.()
+  const screens: unknown = await withTimeout(
+    (async () => platformBridge()?.linkScreens?.())(),
+    SHELL_ANSWERS_MS,
+    'the shell names no monitors',
+  )
   if (!Array.isArray(screens)) return []
   return screens.flatMap((screen: unknown, at): GrantMonitor[] => {
     if (!isPlainRecord(screen) || !isScreenSourceId(screen.id)) return []

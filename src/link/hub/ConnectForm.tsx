@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react'
 import { formatAgo } from '@/link/book/formatAgo'
 import { normalizeDeviceNumber } from '@/link/device/deviceNumber'
 import type { LinkedComputer } from '@/link/hub/hubLists'
@@ -36,6 +37,21 @@ export const PIN_FIELD = {
   autoComplete: 'off',
 } as const
 
+function ByPassword({ connecting }: { connecting: Connecting }) {
+  const close = useEffectEvent(() => connecting.closePassword())
+  useEffect(() => () => close(), [])
+  return (
+    <Disclosure icon="lock" title="Войти по паролю" onToggle={(open) => connecting.setPassword(open ? '' : null)}>
+      <Field
+        label="Пароль компьютера"
+        {...PIN_FIELD}
+        value={connecting.password ?? ''}
+        onChange={(event) => connecting.setPassword(event.target.value)}
+      />
+    </Disclosure>
+  )
+}
+
 export const ConnectForm = ({ connecting, busy }: { connecting: Connecting; busy: boolean }) => (
   <form
     className="link-stack"
@@ -52,14 +68,7 @@ export const ConnectForm = ({ connecting, busy }: { connecting: Connecting; busy
       value={connecting.number}
       onChange={(event) => connecting.setNumber(event.target.value)}
     />
-    <Disclosure icon="lock" title="Войти по паролю" onToggle={(open) => connecting.setPassword(open ? '' : null)}>
-      <Field
-        label="Пароль компьютера"
-        {...PIN_FIELD}
-        value={connecting.password ?? ''}
-        onChange={(event) => connecting.setPassword(event.target.value)}
-      />
-    </Disclosure>
+    <ByPassword connecting={connecting} />
     <Button type="submit" kind="filled" wide disabled={busy || !normalizeDeviceNumber(connecting.number)}>
       Подключиться
     </Button>

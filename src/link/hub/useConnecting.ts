@@ -161,6 +161,8 @@ export function useConnecting({ owner, myNumber, busy, mobile, lists, roster, se
       setPassword(text)
       setError('')
     },
+    /** The section for it left the screen; what went wrong stays to be read. */
+    closePassword: () => setPassword(null),
     error,
     submitNumber,
 

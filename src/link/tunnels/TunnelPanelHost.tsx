@@ -13,12 +13,15 @@ import {
 } from '@/link/tunnels/serviceStates'
 import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 import { TunnelPlateView } from '@/link/tunnels/TunnelPlateView'
+import { withTimeout } from '@/xmpp/client/withTimeout'
+
+const SHELL_ANSWERS_MS = 10_000
 
 async function readTunnels(): Promise<{ found: TunnelView; failed?: boolean }> {
   const bridge = platformBridge()
   if (!bridge?.linkTunnels) return { found: UNREAD_TUNNELS }
   try {
-    return { found: parseTunnelStates(await bridge.linkTunnels()) }
+    return { found: parseTunnelStates(await withTimeout(bridge.linkTunnels(), SHELL_ANSWERS_MS, 'no answer')) }
   } catch {
     return { found: UNREAD_TUNNELS, failed: true }
   }

@@ -50,7 +50,15 @@ export function KeyboardDrawer({ keyboard, onClose }: { keyboard: Keyboard; onCl
     </Chip>
   )
   return (
-    <section ref={region} className="link-drawer" aria-label="Клавиатура и клавиши ПК">
+    <section
+      ref={region}
+      className="link-drawer"
+      aria-label="Клавиатура и клавиши ПК"
+      // A pressed key leaves the focus in the field, where one types on, and with it a phone's keyboard.
+      onMouseDown={(event) => {
+        if (!(event.target as Element).closest('input')) event.preventDefault()
+      }}
+    >
       <DrawerHead closeLabel="Скрыть клавиатуру" onClose={onClose}>
         <Field
           label="Текст для компьютера"

@@ -20,9 +20,14 @@ function ownerScopedKey(key: string): string | null {
   return owner && `${key}:${owner}`
 }
 
+/** What a full storage refused lasts for this run. */
+const unwritten = new Map<string, string>()
+
 export function readOwnerValue(key: string): string | null {
   const scoped = ownerScopedKey(key)
   if (!scoped) return null
+  const kept = unwritten.get(scoped)
+  if (kept !== undefined) return kept
   try {
     const own = localStorage.getItem(scoped)
     const shared = own === null ? localStorage.getItem(key) : null
@@ -40,14 +45,16 @@ export function writeOwnerValue(key: string, text: string): void {
   if (!scoped) return
   try {
     localStorage.setItem(scoped, text)
+    unwritten.delete(scoped)
     localStorage.removeItem(key)
   } catch {
-    // lasts for this run only
+    unwritten.set(scoped, text)
   }
 }
 
 export function removeOwnerValue(key: string): void {
   const scoped = ownerScopedKey(key)
+  if (scoped) unwritten.delete(scoped)
   try {
     if (scoped) localStorage.removeItem(scoped)
     localStorage.removeItem(key)

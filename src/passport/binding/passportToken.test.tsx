@@ -36,3 +36,16 @@ it('the token comes back with its account each time, and one whose key is gone l
   expect(getPassportToken()).toBe('')
   expect(isTokenOpening()).toBe(false)
 })
+
+it('a full storage ends no binding', () => {
+  useSettings.getState().patch({ passportRelayUrl: 'https://relay.test' })
+  useSession.setState({ jid: 'vera@a.test/phone' })
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  savePassportSession('token-8')
+  full.mockRestore()
+  expect(getPassportToken()).toBe('token-8')
+  useSession.setState({ jid: 'anna@a.test/phone' })
+  expect(getPassportToken()).toBe('')
+})

@@ -2,6 +2,7 @@ import { answerWithin } from '@/core/answerWithin'
 import type { IncomingCallNotice, NativeCallIntent } from '@/calls/ports'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
+import { wait } from '@/core/wait'
 
 /* The Android app's service that keeps the connection alive, and what it knows of the phone. Elsewhere all is neutral. */
 
@@ -70,10 +71,10 @@ interface KeepAlivePlugin {
 const onAnyApp = () => nativePlugin<KeepAlivePlugin>('KeepAlive')
 const plugin = () => (isNativeAndroid() ? onAnyApp() : undefined)
 
-/** Does something on the phone; a failure is only logged. */
+/** Does something on the phone; a failure is only logged, and a phone that never answers keeps nobody waiting. */
 async function tell(failure: string, act: () => Promise<unknown> | undefined, category = 'app'): Promise<void> {
   try {
-    await act()
+    await Promise.race([act(), wait(ANSWER_LIMIT_MS)])
   } catch (error) {
     if (failure) log.warn(category, failure, error)
   }

@@ -23,7 +23,7 @@ export async function runPermissionAction({ platform }: PermissionReport, row: P
   if (platform !== 'android') {
     if (key !== 'notifications' || !asks(row) || typeof Notification === 'undefined')
       return permissionGuidance(platform, key)
-    await Notification.requestPermission()
+    if ((await Notification.requestPermission()) === 'granted') void initPush()
     return null
   }
   if (key === 'battery') await requestIgnoreBatteryOptimization()
