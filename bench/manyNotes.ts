@@ -18,7 +18,7 @@ const notesOf = (count: number) =>
   Array.from({ length: count }, (_, n) => ({
     id: `note-${n}`,
     title: `Запись ${n}`,
-    body: `${WORDS.repeat(4)}[[Запись ${(n + 1) % count}]] [[Запись 0]] #дело${n % 30}`,
+    body: `${WORDS.repeat(2)}[[Запись ${(n + 1) % count}]] [[Запись 0]] #дело${n % 30}`,
     updated: 1_760_000_000_000 + n,
     folder: `Папка ${n % FOLDERS}`,
   }))
