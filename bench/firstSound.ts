@@ -20,7 +20,7 @@ declare global {
 
 /** A steady tone for the microphone: the browser's own one beeps once a second, and the rest is silence. */
 const steadyTone = (): Buffer =>
-  wavFile(Int16Array.from({ length: WAV_RATE }, (_, n) => 20_000 * Math.sin((2 * Math.PI * 480 * n) / WAV_RATE)))
+  wavFile(Float32Array.from({ length: WAV_RATE }, (_, n) => 0.61 * Math.sin((2 * Math.PI * 480 * n) / WAV_RATE)))
 
 function installEar(): void {
   const context = new AudioContext()

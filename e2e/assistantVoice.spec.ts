@@ -9,18 +9,18 @@ import { speak } from './support/tones/toneVoice'
 import { WAV_RATE, wavFile } from './support/wavFile'
 
 /** The browser's own microphone plays this again and again. */
-function commandFile(): Int16Array<ArrayBuffer> {
+function commandFile(): Buffer {
   const words = speak('хэй тре который час', 0.8, WAV_RATE)
-  const samples = new Int16Array(2 * WAV_RATE + words.length)
-  for (const [at, sample] of words.entries()) samples[2 * WAV_RATE + at] = sample * 32_767
-  return samples
+  const samples = new Float32Array(2 * WAV_RATE + words.length)
+  samples.set(words, 2 * WAV_RATE)
+  return wavFile(samples)
 }
 
 const test = base.extend<object, { commandFolder: string }>({
   commandFolder: [
     async ({}, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'voice-'))
-      writeFileSync(join(folder, 'command.wav'), wavFile(commandFile()))
+      writeFileSync(join(folder, 'command.wav'), commandFile())
       await provide(folder)
       rmSync(folder, { recursive: true })
     },

@@ -4,11 +4,6 @@ import { expect, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 import { wavFile } from './support/wavFile'
 
-function houseSong(seconds: number): Buffer {
-  const samples = playSong({ kind: 'house', bpm: 118, from: 0, seconds })
-  return wavFile(Int16Array.from(samples, (sample) => Math.max(-1, Math.min(1, sample)) * 32_767))
-}
-
 test('whoever is in voice dances to what the cabin plays', async ({ people }) => {
   test.setTimeout(300_000)
   const [anna] = await people('anna')
@@ -19,7 +14,11 @@ test('whoever is in voice dances to what the cabin plays', async ({ people }) =>
   await rowOf(page, 'Танцпол').click()
   await says(page, '1 / 10 в голосе')
   await page.getByRole('button', { name: 'TREsic', exact: true }).click()
-  const song = { name: 'Дом.wav', mimeType: 'audio/wav', buffer: houseSong(40) }
+  const song = {
+    name: 'Дом.wav',
+    mimeType: 'audio/wav',
+    buffer: wavFile(playSong({ kind: 'house', bpm: 118, from: 0, seconds: 40 })),
+  }
   await page.getByLabel('Файл с устройства').setInputFiles(song)
 
   const stage = page.locator('canvas.cabin-dancer')

@@ -3,11 +3,7 @@ import { addSong, cabinOf, expectCabin, gatherInCabin, openCabin } from './suppo
 import { expect, type Member, test } from './support/voiceRoom'
 import { wavFile } from './support/wavFile'
 
-const samples = playSong({ kind: 'house', bpm: 118, from: 0, seconds: 60 })
-const song = {
-  name: 'Дом.wav',
-  buffer: wavFile(Int16Array.from(samples, (sample) => Math.max(-1, Math.min(1, sample)) * 32_767)),
-}
+const song = { name: 'Дом.wav', buffer: wavFile(playSong({ kind: 'house', bpm: 118, from: 0, seconds: 60 })) }
 
 /** The user's choice of a tab that plays the file; nobody can make it here. */
 const playInTab = ({ page }: Member) =>

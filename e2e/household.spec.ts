@@ -1,6 +1,7 @@
 import { expect, type Page, test } from '@playwright/test'
 import type { Listening } from '../devshell/pageServer'
 import { startHouseholdPage } from './support/householdPage'
+import { wavFile } from './support/wavFile'
 
 test.describe.configure({ mode: 'default' }) // one build for both
 let served: Listening
@@ -12,24 +13,8 @@ test.afterAll(() => served.stop())
 /** A tone of that many seconds. */
 function tone(name: string, seconds: number) {
   const rate = 8000
-  const sound = Buffer.alloc(44 + rate * seconds, 128)
-  const text = (at: number, words: string) => sound.write(words, at, 'latin1')
-  text(0, 'RIFF')
-  sound.writeUInt32LE(sound.length - 8, 4)
-  text(8, 'WAVEfmt ')
-  sound.writeUInt32LE(16, 16)
-  for (const [at, value] of [
-    [20, 1],
-    [22, 1],
-    [32, 1],
-    [34, 8],
-  ] as const)
-    sound.writeUInt16LE(value, at)
-  for (const at of [24, 28]) sound.writeUInt32LE(rate, at)
-  text(36, 'data')
-  sound.writeUInt32LE(rate * seconds, 40)
-  for (let at = 44; at < sound.length; at++) sound[at] = 128 + Math.round(60 * Math.sin(at / 3))
-  return { name, mimeType: 'audio/wav', buffer: sound }
+  const sound = Float32Array.from({ length: rate * seconds }, (_, at) => 0.47 * Math.sin(at / 3))
+  return { name, mimeType: 'audio/wav', buffer: wavFile(sound, rate) }
 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()

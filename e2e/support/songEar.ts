@@ -25,7 +25,7 @@ export interface NoiseSong {
 
 export function noiseSong(seconds: number, seed = 1, name = `Шум - Песня ${seed}.wav`): NoiseSong {
   const values = songValues(seconds, seed)
-  const samples = Int16Array.from({ length: values.length * HELD }, (_, at) => values[Math.floor(at / HELD)]! * 32_767)
+  const samples = Float32Array.from({ length: values.length * HELD }, (_, at) => values[Math.floor(at / HELD)]!)
   return { name, mimeType: 'audio/wav', buffer: wavFile(samples), values }
 }
 
