@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { reportLocalError, showLocalErrors } from '@/core/log/errorJournal'
 import { type ServiceArea, serviceTitles } from '@/core/serviceTitles'
+import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Late } from '@/look/controls/Late'
 import { ScreenTitle } from '@/look/controls/ScreenTitle'
@@ -37,9 +38,9 @@ export function ServiceHeader({ id, scene, onBack, actions }: ServiceHeaderProps
             </span>
           </span>
         </ScreenTitle>
-        <button
-          type="button"
-          className="ui-button ui-button-plain ui-button-small"
+        <Button
+          small
+          kind="plain"
           aria-label="Инструкция"
           title="Инструкция"
           aria-haspopup="dialog"
@@ -50,7 +51,7 @@ export function ServiceHeader({ id, scene, onBack, actions }: ServiceHeaderProps
             ?
           </span>
           <span className="hub-head-word">Инструкция</span>
-        </button>
+        </Button>
         <IconButton icon="log" label="Журнал ошибок" aria-haspopup="dialog" onClick={() => showLocalErrors(id)} />
       </div>
       <div className="hub-head-scene" aria-hidden>

@@ -1,8 +1,7 @@
-import { onAnnounced } from '@/core/appBus'
 import { log } from '@/core/log/logger'
-import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { passportOwner } from '@/passport/binding/accountRecords'
+import { subscribePassportContext } from '@/passport/binding/passportContext'
 import { getPassportToken, passportTokenReady } from '@/passport/binding/passportToken'
 import { normalizeRelayUrl } from '@/passport/binding/relayAddress'
 import { type PartnerDays, type PartnerSnapshot, validatePartnerSnapshot } from '@/passport/partner/partnerSnapshot'
@@ -22,6 +21,10 @@ const STOPPED = {
 type StopReason = keyof typeof STOPPED
 
 const error = (note: string): PartnerStats => ({ status: 'error', note })
+
+/** Whose figures these are: account, relay and token. */
+export const partnerIdentity = (): string =>
+  JSON.stringify([passportOwner(), useSettings.getState().passportRelayUrl, getPassportToken()])
 
 /** The relay's address for statistics, which must be plain. */
 function statsAddress(relay: string, days: PartnerDays): string | undefined {
@@ -76,7 +79,7 @@ export async function fetchPartnerStats(relay: string, days: PartnerDays, signal
   const address = statsAddress(relay, days)
   if (!address) return { status: 'unavailable', note: 'Сервер партнёрского кабинета не подключён.' }
 
-  const setting = useSettings.getState().passportRelayUrl
+  const identity = partnerIdentity()
   const abort = new AbortController()
   let reason: StopReason | undefined
   const stop = (why: StopReason) => {
@@ -84,18 +87,12 @@ export async function fetchPartnerStats(relay: string, days: PartnerDays, signal
     abort.abort()
   }
   const look = () => {
-    const same =
-      passportOwner() === owner && getPassportToken() === token && useSettings.getState().passportRelayUrl === setting
-    if (!same) stop('context')
+    if (partnerIdentity() !== identity) stop('context')
   }
   const cancel = () => stop('cancelled')
   const timer = setTimeout(() => stop('timeout'), REQUEST_MS)
   signal.addEventListener('abort', cancel)
-  const undo = [
-    useSession.subscribe((now, before) => now.jid !== before.jid && look()),
-    useSettings.subscribe(look),
-    onAnnounced('tremzor-passport-context', look),
-  ]
+  const unsubscribe = subscribePassportContext(look)
   try {
     const answer = await request(address, token, days, abort.signal)
     look()
@@ -107,6 +104,6 @@ export async function fetchPartnerStats(relay: string, days: PartnerDays, signal
   } finally {
     clearTimeout(timer)
     signal.removeEventListener('abort', cancel)
-    for (const end of undo) end()
+    unsubscribe()
   }
 }

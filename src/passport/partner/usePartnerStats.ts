@@ -1,16 +1,11 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { useSettings } from '@/core/settings/settingsStore'
-import { passportOwner } from '@/passport/binding/accountRecords'
 import { subscribePassportContext } from '@/passport/binding/passportContext'
-import { getPassportToken } from '@/passport/binding/passportToken'
-import { fetchPartnerStats, type PartnerStats } from '@/passport/partner/fetchPartnerStats'
+import { fetchPartnerStats, partnerIdentity, type PartnerStats } from '@/passport/partner/fetchPartnerStats'
 import type { PartnerDays } from '@/passport/partner/partnerSnapshot'
 
-const readIdentity = () =>
-  JSON.stringify([passportOwner(), useSettings.getState().passportRelayUrl, getPassportToken()])
-
-/** Whose figures these are: account, relay and token. Whatever is under way for another one is dropped. */
-export const usePartnerIdentity = (): string => useSyncExternalStore(subscribePassportContext, readIdentity)
+/** Follows whose figures are shown: whatever is under way for another one is dropped. */
+export const usePartnerIdentity = (): string => useSyncExternalStore(subscribePassportContext, partnerIdentity)
 
 /** The statistics of a period; nothing while they load. */
 export function usePartnerStats(identity: string, days: PartnerDays): { stats?: PartnerStats; reload: () => void } {
