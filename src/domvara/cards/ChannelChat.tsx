@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { formatHourMinute } from '@/chat/list/timeLabels'
 import { useView, useViewField } from '@/domvara/screen/screenView'
-import { clockTime } from '@/domvara/screen/shownWords'
 import { useShuttle } from '@/domvara/screen/useShuttle'
 import type { ShuttleChatMessage } from '@/domvara/state/records'
 import { sendChat } from '@/domvara/talk/channelChat'
@@ -28,7 +28,7 @@ function Message({ message, answered, isMine, ownName, onAnswer }: MessageProps)
           {name}
           {isMine && ' (вы)'}
         </strong>
-        <time dateTime={new Date(at).toISOString()}>{clockTime(at)}</time>
+        <time dateTime={new Date(at).toISOString()}>{formatHourMinute(at)}</time>
         <Button small kind="plain" onClick={onAnswer}>
           Ответить
         </Button>

@@ -6,10 +6,11 @@ import {
   setChannelPassword,
 } from '@/domvara/channels/channelPassword'
 import { useView, useViewField } from '@/domvara/screen/screenView'
-import { useNow, useShuttle } from '@/domvara/screen/useShuttle'
+import { useShuttle } from '@/domvara/screen/useShuttle'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Field, Select } from '@/look/controls/Field'
+import { useNow } from '@/media/map/useNow'
 
 const PASSWORD_TERMS: Readonly<Record<PasswordDuration, { choice: string; label: string }>> = {
   '1h': { choice: 'Час', label: 'на час' },

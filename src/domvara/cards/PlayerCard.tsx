@@ -5,6 +5,7 @@ import { TrackPlace } from '@/domvara/cards/TrackPlace'
 import { TrackQueue } from '@/domvara/cards/TrackQueue'
 import { useBusy } from '@/domvara/cards/useBusy'
 import { releaseDjSign, takeDjSign } from '@/domvara/player/djSign'
+import { isDj as isOwnSign } from '@/domvara/player/hostClock'
 import { addAudioFile, stopTrack, togglePause } from '@/domvara/player/queueActions'
 import { useView } from '@/domvara/screen/screenView'
 import { useShuttle } from '@/domvara/screen/useShuttle'
@@ -12,15 +13,13 @@ import type { ShuttleState } from '@/domvara/state/records'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 
-const isOwnSign = ({ playback, selfId }: ShuttleState) => playback.djId !== null && playback.djId === selfId
-
 /** Who holds the sign, and whether the clocks agree. */
 function djLine(state: ShuttleState): string {
   const { playback, participants, djLost, clock } = state
   const dj = participants.find(({ peerId }) => peerId === playback.djId)
   const holder = dj && `Тремзор: ${dj.name}${dj.self ? ' (вы)' : ''}`
   const nobody = playback.djId === null ? 'Тремзора нет. Возьмите знак, чтобы вести плеер.' : 'Тремзор вне каюты.'
-  const followsOther = playback.djId !== null && !isOwnSign(state) && !djLost
+  const followsOther = playback.djId !== null && !isOwnSign() && !djLost
   const clocks = clock ? ` · часы сверены, RTT ${Math.round(clock.rtt)} мс` : ' · часы сверяются…'
   return (holder ?? nobody) + (followsOther ? clocks : '')
 }
@@ -60,7 +59,7 @@ function DjControls() {
 export function PlayerCard() {
   const { report } = useView()
   const { isDj, isFree, holder, track, guessing } = useShuttle((state) => ({
-    isDj: isOwnSign(state),
+    isDj: isOwnSign(),
     isFree: state.playback.djId === null || state.djLost,
     holder: djLine(state),
     track: state.queue.find(({ id }) => id === state.playback.trackId),

@@ -1,6 +1,6 @@
+import { formatHourMinute } from '@/chat/list/timeLabels'
 import { setSleepTimer, SLEEP_PRESETS_MIN, sleepEndsAtLocal } from '@/domvara/player/sleepTimer'
 import { useView } from '@/domvara/screen/screenView'
-import { clockTime } from '@/domvara/screen/shownWords'
 import { useShuttle } from '@/domvara/screen/useShuttle'
 import { Button } from '@/look/controls/Button'
 
@@ -19,7 +19,7 @@ export function SleepTimerPanel({ isDj }: { isDj: boolean }) {
       {endsAt === null ? (
         <p className="household-hint">Таймер сна: музыка плавно стихнет у всех.</p>
       ) : (
-        <p role="status">Таймер сна: музыка плавно стихнет у всех к {clockTime(endsAt)}.</p>
+        <p role="status">Таймер сна: музыка плавно стихнет у всех к {formatHourMinute(endsAt)}.</p>
       )}
       {isDj && (
         <div className="household-buttons">

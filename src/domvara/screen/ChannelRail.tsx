@@ -7,9 +7,10 @@ import { ChannelRow } from '@/domvara/screen/ChannelRow'
 import { DomvaraMenu } from '@/domvara/screen/DomvaraMenu'
 import { LineForm } from '@/domvara/screen/LineForm'
 import { useView } from '@/domvara/screen/screenView'
-import { useNow, useShuttle } from '@/domvara/screen/useShuttle'
+import { useShuttle } from '@/domvara/screen/useShuttle'
 import { Popover } from '@/look/controls/Popover'
 import { Row } from '@/look/controls/Row'
+import { useNow } from '@/media/map/useNow'
 
 function HouseholdHead() {
   const { newChannelField } = useView()

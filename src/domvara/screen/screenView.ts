@@ -1,10 +1,9 @@
 import { createContext, type RefObject, useContext } from 'react'
 import { useRecord } from '@/domvara/screen/useShuttle'
-import type { PasswordDuration } from '@/domvara/channels/channelPassword'
 import { recordStore, type RecordStore } from '@/domvara/state/recordStore'
 import type { ShuttleResult } from '@/domvara/state/shuttleResult'
 import { joinChannel } from '@/domvara/ports'
-import { channelHasPassword } from '@/domvara/channels/channelPassword'
+import { channelHasPassword, type PasswordDuration } from '@/domvara/channels/channelPassword'
 import { isMobileShell } from '@/core/platform/detect'
 
 /** What the screen knows beside the household's record, as long as it is open. */

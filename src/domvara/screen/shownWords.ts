@@ -11,6 +11,3 @@ export const shownName = ({ self, name, peerId }: Pick<ShuttleParticipant, 'self
   (!self && personSettings(peerId).nickname) || name
 
 export const firstLetter = (name: string): string => (Array.from(name)[0] ?? '').toUpperCase()
-
-const clock = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' })
-export const clockTime = (at: number): string => clock.format(at)

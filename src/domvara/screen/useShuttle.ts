@@ -30,15 +30,3 @@ export function useTicks(runs = true): void {
     return () => clearInterval(timer)
   }, [runs])
 }
-
-const NOW_MS = 5000
-
-/** About now, for what runs out by itself: people who are gone, passwords, silenced channels. */
-export function useNow(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), NOW_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
-}
