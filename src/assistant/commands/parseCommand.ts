@@ -3,10 +3,8 @@ import { assistantIntents, screenDestinations, settingsSectionAliases } from '@/
 import { foldRussian } from '@/assistant/commands/foldRussian'
 import { commandText } from '@/assistant/commands/input'
 import { FOCUS_DEFAULT_MINUTES, FOCUS_MAX_MINUTES, FOCUS_MIN_MINUTES } from '@/assistant/commands/limits'
+import { stripQuotes } from '@/assistant/commands/spokenForms'
 import { parseTimerCommand } from '@/assistant/commands/timerCommands'
-
-/** Removes one mark at each end, whether or not they belong together. */
-const withoutQuotes = (text: string) => text.replace(/^[«"]/u, '').replace(/[»"]$/u, '').trim()
 
 type Reader = (command: string, folded: string) => AssistantIntent | null
 
@@ -39,7 +37,7 @@ const readNewNote: Reader = (command) => {
   if (!note) return null
   const named = (note[1] ?? '').replace(/^(?:под названием|с названием|название)(?:[: ]+|$)/iu, '')
   const [, title = named, body = ''] = /^(.*?)(?:[,;.] *| +)текст(?: заметки)?[: ]+(.*)$/iu.exec(named) ?? []
-  return { kind: 'note-create', title: withoutQuotes(title.trim()), body: body.trim() }
+  return { kind: 'note-create', title: stripQuotes(title).trim(), body: body.trim() }
 }
 
 const SETTINGS =
@@ -66,7 +64,7 @@ const readNavigation: Reader = (_command, folded) => {
 const readFind: Reader = (command) => {
   const [, kind, wanted = ''] = /^найди (заметку|каюту|чат|диалог|группу)(?: (.*))?$/iu.exec(command) ?? []
   if (!kind) return null
-  const query = withoutQuotes(wanted.replace(/^про(?: +|$)/iu, ''))
+  const query = stripQuotes(wanted.replace(/^про(?: +|$)/iu, '')).trim()
   if (!query) return { kind: 'invalid', text: 'Добавьте название или несколько слов для поиска.' }
   const thing = foldRussian(kind)
   if (thing === 'заметку') return { kind: 'note', query }

@@ -17,6 +17,9 @@ export function unquoted(text: string): string | null {
   return quoted ? text.slice(1, -1) : null
 }
 
+/** Removes one mark at each end, whether or not they belong together. */
+export const stripQuotes = (text: string): string => text.trim().replace(/^[«"]/u, '').replace(/[»"]$/u, '')
+
 /** What people say for a section, and the word that the parser knows. */
 const settingsSpokenAliases = [
   ['звука', 'звук, звука, звуки, аудио, микрофон, микрофона, динамик, динамика, динамики, наушники, вывод звука'],

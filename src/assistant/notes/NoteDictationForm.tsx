@@ -11,7 +11,7 @@ import {
 import '@/assistant/assistantForms.css'
 import { canAssistantListen } from '@/assistant/voice/listening'
 import { startVoiceSession } from '@/assistant/voice/voiceSession'
-import { finishDictation, isVoiceActive, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { finishDictation, isVoiceActive, stopDictation, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
 import { onAnnounced } from '@/core/appBus'
 import { Button } from '@/look/controls/Button'
 import { Field, TextArea } from '@/look/controls/Field'
@@ -26,10 +26,6 @@ interface NoteDictationFormProps {
 }
 
 const withoutEnd = (text: string) => text.replace(/[.!?…]+$/u, '')
-
-function stopDictation(): void {
-  if (voiceStateStore.getState().mode === 'dictation') stopVoice()
-}
 
 /** A new note, typed or dictated. */
 export function NoteDictationForm({ draft, isCurrent, onSave, onClose }: NoteDictationFormProps) {

@@ -1,6 +1,6 @@
 import { foldRussian } from '@/assistant/commands/foldRussian'
 import { MOST_MATCHES, rankByName } from '@/assistant/commands/rankByName'
-import { stripQuotes } from '@/assistant/notes/findNotes'
+import { stripQuotes } from '@/assistant/commands/spokenForms'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import type { ChatKind } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'

@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react'
+import { stripQuotes } from '@/assistant/commands/spokenForms'
 import type { Note } from '@/notes/store/vaultFormat'
 import { accountOf, openVault, readCurrentVault, readVaultState } from '@/notes/store/vaultStore'
 import { type NoteHit, searchNotes } from '@/notes/text/noteSearch'
 
 export const noteTitleOrDefault = ({ title }: Pick<Note, 'title'>): string => title.trim() || 'Без названия'
-
-export const stripQuotes = (text: string): string => text.trim().replace(/^[«"]/u, '').replace(/[»"]$/u, '')
 
 export const notesNow = (account: string | null): readonly Note[] => readCurrentVault(accountOf(account)).notes
 

@@ -1,4 +1,4 @@
-import { forgetVoiceOutcome, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { forgetVoiceOutcome, stopDictation } from '@/assistant/voice/voiceState'
 import { observableStore } from '@/core/observableStore'
 
 export type PanelTab = 'ask' | 'settings'
@@ -17,10 +17,6 @@ interface PanelState {
   hide: () => void
   setTab: (tab: PanelTab) => void
   setSpeaking: (speaking: boolean) => void
-}
-
-function stopDictation(): void {
-  if (voiceStateStore.getState().mode === 'dictation') stopVoice()
 }
 
 export const assistantPanelStore = observableStore<PanelState>((set, get) => ({

@@ -1,11 +1,11 @@
-import { FOCUS_DEFAULT_MINUTES } from '@/assistant/commands/limits'
 import { Countdown } from '@/assistant/timers/Countdown'
-import { cancelFocusTimer, focusTimerStore, startFocusTimer } from '@/assistant/timers/focusTimer'
+import { cancelFocusTimer, focusTimerStore } from '@/assistant/timers/focusTimer'
 import { formatCountdown } from '@/assistant/timers/timerTexts'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import './timers.css'
 
+/** For a timer that runs or is due. */
 export function FocusTimerCard() {
   const { timer } = focusTimerStore()
   return (
@@ -13,16 +13,9 @@ export function FocusTimerCard() {
       <h3>{timer.kind === 'running' && timer.phase === 'snooze' ? 'До перерыва' : 'Фокус'}</h3>
       {timer.kind === 'running' && <Countdown deadline={timer.deadline} text={() => formatCountdown(timer.deadline)} />}
       {timer.kind === 'due' && <span>Время перерыва</span>}
-      {timer.kind === 'idle' ? (
-        <Button
-          small
-          onClick={() => startFocusTimer(FOCUS_DEFAULT_MINUTES)}
-        >{`Начать · ${FOCUS_DEFAULT_MINUTES} мин`}</Button>
-      ) : (
-        <Button small onClick={cancelFocusTimer}>
-          {timer.kind === 'due' ? 'Готово' : 'Отменить'}
-        </Button>
-      )}
+      <Button small onClick={cancelFocusTimer}>
+        {timer.kind === 'due' ? 'Готово' : 'Отменить'}
+      </Button>
     </Card>
   )
 }

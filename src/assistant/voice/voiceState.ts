@@ -35,6 +35,11 @@ export function stopVoice(note = ''): void {
   voiceStateStore.setState({ phase: 'off', note }, true)
 }
 
+/** A session that waits for the wake phrase goes on. */
+export function stopDictation(): void {
+  if (voiceStateStore.getState().mode === 'dictation') stopVoice()
+}
+
 /** What became of an ended session was read, and says nothing about the next question. */
 export function forgetVoiceOutcome(): void {
   const voice = voiceStateStore.getState()
