@@ -1,3 +1,5 @@
+import { clampUnit } from '@/dancer/moves/easing'
+
 /** From this level on a frame counts as sound. */
 export const AUDIBLE_LEVEL = 0.003
 
@@ -38,4 +40,10 @@ export interface DanceAudioFrame {
   spectralEntropy?: number
   /** The weights of the twelve pitch classes from C on, on the few frames that looked for them. */
   chroma?: readonly number[]
+}
+
+/** How strongly something begins in a frame, 0 to 1. */
+export function hitStrength({ flux, onsets }: Pick<DanceAudioFrame, 'flux' | 'onsets'>): number {
+  const { bass = 0, mid = 0, treble = 0 } = onsets ?? {}
+  return Math.max(clampUnit(flux), 0.52 * clampUnit(bass) + 0.3 * clampUnit(mid) + 0.18 * clampUnit(treble))
 }

@@ -1,4 +1,4 @@
-import { AUDIBLE_LEVEL, type DanceAudioFrame } from '@/dancer/ear/danceFrame'
+import { AUDIBLE_LEVEL, type DanceAudioFrame, hitStrength } from '@/dancer/ear/danceFrame'
 import { clampUnit, wrap } from '@/dancer/moves/easing'
 import type { DanceRhythm } from '@/dancer/rhythm/danceRhythm'
 import { MeterVote } from '@/dancer/rhythm/meterFit'
@@ -32,11 +32,14 @@ const NO_AVERAGE = { flux: 0, level: 0, bass: 0 }
 
 /** The strength of what begins in a frame, all 0 to 1. */
 function hearHit(frame: DanceAudioFrame | null) {
-  const bass = clampUnit(frame?.onsets?.bass ?? 0)
-  const mid = clampUnit(frame?.onsets?.mid ?? 0)
-  const treble = clampUnit(frame?.onsets?.treble ?? 0)
-  const strength = Math.max(clampUnit(frame?.flux ?? 0), 0.52 * bass + 0.3 * mid + 0.18 * treble)
-  return { bass, mid, treble, strength, level: clampUnit(frame?.level ?? 0) }
+  const { bass = 0, mid = 0, treble = 0 } = frame?.onsets ?? {}
+  return {
+    bass: clampUnit(bass),
+    mid: clampUnit(mid),
+    treble: clampUnit(treble),
+    strength: frame ? hitStrength(frame) : 0,
+    level: clampUnit(frame?.level ?? 0),
+  }
 }
 
 /**

@@ -1,10 +1,7 @@
-import { clampUnit } from '@/dancer/moves/easing'
+import { cubicStep } from '@/dancer/moves/easing'
 
 /** 0 up to `from`, 1 from `to` on, without a corner between. */
-export function smoothStep(x: number, from: number, to: number): number {
-  const r = clampUnit((x - from) / (to - from))
-  return r * r * (3 - 2 * r)
-}
+export const smoothStep = (x: number, from: number, to: number): number => cubicStep((x - from) / (to - from))
 
 /** 1 up to `from`, 0 from `to` on. */
 export const smoothFall = (x: number, from: number, to: number): number => 1 - smoothStep(x, from, to)

@@ -1,5 +1,4 @@
-import { AUDIBLE_LEVEL, type DanceAudioFrame, type SoundCharacter } from '@/dancer/ear/danceFrame'
-import { clampUnit } from '@/dancer/moves/easing'
+import { AUDIBLE_LEVEL, type DanceAudioFrame, hitStrength, type SoundCharacter } from '@/dancer/ear/danceFrame'
 import type { DanceRhythm } from '@/dancer/rhythm/danceRhythm'
 import { PitchMemory } from '@/dancer/style/pitchMemory'
 import { StyleHold, stylesAgree } from '@/dancer/style/styleHold'
@@ -100,10 +99,10 @@ export class DanceStyleClassifier {
   }
 
   /** Smooths what the frame says into what the last second was like. */
-  #gather(now: number, { flux, onsets, character, spectralEntropy, chroma }: DanceAudioFrame, elapsed: number): void {
+  #gather(now: number, frame: DanceAudioFrame, elapsed: number): void {
+    const { character, spectralEntropy, chroma } = frame
     const k = 1 - Math.exp(-elapsed / SMOOTHING_MS)
-    const { bass = 0, mid = 0, treble = 0 } = onsets ?? {}
-    const strength = Math.max(clampUnit(flux), 0.52 * clampUnit(bass) + 0.3 * clampUnit(mid) + 0.18 * clampUnit(treble))
+    const strength = hitStrength(frame)
     this.#attacks *= 1 - k
     const isAttack = strength > Math.max(0.006, 1.65 * this.#flux)
     if (isAttack && !this.#isInAttack && now - this.#lastAttack >= ATTACK_SPACING_MS) {
