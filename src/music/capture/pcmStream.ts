@@ -1,6 +1,7 @@
 import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm } from '@/calls/capture/pcmNode'
 import type { PcmSource } from '@/music/capture/appSources'
 import { captureErrorFor } from '@/music/capture/captureErrors'
+import { withTimeout } from '@/xmpp/client/withTimeout'
 
 const ENGINE_WITHIN_MS = 3000
 const SOUND_WITHIN_MS = 3000
@@ -26,16 +27,6 @@ function isAudible(pcm: Uint8Array): boolean {
     if (Math.abs(samples.getInt16(at, true)) > AUDIBLE || Math.abs(samples.getInt16(at + 2, true)) > AUDIBLE)
       return true
   return false
-}
-
-async function within<T>(ms: number, result: Promise<T>, text: string): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const late = new Promise<never>((_, reject) => (timer = setTimeout(() => reject(new Error(text)), ms)))
-  try {
-    return await Promise.race([result, late])
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
 /** Plays the pieces of a source into a stream. Rejects with what the user should read; then nothing stays open. */
@@ -69,7 +60,7 @@ export async function openPcmCaptureStream(
 
   try {
     const engine = Promise.all([context.resume(), loadPcmProcessor(context)])
-    await within(ENGINE_WITHIN_MS, Promise.race([engine, over]), 'Аудиодвижок не запустился')
+    await withTimeout(Promise.race([engine, over]), ENGINE_WITHIN_MS, 'Аудиодвижок не запустился')
 
     const node = pcmNode(context)
     node.onprocessorerror = fail
@@ -102,7 +93,7 @@ export async function openPcmCaptureStream(
     const answer = await Promise.race([source.open(takePcm, fail, signal), over])
     if (answer?.ok !== true) throw captureErrorFor(answer?.reason)
     const text = 'От приложения пока нет аудиоданных. Включите в нём звук и повторите'
-    await within(SOUND_WITHIN_MS, Promise.race([firstPiece, over]), text)
+    await withTimeout(Promise.race([firstPiece, over]), SOUND_WITHIN_MS, text)
     return { stream: output.stream, stop }
   } catch (error) {
     stop()

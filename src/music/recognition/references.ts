@@ -1,3 +1,4 @@
+import { keptDatabase } from '@/core/keptDatabase'
 import {
   REFERENCE_SECONDS,
   RECOGNITION_SAMPLE_RATE,
@@ -14,31 +15,21 @@ export interface ReferenceFingerprintRecord extends RecognizedTrack {
   fingerprint: RecognitionFingerprint
 }
 
-const openRecognitionDb = () =>
-  new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open('tremzor-tresic-recognition', 1)
-    request.onupgradeneeded = () =>
-      request.result
-        .createObjectStore('tracks', { keyPath: ['account', 'id'] })
-        .createIndex('account', 'account', { unique: false })
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error('no database'))
-    request.onblocked = () => reject(new Error('database blocked'))
-  })
+const openRecognitionDb = keptDatabase('tremzor-tresic-recognition', (database) =>
+  database
+    .createObjectStore('tracks', { keyPath: ['account', 'id'] })
+    .createIndex('account', 'account', { unique: false }),
+)
 
 /** Settles once the transaction is through, with what `work` answered. */
 async function inTracks<T>(mode: IDBTransactionMode, work: (tracks: IDBObjectStore) => () => T): Promise<T> {
   const database = await openRecognitionDb()
-  try {
-    return await new Promise<T>((resolve, reject) => {
-      const transaction = database.transaction('tracks', mode)
-      const result = work(transaction.objectStore('tracks'))
-      transaction.oncomplete = () => resolve(result())
-      transaction.onabort = () => reject(transaction.error ?? new Error('fingerprints not stored'))
-    })
-  } finally {
-    database.close()
-  }
+  return new Promise<T>((resolve, reject) => {
+    const transaction = database.transaction('tracks', mode)
+    const result = work(transaction.objectStore('tracks'))
+    transaction.oncomplete = () => resolve(result())
+    transaction.onabort = () => reject(transaction.error ?? new Error('fingerprints not stored'))
+  })
 }
 
 export const loadReferenceFingerprints = (account: string): Promise<ReferenceFingerprintRecord[]> =>

@@ -25,7 +25,7 @@ const soundOf = (stream: MediaStream | null | undefined) =>
 const playedStream = () => (soundOf(playing?.webrtc.remoteStream) ? playing!.webrtc.remoteStream : null)
 
 /** Tells each change between silence and sound, from silence on. The answer ends it. */
-export function speakingDetector(stream: MediaStream, onSpeaking: (speaking: boolean) => void): () => void {
+function speakingDetector(stream: MediaStream, onSpeaking: (speaking: boolean) => void): () => void {
   const track = soundOf(stream)
   void unlockMusicContext()
   const meter = track && voiceMeter(track)

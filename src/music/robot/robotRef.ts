@@ -1,6 +1,6 @@
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
-export const CABIN_ROBOT_NS = 'urn:tremzor:cabin-robot:0'
+const CABIN_ROBOT_NS = 'urn:tremzor:cabin-robot:0'
 
 export const robotElement = (room: string): Element => xml('robot', { xmlns: CABIN_ROBOT_NS, room })
 
