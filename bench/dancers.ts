@@ -19,7 +19,7 @@ async function opened(browser: Browser, address: string): Promise<Page> {
 
 /** The lookbook's floor, where they dance to a song that its page makes up. */
 async function watchFloor(browser: Browser, book: string, count: number) {
-  const page = await opened(browser, `${book}?dancers=${count}&moves=none`)
+  const page = await opened(browser, `${book}?dancers=${count}&moves=none&unprobed`)
   await page.getByText('♪ house').click()
   const size = await page
     .locator('.cabin-dancer')

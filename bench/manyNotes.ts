@@ -64,7 +64,12 @@ export async function manyNotes(desk: Desk): Promise<Row[]> {
           ([account, text]) => localStorage.setItem(`tremzor.zozazud.v1:${account}`, text!),
           [annasAddress, vault],
         )
-        await openNotes(page) // long vaults move to the database now, not in the first run
+        // The first save moves long vaults into the database: once in a lifetime, and not in the measured runs.
+        await openNotes(page)
+        await page.locator('.notes-hits li button').first().click()
+        await page.getByRole('textbox', { name: 'Текст заметки' }).press('End')
+        await page.keyboard.type('!')
+        await page.getByText('Сохранено на устройстве').waitFor()
         await page.waitForTimeout(2000)
       }),
     )

@@ -78,12 +78,12 @@ export function DanceFloor({ moves }: { moves: readonly MoveName[] }) {
   useEffect(() => {
     const music = song && play(song, bpm)
     const ear = createDanceReader(() => (music ? { source: music.node } : null))
-    const probe = createProbe(panel.current!)
+    const probe = new URLSearchParams(location.search).has('unprobed') ? undefined : createProbe(panel.current!)
     const reader: DanceReader = {
       ...ear,
       read(queue) {
         const frame = ear.read(queue)
-        probe(frame)
+        probe?.(frame)
         return frame
       },
     }

@@ -2,6 +2,7 @@ import { musicAudioContext, openCabin, robotStream } from '@/cabinmedia/ports'
 import { cabinSession, sampleRobotStream } from '@/cabins/ports'
 import { unlockMusicContext as unlockForCalls } from '@/calls/ports'
 import { accountReset } from '@/core/account/accountReset'
+import { afterStart } from '@/core/afterStart'
 import { currentCabin as currentCabinSlot } from '@/media/ports'
 import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine, takeMusicMessage } from '@/music/door'
 import { musicContextOrNull, unlockMusicContext } from '@/music/player/musicContext'
@@ -36,6 +37,8 @@ export function wireMusic(): void {
   })
   messageTakers.join(takeMusicMessage)
   wireRobotStream()
+  if (__WEB_SHELL__)
+    afterStart.join(async () => (await import('@/music/capture/captureHandle')).setTresicCaptureHandle())
 
   openCabin.room.connect(() => currentStay()?.room ?? null)
   openCabin.close.connect(close)
