@@ -12,3 +12,13 @@ export const isLinkNumber = (value: unknown): value is string => typeof value ==
 
 export const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
   value !== null && typeof value === 'object' && !Array.isArray(value)
+
+/** What a stored record holds, by name; nothing when it is missing or damaged. */
+export function readStoredEntries(key: string): Map<string, unknown> {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
+    return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
+  } catch {
+    return new Map()
+  }
+}

@@ -1,6 +1,6 @@
 import { bareJid, localPart } from '@/core/jid'
 import { changeNotice } from '@/link/changeNotice'
-import { isLinkNumber, isPlainRecord } from '@/link/storedForms'
+import { isLinkNumber, isPlainRecord, readStoredEntries } from '@/link/storedForms'
 
 /** The computers that each account of this device connected to last. */
 
@@ -32,14 +32,7 @@ export function parseRecentLink(value: unknown): RecentLink | undefined {
     : undefined
 }
 
-function readAll(): Map<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}')
-    return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
-  } catch {
-    return new Map()
-  }
-}
+const readAll = () => readStoredEntries(STORAGE_KEY)
 
 function write(account: string, links: readonly RecentLink[]): void {
   const all = readAll()

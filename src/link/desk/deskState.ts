@@ -85,9 +85,6 @@ export const useDeskState = observableStore<DeskState>(() => NO_DESK)
 
 export const getDeskState = useDeskState.getState
 
-/** The answer unsubscribes. */
-export const subscribeDeskState = (listener: () => void): (() => void) => useDeskState.subscribe(listener)
-
 export const patchDeskState = (fields: Partial<DeskState>): void => useDeskState.setState(fields)
 
 /** Begins anew, for the next session or for none. */

@@ -1,4 +1,5 @@
 import type { LinkPacket } from '@/link/frames/packet'
+import { isLinkNumber } from '@/link/storedForms'
 
 /** Longer ones are no records: nothing that we read as one needs more. */
 const MAX_JSON_BODY = 400
@@ -20,19 +21,18 @@ export function parseLinkBody({ body }: WithBody): Fields {
   }
 }
 
-const isNumberText = (value: unknown): value is string => typeof value === 'string' && /^[0-9]{9}$/.test(value)
 const matches = (value: unknown, pattern: RegExp): value is string => typeof value === 'string' && pattern.test(value)
 
 /** The device that is asked for. */
 export function linkBodyWant(packet: WithBody): string | null {
   const { want } = parseLinkBody(packet)
-  return isNumberText(want) ? want : null
+  return isLinkNumber(want) ? want : null
 }
 
 /** Whether a computer is looked for, by its number or any. */
 export function linkBodyFindsWindows(packet: WithBody): boolean {
   const { kind, want } = parseLinkBody(packet)
-  return kind === 'windows' && (want === undefined || isNumberText(want))
+  return kind === 'windows' && (want === undefined || isLinkNumber(want))
 }
 
 /** A card: the device takes a password. A request: it brings one. */

@@ -4,7 +4,7 @@ import { bareJid } from '@/core/jid'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { filterContactsByQuery } from '@/core/session/filterContacts'
 import { useSession } from '@/core/session/sessionStore'
-import { type DeskState, getDeskState, subscribeDeskState } from '@/link/desk/deskState'
+import { type DeskState, useDeskState } from '@/link/desk/deskState'
 import { formatDeviceNumber } from '@/link/device/deviceNumber'
 import { enrolledLinkId } from '@/link/device/enrollment'
 import { ownLinkKind } from '@/link/frames/packet'
@@ -64,7 +64,7 @@ export function LinkHub() {
 function LinkScreen({ owner }: { owner: string }) {
   const [myNumber] = useState(() => enrolledLinkId(owner))
   const isUp = useLinkSession(({ phase }) => phase === 'up')
-  const desk = useSyncExternalStore(subscribeDeskState, getDeskState)
+  const desk = useDeskState()
   if (isUp && desk.role === 'host')
     return (
       <div className="link-hub">

@@ -2,7 +2,7 @@ import { decryptSecret, encryptSecret } from '@/core/account/secretSeal'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { changeNotice } from '@/link/changeNotice'
 import { isLinkPin } from '@/link/device/pinHash'
-import { isPlainRecord } from '@/link/storedForms'
+import { isPlainRecord, readStoredEntries } from '@/link/storedForms'
 
 /** The password last used for each computer, sealed, so that one press connects again. Shared by all accounts here. */
 
@@ -15,14 +15,7 @@ export const peerPinsVersion = changes.version
 /** The latest wish for each number: a slow one must not undo it. */
 const wishes = new Map<string, object>()
 
-function readAll(): Map<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}')
-    return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
-  } catch {
-    return new Map()
-  }
-}
+const readAll = () => readStoredEntries(STORAGE_KEY)
 
 function write(change: (pins: Map<string, unknown>) => void): void {
   const pins = readAll()

@@ -1,3 +1,4 @@
+import { changeNotice } from '@/link/changeNotice'
 import { linkPairScope } from '@/link/pairing/pairScope'
 
 /** What screens and checks know of a pair. A pair made anew has another fingerprint. */
@@ -11,7 +12,19 @@ export interface PairedDevice {
 const CHANGE_KEY = 'tremzor:link-pair-change'
 
 const cache = new Map<string, PairedDevice>()
-const listeners = new Set<() => void>()
+
+const changes = changeNotice((tell) => {
+  const takeChange = ({ key, newValue }: StorageEvent) => {
+    if (key !== CHANGE_KEY || !newValue) return
+    cache.delete(newValue)
+    tell()
+  }
+  window.addEventListener('storage', takeChange)
+  return () => window.removeEventListener('storage', takeChange)
+})
+/** The answer ends the subscription. */
+export const onLinkPairChange = changes.subscribe
+export const notifyLinkPairListeners = changes.tell
 
 /** The contact's device that this one is paired with. */
 export function getLinkPair(own: string, peer: string, number: string): PairedDevice | null {
@@ -36,16 +49,6 @@ export function replaceCachedPairs(prefix: string, pairs: Iterable<[string, { pe
   for (const [scope, pair] of pairs) cacheLinkPair(scope, pair)
 }
 
-export function notifyLinkPairListeners(): void {
-  for (const listener of listeners) {
-    try {
-      listener()
-    } catch {
-      // one screen's failure must not keep the news from the session
-    }
-  }
-}
-
 /** Tells every window of the program. */
 export function broadcastLinkPairChange(scope: string): void {
   try {
@@ -55,19 +58,4 @@ export function broadcastLinkPairChange(scope: string): void {
     // the other windows find out when they load their pairs
   }
   notifyLinkPairListeners()
-}
-
-function takeChange({ key, newValue }: StorageEvent): void {
-  if (key !== CHANGE_KEY || !newValue) return
-  cache.delete(newValue)
-  notifyLinkPairListeners()
-}
-
-/** The answer ends the subscription. */
-export function onLinkPairChange(listener: () => void): () => void {
-  if (!listeners.size) window.addEventListener('storage', takeChange)
-  listeners.add(listener)
-  return () => {
-    if (listeners.delete(listener) && !listeners.size) window.removeEventListener('storage', takeChange)
-  }
 }

@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import { useGuestMode } from '@/core/account/guestMode'
 import { confirmAction } from '@/core/ask/confirm'
-import { bareJid } from '@/core/jid'
-import { useSession } from '@/core/session/sessionStore'
 import { forgetRecentLink } from '@/link/book/recentLinks'
 import { isLinkDeviceNumber, normalizeDeviceNumber, padDeviceNumber } from '@/link/device/deviceNumber'
 import { enrolledLinkId } from '@/link/device/enrollment'
+import { isLinkAccount } from '@/link/hub/isLinkAccount'
 import { forgetPeerPin } from '@/link/hub/savedPasswords'
 import { getLinkPair, onLinkPairChange, samePair } from '@/link/pairing/pairCache'
 import { acceptLinkCode, createLinkCode } from '@/link/pairing/pairingCode'
@@ -51,11 +49,7 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
     shown.current = true
     return () => void (shown.current = false)
   }, [])
-  const isCurrent = () =>
-    shown.current &&
-    !useGuestMode.getState() &&
-    bareJid(useSession.getState().jid) === owner &&
-    enrolledLinkId(owner) === deviceId
+  const isCurrent = () => shown.current && isLinkAccount(owner) && enrolledLinkId(owner) === deviceId
   const isReady = () => isCurrent() && ['idle', 'ask'].includes(getLinkSession().phase)
 
   const act = async (failure: string, work: () => Promise<void>) => {

@@ -47,5 +47,3 @@ export const IDLE_SESSION: LinkSessionState = {
 export const useLinkSession = observableStore<LinkSessionState>(() => IDLE_SESSION)
 
 export const getLinkSession = (): LinkSessionState => useLinkSession.getState()
-/** The answer ends the subscription. */
-export const subscribeLinkSession = (listener: () => void): (() => void) => useLinkSession.subscribe(listener)
