@@ -32,7 +32,9 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await button(computer, `Связать устройства – ${anna.name}`).click()
   await computer.getByLabel('Номер устройства контакта').fill(hers)
   await button(computer, 'Создать код').click()
-  const picture = await computer.getByRole('img', { name: 'QR-код связи устройств' }).screenshot()
+  // Its own bytes: a screenshot may come before the picture is painted.
+  const shown = await computer.getByRole('img', { name: 'QR-код связи устройств' }).getAttribute('src')
+  const picture = Buffer.from(shown!.split(',')[1]!, 'base64')
   await button(computer, 'Готово').click()
   await phone.getByRole('tab', { name: /^Контакты/ }).click()
   await button(phone, `Связать устройства – ${boris.name}`).click()
