@@ -42,14 +42,14 @@ export function warnOldVersionPeers(count: number): void {
     )
 }
 
-/** Answers how many members can't get the picture. */
+/** Answers how many members can't get the picture. Whoever is still being connected gets it with his connection. */
 async function bindCameraTrack(stay: Stay, track: MediaStreamTrack | null, isCurrent: () => boolean): Promise<number> {
   let missed = 0
   const peers = [...stay.peers.values()]
-  for (const { webrtc } of peers) {
+  for (const { webrtc, state } of peers) {
     if (!isCurrent()) break
     const taken = track !== null && (await webrtc.replaceOutboundVideo(track).catch(() => false))
-    if (!taken) missed++
+    if (!taken && state === 'active') missed++
   }
   return missed
 }

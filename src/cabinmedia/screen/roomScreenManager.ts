@@ -140,6 +140,7 @@ openCabin.onChange(() => {
 
 // Whoever was put out of the room neither watches on nor is watched.
 onMujiPresence((room, nick, { thrownOut }) => {
-  if (!thrownOut) return
-  for (const peer of screenPeers.values()) if (peer.occupantJid === `${room}/${nick}`) dropLink(peer)
+  const ended = thrownOut ? [...screenPeers.values()].filter((peer) => peer.occupantJid === `${room}/${nick}`) : []
+  for (const peer of ended) dropLink(peer)
+  if (ended.length > 0) void fitQuality()
 })

@@ -84,7 +84,15 @@ export function preparingMembers(stay: Stay): string[] {
   return callPreparingNicks.filter((nick) => nick !== stay.myNick && callNicks.includes(nick))
 }
 
-/** Whoever can't be reached mustn't take a place; his next presence brings him back. */
+/** Whoever can't be reached mustn't take a place; his next presence brings him back, or the end of the stay. */
 export function dropCountedNick(stay: Stay, nick: string): void {
   if (nick && nick !== stay.myNick) useSession.getState().setMucCallState(stay.room, nick, false)
+}
+
+/** Who leaves since he doesn't hear somebody, and comes back, must find him in the call. */
+export function restoreCountedNicks(stay: Stay): void {
+  const { mucOccupants = [], callNicks = [] } = contactOf(stay) ?? {}
+  for (const nick of stay.robotVoiceNicks)
+    if (mucOccupants.includes(nick) && !callNicks.includes(nick))
+      useSession.getState().setMucCallState(stay.room, nick, true)
 }

@@ -117,10 +117,10 @@ async function enter(stay: Stay): Promise<void> {
   const speaks = () => !options.startMuted && !options.listenOnly && stay.microphoneOffs === 0 && mayUseMicrophone(room)
   const isStill = () =>
     isCurrentStay(stay) && isCurrent() && getLocalJid() === localJid && stay.ownership?.current() !== false
-  /** After each wait. */
+  /** After each wait. Once the room has heard of the user, his microphone's button counts, not how he came. */
   const check = () => {
     if (!isStill()) throw new EntryCancelled()
-    if (!speaks()) setMicrophoneTracksEnabled(stay, false)
+    if (!stay.entered && !speaks()) setMicrophoneTracksEnabled(stay, false)
   }
 
   startCallReport(`Групповой звонок ${room}`)

@@ -7,7 +7,7 @@ import { forgetVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
 import { cabinScreenState, setCabinScreenRoom } from '@/cabinmedia/state/cabinMediaState'
 import { stopTresicSource } from '@/cabinmedia/state/computerSoundFlag'
 import { endCallAudio } from '@/cabinmedia/voice/callAudioUse'
-import { captureTurn, currentStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
+import { captureTurn, currentStay, restoreCountedNicks, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { closePeer, tellPeerEnd } from '@/cabinmedia/voice/peers'
 import type { Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
@@ -29,6 +29,7 @@ export function cleanUpStay(stay: Stay): void {
   for (const peer of stay.peers.values()) closePeer(peer, { quiet: true })
   clearTimeout(stay.pairReport)
   for (const undo of stay.cleanUps.splice(0)) undo()
+  restoreCountedNicks(stay)
   forgetVoiceLinks(room)
   setVoicePresenceRoom(room, false)
   stay.microphone.request++

@@ -1,8 +1,11 @@
+import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { iceRestartCredentials, restartRemoteSdp, restartTransportContents } from '@/cabinmedia/voice/restartSdp'
 import chromiumOffer from '@/calls/sdp/testing/videoOffer.sdp?raw'
 import { NS } from '@/core/namespaces'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { tries } from '@/core/testing/tries'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 const credentials = { ufrag: 'newU', pwd: 'newPassword' }
 const lines = (sdp: string, pattern: RegExp) => sdp.split(/\r?\n/).filter((line) => pattern.test(line))
@@ -38,4 +41,27 @@ test('only credentials that were never seen begin a restart', () => {
   expect(iceRestartCredentials(jingle, ['old'])).toEqual({ ufrag: 'wgzI', pwd: '+rmwlAsP3JVtbvviAzmiy14a' })
   expect(iceRestartCredentials(jingle, ['old', 'wgzI'])).toBeNull()
   expect(iceRestartCredentials(jingle, [])).toBeNull()
+})
+
+test('hostile: new credentials and addresses bring no lines of their own', () => {
+  const rebuild = (given: typeof credentials) => restartRemoteSdp(chromiumOffer, '', given, 'offer').split(/\r?\n/)
+  const expected = rebuild(credentials).length
+  const withChildren = (element: Element): Element[] => [element, ...element.getChildElements().flatMap(withChildren)]
+  const evil = fc.constantFrom('a\r\na=evil', 'a\nm=audio 9', '\u2028', 'a b', '', 'ok')
+  fc.assert(
+    fc.property(fc.nat(), fc.nat(), evil, (place, key, value) => {
+      const jingle = xml('jingle', { xmlns: NS.JINGLE }, ...restartTransportContents(chromiumOffer))
+      const all = withChildren(jingle)
+      const { attrs } = all[place % all.length]!
+      attrs[Object.keys(attrs)[key % Object.keys(attrs).length]!] = value
+      try {
+        const found = iceRestartCredentials(jingle, ['old'])
+        if (found) expect(rebuild(found)).toHaveLength(expected)
+        for (const { candidate } of remoteCandidates(jingle)) expect(candidate).toMatch(/^candidate:.*$/)
+      } catch (error) {
+        expect((error as Error).message).toBe('Некорректные параметры медиапотока')
+      }
+    }),
+    tries(50),
+  )
 })

@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { handleMucCallPresence } from '@/cabinmedia/presence/readRoomVoice'
+import { dropCountedNick, newStay, occupantJid, readyMembers, setCurrentStay } from '@/cabinmedia/voice/currentStay'
+import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import { dropAbsentMembers, followMembers } from '@/cabinmedia/voice/membership'
+import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+import type { Stay } from '@/cabinmedia/voice/stay'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+
+const room = 'music-1@groups.test'
+const noTracks = { getTracks: () => [], getAudioTracks: () => [], getVideoTracks: () => [] } as unknown as MediaStream
+
+const presence = (nick: string, ...children: Element[]) =>
+  handleMucCallPresence(xml('presence', { from: `${room}/${nick}` }, ...children))
+const talks = (nick: string) => presence(nick, mujiElement(room))
+const leaves = (nick: string, ...codes: string[]) =>
+  handleMucCallPresence(
+    xml(
+      'presence',
+      { from: `${room}/${nick}`, type: 'unavailable' },
+      xml('x', { xmlns: NS.MUC_USER }, ...codes.map((code) => xml('status', { code }))),
+    ),
+  )
+
+let called: string[] = []
+
+function enter(): Stay {
+  const stay = newStay(room, 'anna', {}, (nick) => called.push(nick))
+  Object.assign(stay, { entered: true, joining: false, localStream: noTracks })
+  setCurrentStay(stay)
+  followMembers(stay)
+  return stay
+}
+
+/** A session whose media still flows. */
+function connect(stay: Stay, nick: string): void {
+  const peer = {
+    stay,
+    nick,
+    sid: nick,
+    occupantJid: occupantJid(stay, nick),
+    state: 'active',
+    everConnected: true,
+    webrtc: { close() {}, remoteStream: noTracks, pc: { connectionState: 'connected' } },
+    timers: {},
+  } as unknown as PeerSession
+  stay.peers.set(nick, peer)
+  stay.byOccupant.set(peer.occupantJid, peer)
+}
+
+const sessionsOf = (stay: Stay) => [...stay.peers.values()].map(({ nick, away }) => (away ? `${nick} away` : nick))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  useSession.getState().reset()
+  for (const nick of ['anna', 'boris', 'vera']) useSession.getState().setMucOccupant(room, nick, true)
+  called = []
+})
+afterEach(async () => {
+  await leaveVoice()
+  vi.useRealTimers()
+})
+
+test('who leaves since he doesn’t hear somebody finds him in the call when he comes back', async () => {
+  talks('boris')
+  talks('vera')
+  dropCountedNick(enter(), 'boris')
+  leaves('vera')
+  await leaveVoice()
+  expect(readyMembers(enter())).toEqual(['boris'])
+})
+
+test('a broken line is waited for, but whoever is put out hears nothing more', () => {
+  const stay = enter()
+  for (const nick of ['boris', 'vera']) connect(stay, nick)
+  leaves('boris', '307', '333')
+  leaves('vera', '307')
+  expect(sessionsOf(stay)).toEqual(['boris away'])
+  leaves('boris', '301')
+  expect(sessionsOf(stay)).toEqual([])
+})
+
+test('who left while our line was down isn’t taken for a broken session', () => {
+  talks('boris')
+  const stay = enter()
+  for (const nick of ['boris', 'vera']) connect(stay, nick)
+  dropAbsentMembers(stay)
+  expect(sessionsOf(stay)).toEqual(['boris', 'vera away'])
+})
+
+test('a member enters once, however often he tells something new, and is called then', () => {
+  const stay = enter()
+  const at = () => stay.enteredAt.get(occupantJid(stay, 'boris'))
+  talks('boris')
+  const entered = at()
+  connect(stay, 'boris')
+  vi.advanceTimersByTime(1000)
+  talks('boris')
+  expect(at()).toBe(entered)
+  presence('boris') // out of the voice, and in again
+  talks('boris')
+  expect(at()).toBe(entered! + 1000)
+  expect(called).toEqual(['boris'])
+})
