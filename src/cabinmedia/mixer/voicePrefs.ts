@@ -10,10 +10,12 @@ type Room = Pick<Contact, 'mucOccupantJids' | 'mucMembers'>
 
 export const VOICE_PREFS_SAVE_MS = 300
 
-const ofNick = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
+/** A nick may be any text, "constructor" too. */
+export const ofNick = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
   record && Object.hasOwn(record, key) ? record[key] : undefined
 
-const realJid = ({ mucOccupantJids, mucMembers }: Room, nick: string): string =>
+/** Bare; empty when the room hides him. */
+export const realJid = ({ mucOccupantJids, mucMembers }: Room, nick: string): string =>
   bareJid(ofNick(mucOccupantJids, nick) ?? mucMembers?.find((member) => member.nick === nick)?.jid)
 
 /** The person behind a nick, so that a volume follows him into every cabin; his nick where the room hides him. */

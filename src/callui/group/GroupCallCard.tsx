@@ -86,10 +86,10 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
   )
 }
 
-const Person = ({ person: { name, jid, line, active, failed } }: { person: GroupCallPerson }) => (
+const Person = ({ person: { name, jid, color, line, active, failed } }: { person: GroupCallPerson }) => (
   <li className={failed ? 'call-group-failed' : undefined}>
     <Row
-      leading={<ProfileAvatar name={name} jid={jid} size={36} />}
+      leading={<ProfileAvatar name={name} jid={jid} color={color} size={36} />}
       title={
         <b>
           <bdi>{name}</bdi>

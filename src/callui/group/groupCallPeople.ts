@@ -1,6 +1,6 @@
+import { ofNick, realJid } from '@/cabinmedia/mixer/voicePrefs'
 import type { RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
 import type { CompanionPerson } from '@/callui/stage/CompanionStage'
-import { bareJid } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
 import { contactByJid, findContact } from '@/core/session/contactList'
 
@@ -8,6 +8,8 @@ import { contactByJid, findContact } from '@/core/session/contactList'
 export interface GroupCallPerson extends CompanionPerson {
   /** His account, where the room tells it. */
   jid: string
+  /** His colour in the room, if he chose one. */
+  color?: string
   /** In the words of the list. */
   line: string
   failed: boolean
@@ -27,11 +29,13 @@ export function groupCallPeople(
   myLevel: number,
 ): GroupCallPerson[] {
   const levelOf = (jid: string) => (jid ? contactByJid(contacts, jid)?.profileLevel : undefined)
-  const accounts = findContact(contacts, room)?.mucOccupantJids ?? {}
+  const group = findContact(contacts, room)
+  const colorOf = (nick: string) => ofNick(group?.mucOccupantColors, nick)
   const me = {
     id: myNick,
     name: `${myNick} (вы)`,
     jid: own,
+    color: colorOf(myNick),
     level: myLevel,
     muted: !micOn,
     line: micOn ? 'Микрофон вкл' : 'Микрофон выкл',
@@ -39,10 +43,18 @@ export function groupCallPeople(
     failed: false,
   }
   const others = peers.map((peer) => {
-    const jid = bareJid(accounts[peer.nick])
-    const active = peer.state === 'active'
-    const failed = peer.state === 'failed'
-    return { id: peer.nick, name: peer.nick, jid, level: levelOf(jid), line: lineStateText(peer), active, failed }
+    const { nick, state } = peer
+    const jid = group ? realJid(group, nick) : ''
+    return {
+      id: nick,
+      name: nick,
+      jid,
+      color: colorOf(nick),
+      level: levelOf(jid),
+      line: lineStateText(peer),
+      active: state === 'active',
+      failed: state === 'failed',
+    }
   })
   return [me, ...others]
 }

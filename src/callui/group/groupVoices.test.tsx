@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { playVoices } from '@/callui/group/followGroupCall'
+import { groupCallPeople } from '@/callui/group/groupCallPeople'
 
 test('a member whose connection was made anew is heard with his new voice; whoever left, no more', () => {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
@@ -12,4 +13,13 @@ test('a member whose connection was made anew is heard with his new voice; whoev
   expect(heard()).toEqual([borisAgain.stream])
   playVoices([])
   expect(heard()).toEqual([])
+})
+
+test('whoever is called like something that every record has is only a name', () => {
+  const room = 'group@kavinta.test'
+  const peer = { nick: 'constructor', state: 'active' as const, stream: new MediaStream() }
+  const call = { room, myNick: 'Анна', micOn: true, peers: [peer] }
+  const contact = { jid: room, name: 'Поход', kind: 'group' as const, mucOccupantJids: {}, mucOccupantColors: {} }
+  const [, other] = groupCallPeople(call, [contact], 'anna@kavinta.test', 1)
+  expect(other).toMatchObject({ name: 'constructor', jid: '', color: undefined })
 })

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { avatarToneIndex } from '@/look/avatars/avatarTone'
 import { useAvatarUrl } from '@/look/avatars/useAvatarUrl'
 import './avatars.css'
@@ -8,16 +8,20 @@ interface ProfileAvatarProps {
   jid?: string
   /** Without one the style sheet decides. */
   size?: number
+  /** What the person chose for himself, in place of the tone. */
+  color?: string
 }
 
 /** Someone's photo, or the first letter on a tone of their own. */
-export function ProfileAvatar({ name = '', jid = '', size }: ProfileAvatarProps) {
+export function ProfileAvatar({ name = '', jid = '', size, color }: ProfileAvatarProps) {
   const photo = useAvatarUrl(jid)
   const [broken, setBroken] = useState<string | null>(null)
+  const tone = color ? 'avatar-own-color' : `tone-${avatarToneIndex(jid || name)}`
+  const measures = size ? { width: size, height: size, fontSize: Math.round(0.4 * size) } : undefined
   return (
     <span
-      className={`avatar avatar-profile tone-${avatarToneIndex(jid || name)}`}
-      style={size ? { width: size, height: size, fontSize: Math.round(0.4 * size) } : undefined}
+      className={`avatar avatar-profile ${tone}`}
+      style={color ? ({ ...measures, '--own-color': color } as CSSProperties) : measures}
       aria-hidden
     >
       {photo && photo !== broken ? (
