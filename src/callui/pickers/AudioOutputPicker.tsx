@@ -41,7 +41,10 @@ export const AudioOutputSlot = memo(function AudioOutputSlot({ variant = 'call' 
 export function AudioOutputPicker({ variant = 'call' }: { variant?: Variant }) {
   const [open, setOpen] = useState(false)
   const choice = useRouteChoice()
-  const label = `Вывод звука: ${LABELS[choice.current]}`
+  const [icon, label] =
+    variant === 'call'
+      ? ([callRouteIcon(choice.current), `Вывод звука: ${LABELS[choice.current]}`] as const)
+      : (['settings-gear', 'Настройки каюты: звук, микрофон и камера'] as const)
   const show = () => {
     setOpen(true)
     void choice.refresh()
@@ -52,17 +55,7 @@ export function AudioOutputPicker({ variant = 'call' }: { variant?: Variant }) {
   }
   return (
     <>
-      {variant === 'call' ? (
-        <CallButton icon={callRouteIcon(choice.current)} label={label} onClick={show} />
-      ) : (
-        <CallButton
-          icon="settings-gear"
-          label="Настройки каюты: звук, микрофон и камера"
-          aria-haspopup="dialog"
-          aria-expanded={open}
-          onClick={show}
-        />
-      )}
+      <CallButton icon={icon} label={label} aria-haspopup="dialog" aria-expanded={open} onClick={show} />
       {open && <OutputDialog variant={variant} choice={choice} onClose={close} />}
     </>
   )

@@ -29,7 +29,6 @@ interface ScreenSourcesProps {
 /** The screens and windows to choose from. */
 export function ScreenSources(props: ScreenSourcesProps) {
   const { android, sources, kind, onKind, onReload } = props
-  const page = <SourcePage {...props} />
   const kinds = KINDS.filter(({ id }) => !android || id === 'screen')
   return (
     <section className="call-picker-sources" aria-label="Источник демонстрации">
@@ -44,25 +43,21 @@ export function ScreenSources(props: ScreenSourcesProps) {
           />
         )}
       </header>
-      {sources === null ? (
-        page
-      ) : (
-        <Tabs
-          label="Что показать"
-          value={kind}
-          onChange={onKind}
-          tabs={kinds.map(({ id, title, icon }) => ({
-            id,
-            label: (
-              <span className="call-picker-tab">
-                <Icon name={icon} size={18} /> {title}
-              </span>
-            ),
-          }))}
-        >
-          {page}
-        </Tabs>
-      )}
+      <Tabs
+        label="Что показать"
+        value={kind}
+        onChange={onKind}
+        tabs={kinds.map(({ id, title, icon }) => ({
+          id,
+          label: (
+            <span className="call-picker-tab">
+              <Icon name={icon} size={18} /> {title}
+            </span>
+          ),
+        }))}
+      >
+        <SourcePage {...props} />
+      </Tabs>
       <p className="call-picker-note">
         <Icon name="shield" size={16} /> Передаётся только выбранное окно или экран
       </p>

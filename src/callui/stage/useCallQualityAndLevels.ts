@@ -71,11 +71,10 @@ export function useCallQualityAndLevels(
     const follow = () => peer.listen(context, remote)
     follow()
     own.listen(context, local)
-    remote?.addEventListener('addtrack', follow)
-    remote?.addEventListener('removetrack', follow)
+    // The stream is put together by the program itself, and then it tells nobody of another track.
+    const timer = setInterval(follow, CALL_QUALITY_POLL_MS)
     return () => {
-      remote?.removeEventListener('addtrack', follow)
-      remote?.removeEventListener('removetrack', follow)
+      clearInterval(timer)
       peer.deafen()
       own.deafen()
       void context?.close().catch(() => {})

@@ -46,9 +46,9 @@ export const callActions = {
   toggleFullscreen: (card: Element | null): void => {
     const { fullscreen } = view()
     const flip = () => patchCallView({ fullscreen: !fullscreen })
-    const done = document.fullscreenElement ? document.exitFullscreen() : card?.requestFullscreen()
-    if (fullscreen && !document.fullscreenElement) flip()
-    else void done?.catch(flip)
+    if (fullscreen && !document.fullscreenElement) return flip()
+    const ask = async () => (document.fullscreenElement ? document.exitFullscreen() : card?.requestFullscreen())
+    ask().catch(flip) // a phone's browser may not even have it
   },
   toggleMirror: (): void => patchCallView({ mirror: !view().mirror }),
 
