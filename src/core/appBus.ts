@@ -10,6 +10,8 @@ export interface AppEvents {
   'tremzor-close-cabin-chat': void
   'tremzor-toggle-rail': void
   'tremzor-toggle-chats': void
+  /** The Android shell: the user pressed the notification of that chat. */
+  'tremzor-open-chat': string
   /** The Android shell: the user answered a call on the phone's own screen. */
   'tremzor-call-intent': string
   'tremzor-call-decline': void

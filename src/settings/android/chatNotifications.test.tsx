@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { announce } from '@/core/appBus'
 import { useSettings } from '@/core/settings/settingsStore'
 import {
   clearChatNotification,
@@ -7,6 +8,7 @@ import {
   notificationIdFor,
   notifyIncomingMessage,
 } from '@/settings/android/chatNotifications'
+import { openNotifiedChat } from '@/xmpp/ports'
 
 const shown = vi.fn((_message: object) => Promise.resolve())
 const done = () => Promise.resolve({})
@@ -75,4 +77,8 @@ test('who allows notifications later gets them in the same run', async () => {
   allowed = 'granted'
   expect(await initLocalNotifications()).toBe(false)
   expect(await initLocalNotifications({ granted: true })).toBe(true)
+  const opened = vi.fn()
+  openNotifiedChat.connect(opened)
+  announce('tremzor-open-chat', 'boris@kavinta.test')
+  expect(opened).toHaveBeenCalledWith('boris@kavinta.test')
 })

@@ -1,7 +1,15 @@
+import { answerWithin } from '@/core/answerWithin'
+import { onAnnounced } from '@/core/appBus'
 import { bareJid, localPart } from '@/core/jid'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
 import { useSettings } from '@/core/settings/settingsStore'
-import { appCovered, nativeHideMessage, nativeIncomingMessage, takeOpenChat } from '@/settings/android/keepAlive'
+import {
+  appCovered,
+  nativeHideIncomingCall,
+  nativeHideMessage,
+  nativeIncomingMessage,
+  takeOpenChat,
+} from '@/settings/android/keepAlive'
 import { openNotifiedChat } from '@/xmpp/ports'
 
 /* A phone's notifications of messages: one for each chat, with its last lines, while the app is in the background. */
@@ -15,6 +23,7 @@ interface Channel {
   vibration: boolean
 }
 interface NotificationsPlugin {
+  checkPermissions(): Promise<{ display?: string }>
   requestPermissions(): Promise<{ display?: string }>
   deleteChannel(channel: { id: string }): Promise<unknown>
   createChannel(channel: Channel): Promise<unknown>
@@ -48,6 +57,8 @@ const CHANNELS: Channel[] = [
 const RING_GAP_MS = 60_000
 const KEPT_LINES = 6
 const LONGEST_LINE = 80
+const CALL_NOTIFICATION_ID = 990_001
+const ANSWER_LIMIT_MS = 2500
 
 interface ChatNotification {
   id: number
@@ -55,7 +66,8 @@ interface ChatNotification {
   /** When it last rang. */
   lastSoundAt: number
 }
-const chats = new Map<string, ChatNotification>()
+/** Of this account: the next one gets a map of its own. */
+let chats = new Map<string, ChatNotification>()
 
 const plugin = () => (isNativeAndroid() ? nativePlugin<NotificationsPlugin>('LocalNotifications') : undefined)
 
@@ -83,6 +95,7 @@ async function start(phone: NotificationsPlugin): Promise<boolean> {
     await phone.addListener('localNotificationActionPerformed', ({ notification }) =>
       openChat(notification?.extra?.peerJid),
     )
+    onAnnounced('tremzor-open-chat', openChat)
     document.addEventListener('visibilitychange', () => void clearWhenBack())
     openChat(await takeOpenChat()) // one that was pressed before the program was there
     return true
@@ -101,13 +114,18 @@ export function initLocalNotifications({ granted = false } = {}): Promise<boolea
   return started
 }
 
+/** Asks the phone, not the user. */
+export const areNotificationsAllowed = (): Promise<boolean> =>
+  answerWithin(ANSWER_LIMIT_MS, async () => (await plugin()?.checkPermissions())?.display === 'granted', false)
+
 const cancel = (id: number) =>
   Promise.allSettled([plugin()?.cancel({ notifications: [{ id }] }), nativeHideMessage(id)])
 
 export async function notifyIncomingMessage(message: { from: string; fromName: string; body: string }): Promise<void> {
   if (!plugin() || !useSettings.getState().showNotifications) return
+  const mine = chats
   await initLocalNotifications()
-  if (!(await isAppInBackground())) return
+  if (!(await isAppInBackground()) || mine !== chats) return // another account by now
   const peer = bareJid(message.from)
   const known = chats.get(peer)
   const lines = [...(known?.lines ?? []), message.body].slice(-KEPT_LINES)
@@ -145,5 +163,11 @@ async function clearWhenBack(): Promise<void> {
 /** The next account mustn't read the texts of this one. */
 export function forgetChatNotifications(): void {
   for (const { id } of chats.values()) void cancel(id)
-  chats.clear()
+  chats = new Map()
+}
+
+/** The call is over. The phone may have shown it by itself, before the program was there. */
+export async function clearCallNotification(): Promise<void> {
+  const id = CALL_NOTIFICATION_ID
+  await Promise.allSettled([nativeHideIncomingCall(), plugin()?.cancel({ notifications: [{ id }] })])
 }

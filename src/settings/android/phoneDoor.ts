@@ -15,8 +15,8 @@ const push = () => import('@/settings/push/gatewayRegistration')
 const quietly = (work: Promise<unknown>): void =>
   void work.catch((error: unknown) => log.warn('app', 'a device service is missing', error))
 
-/** Acts at each connection, the first time once the chats stand there. */
-function whenOnline(act: () => void): void {
+/** Acts at each connection, beginning with the present one once the answer is called. */
+function atEachConnection(act: () => void): () => void {
   let online = false
   const look = () => {
     if ((useSession.getState().conn === 'online') === online) return
@@ -24,14 +24,16 @@ function whenOnline(act: () => void): void {
     if (online) act()
   }
   let follows = false
-  afterStart.join(() => {
+  return () => {
     if (!follows) useSession.subscribe(look)
     follows = true
     look()
-  })
+  }
 }
 
 function wirePhone(): void {
+  // At once: a phone starts no service for an app that has left the screen, and many are locked right after signing in.
+  atEachConnection(() => quietly(keepAlive().then((phone) => phone.ensureAndroidKeepAlive())))()
   noteXmppAlive.connect((online) => quietly(keepAlive().then((phone) => phone.noteXmppAlive(online))))
   stopAndroidKeepAlive.connect(async () => (await keepAlive()).stopAndroidKeepAlive())
   androidNotifications.incoming.connect(async (message) => (await notifications()).notifyIncomingMessage(message))
@@ -40,7 +42,7 @@ function wirePhone(): void {
   nativeCallScreen.show.connect(async (call) => {
     if (await (await notifications()).isAppInBackground()) await (await keepAlive()).nativeIncomingCall(call)
   })
-  nativeCallScreen.hide.connect(async () => (await keepAlive()).nativeHideIncomingCall())
+  nativeCallScreen.hide.connect(async () => (await notifications()).clearCallNotification())
   nativeCallScreen.takeIntent.connect(async () => (await keepAlive()).takeCallIntentFull())
   accountReset.join(() => quietly(notifications().then((module) => module.forgetChatNotifications())))
 }
@@ -50,6 +52,10 @@ export function wireSleep(): void {
   if (!isNativeAndroid() && !__WEB_SHELL__) return
   notePushAck.connect((...ack) => quietly(push().then((gateway) => gateway.notePushAck(...ack))))
   disablePush.connect(async () => (await import('@/settings/push/serverPush')).disableServerPush())
-  whenOnline(() => quietly(import('@/settings/android/phoneDuties').then((duties) => duties.prepareForSleep())))
+  afterStart.join(
+    atEachConnection(() =>
+      quietly(import('@/settings/android/phoneDuties').then((duties) => duties.prepareForSleep())),
+    ),
+  )
   if (isNativeAndroid()) wirePhone()
 }

@@ -1,8 +1,8 @@
 import { CALL_SOUNDS } from '@/core/notify/soundTables'
+import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { useSettings } from '@/core/settings/settingsStore'
-import { initLocalNotifications } from '@/settings/android/chatNotifications'
+import { areNotificationsAllowed, initLocalNotifications } from '@/settings/android/chatNotifications'
 import {
-  ensureAndroidKeepAlive,
   getBatteryOptimizationState,
   requestIgnoreBatteryOptimization,
   setAndroidCallSound,
@@ -23,12 +23,32 @@ async function askForBattery(): Promise<void> {
   await requestIgnoreBatteryOptimization()
 }
 
+/** The user has allowed notifications after all: begins what gave up at the refusal. */
+export async function beginNotifications(): Promise<void> {
+  await initLocalNotifications({ granted: true })
+  await initPush()
+}
+
+let returnsFollowed = false
+
+/** Who refused may allow them in the system's settings. The app only sees that he comes back. */
+function followReturns(): void {
+  if (returnsFollowed) return
+  returnsFollowed = true
+  const look = async () => {
+    if (document.visibilityState === 'hidden' || !(await areNotificationsAllowed())) return
+    document.removeEventListener('visibilitychange', onReturn)
+    await beginNotifications()
+  }
+  const onReturn = () => void look()
+  document.addEventListener('visibilitychange', onReturn)
+}
+
 /** What a device needs to be reached while it sleeps. One after the other: texts may be waiting too. */
 export async function prepareForSleep(): Promise<void> {
-  await ensureAndroidKeepAlive()
   const { callSoundId } = useSettings.getState()
   await setAndroidCallSound((CALL_SOUNDS.find(({ id }) => id === callSoundId) ?? CALL_SOUNDS[0]).file)
-  await initLocalNotifications()
+  if (!(await initLocalNotifications()) && isNativeAndroid()) followReturns()
   await initPush()
   await askForBattery()
 }

@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { prepareForSleep } from '@/settings/android/phoneDuties'
 import { notePushAck } from '@/settings/push/gatewayRegistration'
 import { getPushState, initPush } from '@/settings/push/initPush'
 import { disableServerPush } from '@/settings/push/serverPush'
 import { isAllowedPushEndpoint } from '@/settings/push/webPush'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
 
 const gateway = 'push@kavinta.test/gateway'
 let sent: Element[]
@@ -51,6 +53,66 @@ afterEach(() => {
   setLocalJid(null)
   delete window.tremzorNative
   vi.useRealTimers()
+})
+
+test('who allows notifications in the system settings is registered when he comes back', async () => {
+  clientNow()
+  let allowed = 'denied'
+  const display = () => Promise.resolve({ display: allowed })
+  const done = () => Promise.resolve({})
+  const createChannel = vi.fn(done)
+  const { plugins } = window.tremzorNative!
+  Object.assign(plugins.PushNotifications!, { requestPermissions: () => Promise.resolve({ receive: allowed }) })
+  plugins.LocalNotifications = {
+    checkPermissions: display,
+    requestPermissions: display,
+    deleteChannel: done,
+    createChannel,
+    addListener: done,
+  }
+  await prepareForSleep()
+  const comeBack = async () => {
+    document.dispatchEvent(new Event('visibilitychange'))
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  await comeBack()
+  expect([createChannel.mock.calls.length, sent.length]).toEqual([0, 0])
+  allowed = 'granted'
+  await comeBack()
+  expect([createChannel.mock.calls.length, sent.length]).toEqual([2, 1])
+})
+
+test('a browser whose question stays open for long is registered after the answer', async () => {
+  vi.stubGlobal('__WEB_SHELL__', true)
+  delete window.tremzorNative
+  const notification = { permission: 'default', requestPermission: () => new Promise(() => {}) }
+  vi.stubGlobal('Notification', notification)
+  vi.stubGlobal('PushManager', Object)
+  const permission = Object.assign(new EventTarget(), { state: 'prompt' })
+  const subscription = {
+    toJSON: () => ({ endpoint: 'https://fcm.googleapis.com/x', keys: { p256dh: 'p', auth: 'a' } }),
+  }
+  const registration = Object.assign(new EventTarget(), {
+    pushManager: { getSubscription: () => Promise.resolve(subscription) },
+  })
+  const found = () => Promise.resolve(registration)
+  const browser = {
+    permissions: { query: () => Promise.resolve(permission) },
+    serviceWorker: Object.assign(new EventTarget(), { register: found, getRegistration: found, ready: found() }),
+  }
+  for (const [name, value] of Object.entries(browser))
+    Object.defineProperty(navigator, name, { value, configurable: true })
+  clientNow()
+  void ensureNotifyPermission() // the start asks
+  await initPush()
+  expect(sent).toHaveLength(0)
+
+  notification.permission = permission.state = 'granted'
+  permission.dispatchEvent(new Event('change'))
+  await vi.advanceTimersByTimeAsync(10)
+  expect(sent).toHaveLength(1)
+  for (const name of Object.keys(browser)) Reflect.deleteProperty(navigator, name)
+  vi.unstubAllGlobals()
 })
 
 test('only the gateway itself confirms this very registration', async () => {

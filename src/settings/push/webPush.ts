@@ -2,7 +2,13 @@ import { PUSH_HOSTS, PUSH_SERVER_KEY } from '@/core/deployment'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { isIos, isStandalone } from '@/settings/install/installPlace'
-import { cancelAwaitedAck, checkCurrentPush, type PushContext, pushFacts } from '@/settings/push/pushContext'
+import {
+  beginPushAgain,
+  cancelAwaitedAck,
+  checkCurrentPush,
+  type PushContext,
+  pushFacts,
+} from '@/settings/push/pushContext'
 import { registerAndEnable } from '@/settings/push/serverPush'
 import { initWebServiceWorker } from '@/settings/updates/webUpdate'
 import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
@@ -35,9 +41,20 @@ async function subscription(): Promise<PushSubscriptionJSON> {
   return found.toJSON()
 }
 
+let permissionFollowed = false
+
+/** The browser's question may stay open for long, and its own menu allows notifications at any time. */
+async function followPermission(): Promise<void> {
+  if (permissionFollowed) return
+  permissionFollowed = true
+  const permission = await navigator.permissions.query({ name: 'notifications' })
+  permission.addEventListener('change', () => permission.state === 'granted' && beginPushAgain())
+}
+
 async function setUp(context: PushContext): Promise<string | null> {
   if (!canPush()) return 'браузер не умеет Web Push'
   if (!(await ensureNotifyPermission())) {
+    followPermission().catch(() => {}) // the next connection looks again
     log.warn('push', 'web permission denied', { permission: Notification.permission, standalone: isStandalone() })
     return 'нет разрешения на уведомления'
   }

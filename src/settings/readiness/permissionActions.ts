@@ -1,6 +1,6 @@
 import { callAudioPlugin } from '@/calls/sound/nativeCallAudio'
-import { initLocalNotifications } from '@/settings/android/chatNotifications'
 import { requestIgnoreBatteryOptimization } from '@/settings/android/keepAlive'
+import { beginNotifications } from '@/settings/android/phoneDuties'
 import { initPush } from '@/settings/push/initPush'
 import { notificationsPlugin, type PermissionReport, type PermissionRow } from '@/settings/readiness/permissionReport'
 import { asks, permissionGuidance } from '@/settings/readiness/permissionTexts'
@@ -12,9 +12,7 @@ export async function openAppSettings(): Promise<void> {
 }
 
 async function allowNotifications(): Promise<void> {
-  if ((await notificationsPlugin()?.requestPermissions())?.display !== 'granted') return
-  await initLocalNotifications({ granted: true })
-  void initPush()
+  if ((await notificationsPlugin()?.requestPermissions())?.display === 'granted') void beginNotifications()
 }
 
 /** Does what can be done for a permission; answers with what is left to the user. May fail. */

@@ -20,7 +20,8 @@ export function BootCover({ until, hidden, children }: BootCoverProps) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
   useEffect(() => {
     const shortest = wait(SHORTEST_MS)
-    void Promise.allSettled([shortest, until()]).then(() => setPhase('leaving'))
+    // On a phone that is locked by then no animation would end.
+    void Promise.allSettled([shortest, until()]).then(() => setPhase(document.hidden ? 'gone' : 'leaving'))
   }, [until])
   useEffect(() => {
     if (phase !== 'gone') return undefined
