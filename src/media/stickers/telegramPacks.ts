@@ -49,7 +49,7 @@ function answerOf({ ok, json, text, error }: FetchResult): BotAnswer | undefined
 }
 
 const INVALID_TOKEN =
-  'Telegram отвечает «не найдено». Обычно это значит, что токен бота недействителен – его отозвали или перевыпустили. Впишите свой в Параметры – Расширенные. Ответ сервера: '
+  'Telegram отвечает «не найдено». Обычно это значит, что токен бота недействителен – его отозвали или перевыпустили. Впишите свой в Параметры → Стикеры. Ответ сервера: '
 
 /** What the first reachable server answers. Throws the last failure. */
 export async function telegramBotCall<T>(

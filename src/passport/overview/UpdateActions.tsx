@@ -56,7 +56,7 @@ export function UpdateActions({ status, canReconnect }: UpdateActionsProps) {
           </Button>
         )}
         {phase === 'ready' && countdown === null && (
-          <Button kind="filled" icon="download" onClick={installUpdateNow}>
+          <Button kind="filled" icon="download" onClick={() => void installUpdateNow()}>
             {onAndroid ? 'Установить' : 'Перезапустить'}
           </Button>
         )}

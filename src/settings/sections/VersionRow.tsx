@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { APP_VERSION } from '@/core/config'
+import type { UpdateState } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import { nativePlugin } from '@/core/platform/nativeRuntime'
 import { Button } from '@/look/controls/Button'
@@ -52,6 +53,8 @@ export function VersionRow() {
   const [hint, setHint] = useState('')
   const [checking, setChecking] = useState(false)
   const [asked, setAsked] = useState(false)
+  /** The state that was there at the press; the next one takes the place of what was said. */
+  const [installed, setInstalled] = useState<UpdateState>()
   const view = toUpdateView(update, readyVer, webUpdate)
   const phase = view?.web ? 'ready' : view?.phase
 
@@ -69,18 +72,23 @@ export function VersionRow() {
     if (!ok) setHint(error ?? 'Не вышло')
     setAsked(false)
   }
+  const install = async () => {
+    setHint('')
+    if (view?.web) return applyWebUpdate()
+    setInstalled(update)
+    if (!(await installUpdateNow())) setInstalled(undefined)
+  }
   const press = () => {
     if (phase === 'available') return void download()
-    if (phase !== 'ready') return void look()
-    setHint('')
-    if (view?.web) applyWebUpdate()
-    else installUpdateNow()
+    if (phase === 'ready') return void install()
+    return void look()
   }
   const labels = { available: 'Скачать', downloading: `Качаю ${Math.floor(view?.percent ?? 0)}%`, ready: 'Установить' }
   // The failure of a download takes the place of what was said while it ran.
   const downloading = phase === 'downloading' || (asked && phase === 'available')
   const failure = update.status === 'error' ? update.message : ''
-  const shown = checking ? hint : downloading ? 'Качаю обновление…' : failure || hint
+  const running = downloading ? 'Качаю обновление…' : installed === update ? 'Ставлю обновление…' : ''
+  const shown = checking ? hint : running || failure || hint
   return (
     <>
       <SettingRow title="Установлено" hint={version || '-'}>

@@ -52,7 +52,7 @@ test('nothing is installed unasked, during a call, or where nobody could stop it
   vi.mocked(isInCall).mockReturnValue(true)
   vi.advanceTimersByTime(6000)
   expect(shown()).toBeNull()
-  installUpdateNow()
+  void installUpdateNow()
   expect(document.body.textContent).toContain(
     'Версия 0.6.60 скачана. Ставим только по нажатию и никогда во время звонка.',
   )
@@ -63,7 +63,7 @@ test('nothing is installed unasked, during a call, or where nobody could stop it
   expect(shown()).toBeNull()
   vi.advanceTimersByTime(6000)
   expect(install).not.toHaveBeenCalled()
-  installUpdateNow()
+  void installUpdateNow()
   expect(install).toHaveBeenCalledOnce()
 })
 

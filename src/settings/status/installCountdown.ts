@@ -3,7 +3,7 @@ import { isInCall } from '@/calls/engineDoor'
 import { isInRoomVoice } from '@/cabinmedia/meshDoor'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
-import { platformBridge, type UpdateState } from '@/core/platform/bridgeTypes'
+import { type BridgeResult, platformBridge, type UpdateState } from '@/core/platform/bridgeTypes'
 import { downloadedText } from '@/settings/status/statusTexts'
 import { useStatusStore } from '@/settings/status/statusStore'
 
@@ -22,14 +22,16 @@ export function installOnceDownloaded(wanted: boolean): void {
 /** A new version would end the call. */
 export const isCallBusy = (): boolean => isInCall() || isInRoomVoice()
 
-/** The one way to an installation. During a call nothing happens, and all stays as it is. */
-function install(): void {
-  if (isCallBusy()) return
-  const failed = (error: unknown) => log.warn('app', 'update install failed', error)
+/** The one way to an installation. During a call nothing happens, and all stays as it is. Answers whether it begins. */
+async function install(): Promise<boolean> {
+  const bridge = platformBridge()
+  if (isCallBusy() || !bridge?.updateInstall) return false
   try {
-    platformBridge()?.updateInstall?.()?.catch(failed)
+    const answer = (await bridge.updateInstall()) as BridgeResult | undefined
+    return answer?.ok !== false
   } catch (error) {
-    failed(error)
+    log.warn('app', 'update install failed', error)
+    return false
   }
 }
 
@@ -47,7 +49,7 @@ function startInstallCountdown(): void {
     if (countdown === null || isCallBusy() || hosts === 0) return stopInstallCountdown()
     if (countdown > 1) return setCountdown(countdown - 1)
     stopInstallCountdown()
-    install()
+    void install()
   }, 1000)
 }
 
@@ -60,12 +62,13 @@ export function onBridgeUpdateState(state: UpdateState): void {
   if (due && !isCallBusy() && hosts > 0) startInstallCountdown()
 }
 
-/** The user pressed "install". */
-export function installUpdateNow(): void {
+/** The user pressed "install". Answers whether it begins. */
+export async function installUpdateNow(): Promise<boolean> {
   stopInstallCountdown()
   const { update, readyVer } = useStatusStore.getState()
-  if (isCallBusy()) showToast(downloadedText(readyVer ?? update.version ?? ''))
-  else install()
+  if (!isCallBusy()) return install()
+  showToast(downloadedText(readyVer ?? update.version ?? ''))
+  return false
 }
 
 export const cancelUpdateCountdown = stopInstallCountdown

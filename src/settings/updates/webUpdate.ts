@@ -26,8 +26,12 @@ export function onWebUpdate(listener: () => void): () => void {
   return () => void listeners.delete(listener)
 }
 
-/** The page then loads anew, by itself. */
-export const applyWebUpdate = (): void => waitingWorker?.postMessage('skipWaiting')
+/** The page then loads anew. */
+export function applyWebUpdate(): void {
+  waitingWorker?.postMessage('skipWaiting')
+  // At its first visit no worker has the page, so it wouldn't hear of the change.
+  if (waitingWorker && !workers()?.controller) location.reload()
+}
 
 function followInstalling(worker: ServiceWorker | null, container: ServiceWorkerContainer): void {
   worker?.addEventListener('statechange', () => {
