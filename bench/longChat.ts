@@ -72,6 +72,8 @@ async function dragColour(page: Page): Promise<number> {
   await page.getByRole('button', { name: 'Настройки шифрования' }).click()
   await page.getByRole('button', { name: 'Облик' }).click()
   const colour = page.locator('input[type="color"]').first()
+  await colour.waitFor()
+  await page.waitForTimeout(500) // the section's own fonts come
   const since = await page.evaluate(() => performance.now())
   await colour.evaluate(async (field: HTMLInputElement) => {
     const value = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!

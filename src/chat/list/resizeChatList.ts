@@ -11,6 +11,7 @@ import {
 } from '@/chat/list/listWidth'
 import { type LineWidths, minimalChatListWidth } from '@/chat/list/measureRows'
 import { useSettings } from '@/core/settings/settingsStore'
+import type { Look } from '@/core/theme/palettes'
 
 const WIDTH = '--chat-list-w'
 const STEP = 8
@@ -49,6 +50,8 @@ function roomForList(list: HTMLElement, shell: HTMLElement): number {
   const after = (parseFloat(style.paddingRight) || 0) + (parseFloat(style.columnGap) || 0)
   return Math.floor(shell.clientWidth - Math.max(0, before) - after - CHAT_PANE_MIN_WIDTH)
 }
+
+const fontOf = ({ selected, palettes }: Look) => palettes[selected].font
 
 /** Previews change with every message, and need no room. */
 const touchesWidths = ({ target }: MutationRecord): boolean =>
@@ -192,7 +195,7 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
   styles.observe(shell, { attributeFilter: ['class'] })
   styles.observe(root, { attributeFilter: ['class', 'data-mobile', 'data-platform'] })
   const stopFonts = useSettings.subscribe(({ look }, before) => {
-    if (look !== before.look) measureAnew()
+    if (look !== before.look && fontOf(look) !== fontOf(before.look)) measureAnew()
   })
   measure()
 
