@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
@@ -64,4 +65,42 @@ test('a phone is woken for messages, and a call over its lock screen shows nothi
   await expect(phone.getByLabel('Логин')).toBeVisible()
   const log = readFileSync(join(space.folder, 'prosody.log'), 'utf8')
   expect(log.match(new RegExp(`pushes for ${anna.jid}\\S*: \\w+`, 'g'))?.at(-1)).toContain('disable')
+})
+
+test('a phone installs the very package that is offered now', async ({ people }) => {
+  const [anna] = await people('anna')
+  const phone = await anna.opens({ viewport: { width: 390, height: 844 } })
+  const apkOf = (version: string) => `TremzorChat-${version}-release.apk`
+  const offer = { version: '0.6.56', apk: apkOf('0.6.55'), sent: 'damaged' }
+  await phone.route('https://update.kavinta.test/android/**', (route) => {
+    const { version, apk, sent } = offer
+    const sha256 = { [apk]: createHash('sha256').update(version).digest('hex') }
+    const manifest = JSON.stringify({ version, versionCode: 155, apk, sha256 })
+    const body = route.request().url().includes('latest.json') ? manifest : sent
+    return route.fulfill({ body, headers: { 'access-control-allow-origin': '*' } })
+  })
+  await inAndroidApp(phone)
+  await signIn(phone, anna)
+  await press(phone, /^Паспорт/)
+  await press(phone, 'Параметры')
+  const version = phone.getByRole('region', { name: 'Версия' })
+  const button = (name: string) => version.getByRole('button', { name })
+  await button('Проверить обновления').click()
+  await expect(version).toContainText(
+    'Сервер обновлений недоступен: недопустимое имя APK в манифесте. Повторим сами через ',
+  )
+
+  offer.apk = apkOf('0.6.56')
+  await button('Проверить обновления').click()
+  await button('Скачать').click()
+  await expect(version).toContainText('Не удалось скачать: ')
+  offer.sent = '0.6.56'
+  await button('Проверить обновления').click() // what was asked for comes by itself now
+  await expect(button('Установить')).toBeVisible()
+
+  Object.assign(offer, { version: '0.6.57', apk: apkOf('0.6.57'), sent: '0.6.57' })
+  await phone.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await button('Скачать').click()
+  await button('Установить').click()
+  await expect.poll(() => phone.evaluate(() => window.phone.installed)).toEqual([apkOf('0.6.57')])
 })

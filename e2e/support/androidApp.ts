@@ -15,6 +15,8 @@ interface Phone {
   /** Its notifications of messages, and how often they rang. */
   notices: Map<number, { body: string }>
   rings: number
+  /** The packages that it was given to install. */
+  installed: string[]
 }
 
 declare global {
@@ -134,7 +136,21 @@ export async function inAndroidApp(page: Page): Promise<void> {
       register: () => listeners['registration']?.({ value: 'token' }),
     }
 
+    // Rejects a package that isn't the one of that hash, as the app's own does.
+    const apkInstaller = {
+      httpGet: async ({ url }: { url: string }) => ({ body: await (await fetch(url)).text() }),
+      async download({ url, sha256 }: { url: string; sha256: string }) {
+        const bytes = await (await fetch(url)).arrayBuffer()
+        const hash = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+        const digits = Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('')
+        if (digits !== sha256) throw new Error('update_download_unverified')
+        return { path: url.split('/').at(-1), bytes: bytes.byteLength }
+      },
+      install: ({ path }: { path: string }) => void window.phone.installed.push(path),
+    }
+
     const plugins = {
+      ApkInstaller: recorded('ApkInstaller', apkInstaller),
       KeepAlive: recorded('KeepAlive', keepAlive),
       LocalNotifications: recorded('LocalNotifications', { checkPermissions: display, requestPermissions: display }),
       PushNotifications: recorded('PushNotifications', pushNotifications),
@@ -144,6 +160,8 @@ export async function inAndroidApp(page: Page): Promise<void> {
       ScreenCapture: recorded('ScreenCapture', screenCapture),
     }
     window.tremzorNative = { platform: 'android', plugins }
+    const network = Object.assign(new EventTarget(), { type: 'wifi' })
+    Object.defineProperty(navigator, 'connection', { value: network })
     window.phone = {
       calls,
       leadsSoundTo(route) {
@@ -155,6 +173,7 @@ export async function inAndroidApp(page: Page): Promise<void> {
       locked: false,
       notices: new Map(),
       rings: 0,
+      installed: [],
     }
   })
   await page.reload()
