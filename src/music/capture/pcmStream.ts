@@ -1,32 +1,16 @@
 import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm } from '@/calls/capture/pcmNode'
 import type { PcmSource } from '@/music/capture/appSources'
 import { captureErrorFor } from '@/music/capture/captureErrors'
+import { framesOf, isAudible } from '@/music/capture/pcmPieces'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 
 const ENGINE_WITHIN_MS = 3000
 const SOUND_WITHIN_MS = 3000
-const FRAME_BYTES = 4
-/** Looking at each sixteenth frame finds any sound that lasts. */
-const LOOKED_AT_BYTES = 16 * FRAME_BYTES
-const AUDIBLE = 128
 
 export interface CaptureStream {
   /** With one track, of sound. */
   stream: MediaStream
   stop(): void
-}
-
-const bytesOf = (pcm: unknown): Uint8Array | null => {
-  if (ArrayBuffer.isView(pcm)) return new Uint8Array(pcm.buffer, pcm.byteOffset, pcm.byteLength)
-  return pcm instanceof ArrayBuffer ? new Uint8Array(pcm) : null
-}
-
-function isAudible(pcm: Uint8Array): boolean {
-  const samples = new DataView(pcm.buffer, pcm.byteOffset, pcm.byteLength)
-  for (let at = 0; at + FRAME_BYTES <= pcm.byteLength; at += LOOKED_AT_BYTES)
-    if (Math.abs(samples.getInt16(at, true)) > AUDIBLE || Math.abs(samples.getInt16(at + 2, true)) > AUDIBLE)
-      return true
-  return false
 }
 
 /** Plays the pieces of a source into a stream. Rejects with what the user should read; then nothing stays open. */
@@ -80,13 +64,13 @@ export async function openPcmCaptureStream(
     let onFirstPiece = () => {}
     const firstPiece = new Promise<void>((resolve) => (onFirstPiece = resolve))
     const takePcm = (pcm: unknown) => {
-      const bytes = bytesOf(pcm)
-      if (isOver || !bytes || bytes.byteLength === 0 || bytes.byteLength % FRAME_BYTES !== 0) return
-      if (!heard && isAudible(bytes)) {
+      const frames = framesOf(pcm)
+      if (isOver || !frames) return
+      if (!heard && isAudible(frames)) {
         heard = true
         onFirstSound()
       }
-      sendPcm(node, 0, bytes)
+      sendPcm(node, 0, frames)
       onFirstPiece()
     }
     undo.push(() => source.stop())

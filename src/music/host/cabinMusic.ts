@@ -2,6 +2,7 @@ import { roomPin } from '@/cabinmedia/ports'
 import { cabinPersonPlatform } from '@/cabinmedia/state/cabinMediaState'
 import { joinMusicRoomMuc, leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { detectPlatform } from '@/core/platform/detect'
+import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { musicNow } from '@/music/clock/musicNow'
@@ -15,6 +16,7 @@ import { loadTrack } from '@/music/player/decodedTracks'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinMusic, type CabinStay, changed } from '@/music/session/cabinSession'
+import { captureSession } from '@/xmpp/client/captureSession'
 
 type Listener = Pick<CabinStay, 'room' | 'name' | 'account' | 'voice'>
 
@@ -52,6 +54,15 @@ function worldOf(stay: Listener, room: string, onChange: () => void): MusicWorld
     },
     send: (message, options) => sendMusic(room, message, options),
     changed: onChange,
+  }
+}
+
+/** The line is back, and the user not yet in a room where only his music is. Whoever refuses him ends that music. */
+async function returnTo(room: string): Promise<void> {
+  try {
+    await joinMusicRoomMuc(room, await roomPin(room))
+  } catch (error) {
+    log.warn('music', 'no return to the cabin of the music', error)
   }
 }
 
@@ -118,8 +129,9 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
     },
     lineLost: joined.lineLost,
     async lineBack() {
-      if (isGuest) await joinMusicRoomMuc(room, await roomPin(room)) // nothing else brings him back there
-      await joined.lineBack()
+      const { isCurrent } = captureSession()
+      if (room !== stay.room) await returnTo(room)
+      if (isCurrent()) await joined.lineBack()
     },
     leaveWarning() {
       if (!isHost(party) || !isMusicPlaying(party) || successorOf(party)) return null

@@ -44,16 +44,17 @@ export async function hostCabin(jid: string): Promise<void> {
 function moveMusic(stay: CabinStay, room: string, isGuest = false): void {
   stay.music.end()
   stay.music = cabinMusic(stay, room, { isGuest })
+  stay.uploads = stay.uploads.filter(({ phase }) => phase === 'error') // the others were for that music
   stay.music.followPeople()
   changed()
 }
 
 async function takeOver(): Promise<void> {
-  const { music, check } = cabinContext()
+  const { stay, music, check } = cabinContext()
   await unlockMusicContext()
   check()
   await claimMusic(music.party).catch((error: unknown) => {
-    if (!hasHost(music.party)) throw error
+    if (music.room !== stay.room || !hasHost(music.party)) throw error
   })
 }
 

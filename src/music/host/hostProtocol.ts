@@ -277,5 +277,7 @@ export async function regainLine(party: MusicParty): Promise<void> {
   party.isCutOff = false
   if (state?.dj) party.stateAt = world.now()
   party.mustAsk = !isHost(party)
-  await (isHost(party) ? tellState(party) : askForState(party))
+  if (!isHost(party)) return askForState(party)
+  // The room may not know him yet; it is told again soon.
+  await tellState(party).catch((error: unknown) => log.info('music', 'encrypted state broadcast deferred', error))
 }

@@ -98,6 +98,7 @@ export function joinMusic(world: MusicWorld): JoinedMusic {
       pings.stop()
     },
     async lineBack() {
+      if (party.hasEnded) return
       const back = regainLine(party)
       pings.startAnew()
       await back

@@ -1,7 +1,10 @@
+import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { seededRandom } from '@/core/testing/seededRandom'
+import { tries } from '@/core/testing/tries'
 import { fingerprintOf, RECOGNITION_SAMPLE_RATE as RATE } from '@/music/recognition/fingerprint'
 import { FingerprintIndex } from '@/music/recognition/fingerprintIndex'
+import { isUsableReference, type ReferenceFingerprintRecord } from '@/music/recognition/references'
 import { SoundWindows } from '@/music/recognition/soundWindows'
 
 const INPUT_RATE = 48_000
@@ -49,4 +52,29 @@ test('of two songs that sound the same, the later one is told', () => {
   expect(index.match(fingerprintOf(melody(1, 7, RATE)))?.id).toBe('second')
   index.delete('second')
   expect(index.match(fingerprintOf(melody(1, 7, RATE)))).toBeNull()
+})
+
+test('hostile records of songs are left out, or match like others', () => {
+  const sample = fingerprintOf(melody(1, 7, RATE))
+  const values = fc.oneof(
+    fc.anything(),
+    fc.array(fc.oneof(fc.constantFrom(...sample.values), fc.integer(), fc.double())),
+  )
+  const text = fc.oneof(fc.string(), fc.anything())
+  const record = fc.record({
+    id: text,
+    title: text,
+    artist: text,
+    genre: text,
+    fingerprint: fc.oneof(fc.anything(), fc.record({ version: fc.constantFrom(1, 2), durationSeconds: text, values })),
+  })
+  const damaged = fc.property(fc.array(record), (records) => {
+    const index = new FingerprintIndex()
+    const usable = (records as ReferenceFingerprintRecord[]).filter(isUsableReference)
+    for (const { id, fingerprint } of usable) index.set(id, fingerprint)
+    index.set('whole', fingerprintOf(melody(1, 7, RATE)))
+    expect(index.match(sample)).toMatchObject({ id: 'whole', offsetSeconds: 0 })
+    for (const { title, artist, genre = '' } of usable) expect(`${title}${artist}${genre}`).toBe(title + artist + genre)
+  })
+  fc.assert(damaged, tries(100))
 })

@@ -3,7 +3,6 @@ import { onTresicStatus } from '@/cabins/tresicStatus'
 import { bareJid } from '@/core/jid'
 import { decodedTrack } from '@/music/player/decodedTracks'
 import { musicPlayer } from '@/music/player/musicPlayer'
-import { RECOGNITION_FINGERPRINT_VERSION } from '@/music/recognition/fingerprint'
 import { recognitionCapture } from '@/music/recognition/recognitionCapture'
 import {
   getRecognitionStatus,
@@ -15,6 +14,7 @@ import {
 } from '@/music/recognition/recognitionStatus'
 import type { FromRecognition, ToRecognition } from '@/music/recognition/recognitionWorker'
 import {
+  isUsableReference,
   loadReferenceFingerprints,
   MAX_REFERENCE_FINGERPRINTS,
   type ReferenceFingerprintRecord,
@@ -30,14 +30,6 @@ const SYNC_AFTER_MS = 150
 const LOOK_EVERY_MS = 1000
 /** One window that fits nowhere is no other song yet. */
 const MOST_MISSES = 2
-
-const isHash = (value: unknown) => Number.isInteger(value) && (value as number) >= 0 && (value as number) <= 0xffffffff
-
-const isUsable = ({ fingerprint }: ReferenceFingerprintRecord): boolean =>
-  fingerprint?.version === RECOGNITION_FINGERPRINT_VERSION &&
-  Array.isArray(fingerprint.values) &&
-  fingerprint.values.length > 0 &&
-  fingerprint.values.every(isHash)
 
 const named = (track: MusicTrack, { tags }: DecodedTrack): RecognizedTrack => ({
   id: track.id,
@@ -91,7 +83,7 @@ export function startMusicRecognition(jid: string): () => void {
 
   function restore(): void {
     if (!worker) return
-    for (const record of stored.splice(0).filter(isUsable)) {
+    for (const record of stored.splice(0).filter(isUsableReference)) {
       post({ kind: 'restore', id: record.id, fingerprint: record.fingerprint })
       remember(record)
     }

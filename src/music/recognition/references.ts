@@ -1,5 +1,6 @@
 import { keptDatabase } from '@/core/keptDatabase'
 import {
+  RECOGNITION_FINGERPRINT_VERSION,
   REFERENCE_SECONDS,
   RECOGNITION_SAMPLE_RATE,
   type RecognitionFingerprint,
@@ -14,6 +15,17 @@ export interface ReferenceFingerprintRecord extends RecognizedTrack {
   indexedAt: number
   fingerprint: RecognitionFingerprint
 }
+
+const isHash = (value: unknown) => Number.isInteger(value) && (value as number) >= 0 && (value as number) <= 0xffffffff
+const isText = (value: unknown) => typeof value === 'string'
+
+/** A damaged record must neither stop the search nor the screen that names the song. */
+export const isUsableReference = ({ id, title, artist, genre, fingerprint }: ReferenceFingerprintRecord): boolean =>
+  [id, title, artist, genre ?? ''].every(isText) &&
+  fingerprint?.version === RECOGNITION_FINGERPRINT_VERSION &&
+  Array.isArray(fingerprint.values) &&
+  fingerprint.values.length > 0 &&
+  fingerprint.values.every(isHash)
 
 const openRecognitionDb = keptDatabase('tremzor-tresic-recognition', (database) =>
   database

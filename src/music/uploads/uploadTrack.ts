@@ -7,6 +7,7 @@ import { MAX_ENCRYPTED_FILE_BYTES, prepareEncryptedUpload } from '@/media/transp
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { decodeAudio, TrackTooLongError } from '@/music/player/decodedTracks'
+import { getMusicContext } from '@/music/player/musicContext'
 import { tagsFromFileName } from '@/music/tags/audioTags'
 import type { EncryptedUpload } from '@/xmpp/ports'
 
@@ -23,6 +24,7 @@ export interface ReadSong {
 /** Only what can be played gets into the queue. */
 export async function readSong(file: File, room: string): Promise<ReadSong> {
   if (file.size > MAX_ENCRYPTED_FILE_BYTES) throw new Error('Зашифрованный файл больше 100 МБ')
+  getMusicContext() // where a browser has no sound the file isn't to blame
   try {
     return await decodeAudio(new Uint8Array(await file.arrayBuffer()))
   } catch (error) {
