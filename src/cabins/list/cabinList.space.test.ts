@@ -4,6 +4,7 @@ import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { watchCabins } from '@/cabins/list/watchCabins'
 import { joinMusicRoomMuc, musicRoomJidFor } from '@/cabins/rooms/cabinRooms'
+import { cabinSession } from '@/cabins/ports'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { fetchPrivateCabins } from '@/cabins/service/serviceCabins'
 import { testCabinSession } from '@/cabins/testing/testCabinSession'
@@ -145,4 +146,21 @@ test('the cabins of circles come and go with their members', async () => {
   await control('circle', `${circle} ${boris.name}`)
   await soon(() => expect(useCabinSnapshot.getState()).toMatchObject({ rows: [], current: null }))
   expect(await fetchPrivateCabins()).toEqual(new Set())
+})
+
+test('who presses another cabin on his way in is not told that the first one did not open', async () => {
+  const [anna] = (await makePeople('anna', 'boris')) as [Person]
+  await signIn(anna)
+  const [first, second] = [musicRoomJidFor(), musicRoomJidFor()]
+  let overtake = () => {}
+  const open = vi.fn((room: string) =>
+    room === first
+      ? new Promise<void>((_resolve, reject) => (overtake = () => reject(new Error('Вход в каюту отменён'))))
+      : Promise.resolve(overtake()),
+  )
+  plug(cabinSession.open, open)
+  const entry = cabinList.join(first, yes)
+  await soon(() => expect(open).toHaveBeenCalledOnce())
+  expect(await cabinList.join(second, yes)).toBe(true)
+  expect(await entry).toBe(false)
 })

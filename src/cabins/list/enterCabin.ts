@@ -106,10 +106,13 @@ async function enter(room: string, ask: Asker): Promise<boolean> {
     await cabinSession.open(room, name, pin)
   } catch (error) {
     check()
-    if (!(error instanceof CabinEntryError)) throw error
-    if (error.reason === 'pin') askForPin(room)
-    else if (error.reason) showToast(refusalText(name, error.reason))
-    else if (wanted === room) showToast(error.message)
+    const reason = error instanceof CabinEntryError && error.reason
+    if (reason === 'pin') askForPin(room)
+    else if (reason) showToast(refusalText(name, reason))
+    else if (wanted === room) {
+      if (!(error instanceof CabinEntryError)) throw error
+      showToast(error.message)
+    } // else he is on his way into another one, and reads nothing of this one
     return false
   }
   check()

@@ -12,6 +12,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 
 export { destroyMusicRoom }
@@ -59,17 +60,21 @@ export async function createMusicRoom(
   if (!name) throw new Error('Укажите название каюты')
   if (pin && !isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
   const room = musicRoomJidFor()
-  const { account, isCurrent, sameAccount } = captureSession()
+  const { client, account, isCurrent, sameAccount } = captureSession()
   const creating = creatingMusicRooms()
   creating.add(room)
   setTimeout(() => creating.delete(room), CREATING_MS)
 
   // Until its form arrives a new room is open to everybody: whatever happens before, it must not stay.
   noteUnfinished(account, room)
-  try {
+  const makeClosed = async () => {
     await joinMusicRoomMuc(room, pin)
     if (!isCurrent()) throw new Error('Сеанс сменился')
     await configureMusicRoom(room, maxUsers)
+  }
+  try {
+    if (!client) throw new Error('Нет сети')
+    await whileConnected(client, makeClosed(), 'Нет сети')
   } catch (error) {
     log.info('room', 'room config skipped', { jid: room, e: errorText(error) })
     await abandonRoom(account, room)

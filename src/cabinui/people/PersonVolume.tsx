@@ -1,7 +1,8 @@
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import type { MusicMember } from '@/cabins/musicRoomSnapshot'
 import { Slider } from '@/look/controls/Slider'
+import { isEnabled } from '@/look/menu/keyboard'
 
 const MAX_MEMBER_VOLUME_PERCENT = 300
 const HINT =
@@ -12,12 +13,35 @@ const keepSliderKeys = (event: KeyboardEvent) => {
   if (['ArrowUp', 'ArrowDown', 'Home', 'End'].includes(event.key)) event.stopPropagation()
 }
 
+/** Tab goes round between the volume, its button and the first action; the arrows lead through the others. */
+function useShortRound(header: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const own = header.current
+    const menu = own?.closest<HTMLElement>('[role="menu"]')
+    if (!own || !menu) return undefined
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Tab') return
+      event.preventDefault()
+      event.stopPropagation() // the menu would go on to the next action
+      const firstAction = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')].find(isEnabled)
+      const stops = [...own.querySelectorAll<HTMLElement>('input, button'), ...(firstAction ? [firstAction] : [])]
+      const at = stops.findIndex((stop) => stop === document.activeElement)
+      const from = at < 0 ? stops.length - 1 : at
+      stops[(from + (event.shiftKey ? stops.length - 1 : 1)) % stops.length]?.focus()
+    }
+    menu.addEventListener('keydown', onKeyDown, true)
+    return () => menu.removeEventListener('keydown', onKeyDown, true)
+  }, [header])
+}
+
 /** How loud the user hears one member; heads his menu. */
 export function PersonVolume({ member: { nick, volume, muted } }: { member: MusicMember }) {
+  const header = useRef<HTMLDivElement>(null)
+  useShortRound(header)
   const percent = Math.round(volume * 100)
   const set = (value: number) => cabinVoiceMixer.setUserPrefs(nick, { volume: value / 100 })
   return (
-    <div className={`cabin-volume${muted ? ' cabin-volume-muted' : ''}`}>
+    <div ref={header} className={`cabin-volume${muted ? ' cabin-volume-muted' : ''}`}>
       <span className="cabin-volume-initial" aria-hidden>
         {Array.from(nick)[0]?.toUpperCase()}
       </span>

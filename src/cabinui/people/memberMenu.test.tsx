@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { applyModerationState, beginModeration } from '@/cabins/moderation/moderationState'
 import type { MusicMember } from '@/cabins/musicRoomSnapshot'
 import { cabinMemberMenuItems, type MemberMenuAround } from '@/cabinui/people/memberMenu'
+import { PersonVolume } from '@/cabinui/people/PersonVolume'
+import { ContextMenu } from '@/look/menu/ContextMenu'
+import { mount, press } from '@/look/testMount'
 
 const ROOM = 'music-one@groups.kavinta.test'
 const boris: MusicMember = {
@@ -66,4 +69,19 @@ test('whom the head silenced he lets speak again, also beside an old program', (
   beginModeration('anna@kavinta.test', ROOM)
   applyModerationState({ room: ROOM, compatible: false, generation: 'a', revision: 1, rows }, 'anna@kavinta.test', true)
   expect(menu({}, { isHead: true, moderation: { status: 'ready', compatible: false } })).toContain(' mute-all')
+})
+
+test('Tab goes round between the volume, its button and the first action, wherever it began', () => {
+  const items = cabinMemberMenuItems(boris, around)
+  const header = <PersonVolume member={boris} />
+  const unmount = mount(<ContextMenu x={0} y={0} items={items} header={header} onClose={() => {}} />)
+  const after = (key: string, shiftKey = false) => {
+    press(key, { shiftKey })
+    return document.activeElement!.textContent || document.activeElement!.getAttribute('aria-label')
+  }
+  const round = ['Громкость у меня: boris', '100%', 'Заглушить у себя']
+  expect(round.map(() => after('Tab'))).toEqual(round)
+  expect(after('ArrowDown')).toBe('Написать')
+  expect(after('Tab', true)).toBe('100%')
+  unmount()
 })

@@ -3,7 +3,7 @@ import { loadRoomCalls } from '@/cabinmedia/meshDoor'
 import { cabinList } from '@/cabins/list/cabinList'
 import { cabinSession } from '@/cabins/ports'
 import { attempt } from '@/cabinui/attempt'
-import { usePushToTalk } from '@/cabinui/screen/pushToTalk'
+import { leaveNoFocus, usePushToTalk } from '@/cabinui/screen/pushToTalk'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { useScreenShare } from '@/cabinui/screen/useScreenShare'
 import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
@@ -28,7 +28,7 @@ export function CabinControls({ cabin, chatOpen, onToggleChat, chatToggle }: Cab
   const screen = useScreenShare(room, sharing)
   const unread = contact?.unread ?? 0
   return (
-    <div className="cabin-bar" role="toolbar" aria-label="Управление каютой">
+    <div className="cabin-bar" role="toolbar" aria-label="Управление каютой" onMouseDown={leaveNoFocus}>
       {voice === 'on' ? (
         <VoiceControls cabin={cabin} />
       ) : (

@@ -15,6 +15,7 @@ import { ScreenPanel } from '@/cabinui/watching/ScreenPanel'
 import { useScreenWatch } from '@/cabinui/watching/useScreenWatch'
 import { useSteadyFunctions } from '@/chat/messages/steadyProps'
 import { useRecognition } from '@/cabinui/tresic/RecognizedSong'
+import { CABIN_VOICE_LIMIT } from '@/core/jid'
 import { useSettings } from '@/core/settings/settingsStore'
 import { CabinRecipientApproval } from '@/crypto/screens/CabinRecipientApproval'
 import { OmemoContactDevicesDialog } from '@/crypto/screens/OmemoContactDevicesDialog'
@@ -46,7 +47,12 @@ function voiceStatus({ voice, music }: OpenCabin): string {
 
 /** Who dances to the music: everybody in voice, always in the same order. */
 const dancersOf = ({ musicLive, music: { members } }: OpenCabin): string[] =>
-  musicLive ? members.flatMap(({ inVoice, nick }) => (inVoice ? [nick] : [])).toSorted() : []
+  musicLive
+    ? members
+        .flatMap(({ inVoice, nick }) => (inVoice ? [nick] : []))
+        .toSorted()
+        .slice(0, CABIN_VOICE_LIMIT)
+    : []
 
 /** The open cabin. Made anew for each cabin and account. */
 export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onChat }: CabinScreenProps) {

@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useState } from 'react'
+import { type MouseEvent, type PointerEvent, useEffect, useState } from 'react'
 import { cabinSession } from '@/cabins/ports'
 
 const CONTROL = '[data-push-to-talk]'
@@ -60,6 +60,15 @@ const whileHeld = (talk: TalkSwitch) => ({
   // A long press on a phone asks for a menu.
   onContextMenu: (event: { preventDefault: () => void }) => event.preventDefault(),
 })
+
+/**
+ * For the bar whose buttons one presses while talking. A pressed button would keep the focus, and the space bar would
+ * press it again: who has just switched his camera off would show himself when he wants to speak.
+ */
+export function leaveNoFocus(event: MouseEvent): void {
+  event.preventDefault()
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
 
 /** While `on`, the space bar talks as long as it is held, and so does the button that gets these properties. */
 export function usePushToTalk(on: boolean) {

@@ -60,6 +60,7 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
       <IconButton
         icon="refresh"
         label="Обновить список"
+        title={busy ? 'Обновляем…' : 'Обновить список'}
         aria-busy={busy || undefined}
         disabled={busy || !isOnline}
         onClick={() => void refresh()}

@@ -1,6 +1,8 @@
 import { useEffect, useRef } from 'react'
+import { trackLabel } from '@/cabins/list/cabinRows'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { HeadedPopover } from '@/cabinui/screen/HeadedPopover'
+import { useRecognition } from '@/cabinui/tresic/RecognizedSong'
 import { TresicPlayer } from '@/cabinui/tresic/TresicPlayer'
 import { showTresicPanel, useTresicPanel } from '@/cabinui/tresic/tresicPanel'
 import { Badge } from '@/look/controls/Badge'
@@ -14,24 +16,31 @@ interface TresicTriggerProps {
 }
 
 /** The music's button in the cabin. */
-export function TresicTrigger({ cabin: { room, music, musicLive }, danceStyle }: TresicTriggerProps) {
+export function TresicTrigger({
+  cabin: { room, music, musicLive, playsQueue, compact },
+  danceStyle,
+}: TresicTriggerProps) {
   const button = useRef<HTMLButtonElement>(null)
   const { open } = useTresicPanel()
   useEffect(() => () => showTresicPanel(false), [])
   const { nowPlaying, handoverRequests } = music
-  const song = nowPlaying && [nowPlaying.track.artist, nowPlaying.track.title].filter(Boolean).join(' – ')
+  const song = playsQueue && nowPlaying ? trackLabel(nowPlaying.track) : ''
+  const recognized = useRecognition(room)
+  const heard = recognized?.status === 'matched' ? recognized.title : ''
+  const text = musicLive && !compact ? heard || song || 'TREsic' : ''
   return (
     <>
       <IconButton
         ref={button}
         icon="tre-dj"
-        className="tresic-trigger"
+        className={`tresic-trigger${text && ' tresic-trigger-live'}`}
         label="TREsic"
         title={song ? `TREsic – ${song}` : 'TREsic'}
         aria-expanded={open}
         aria-pressed={musicLive || undefined}
         onClick={() => showTresicPanel(!open)}
       >
+        {text && <span className="tresic-trigger-song">{text}</span>}
         <Badge count={handoverRequests.length} label="запросов управления" />
       </IconButton>
       {open && (
