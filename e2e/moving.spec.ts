@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
+import { chooseBackup, saveBackup } from './support/backup'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
 import { enterAccount, signIn } from './support/signIn'
@@ -27,16 +27,7 @@ test('a backup file brings keys and texts to a new browser, and people read what
 
   await openEncryptionSettings(here)
   const device = await here.getByText(/Это устройство · ID/).textContent()
-  await here.getByRole('button', { name: 'Сохранить переезд' }).click()
-  await here.getByPlaceholder('пароль бэкапа (от 8 символов)').fill('пароль-бэкапа')
-  await here.getByPlaceholder('ещё раз').fill('пароль-бэкапа')
-  await here.evaluate(() => Reflect.deleteProperty(window, 'showSaveFilePicker')) // nobody can answer it here
-  const saving = here.waitForEvent('download')
-  await here.getByRole('button', { name: 'Сохранить файл' }).click()
-  const download = await saving
-  const name = download.suggestedFilename()
-  expect(name).toMatch(/^tremzorchat-anna-.*\.tcbak$/)
-  const file = { name, mimeType: '', buffer: readFileSync(await download.path()) }
+  const file = await saveBackup(here)
   await here.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
   await send(here, 'После копии')
   await send(here, 'И ещё раз')
@@ -46,15 +37,9 @@ test('a backup file brings keys and texts to a new browser, and people read what
   const moved = await anna.opens()
   await enterAccount(moved, anna)
   await moved.getByRole('button', { name: 'Восстановить из файла' }).click()
-  const choose = async (password: string) => {
-    await moved.getByPlaceholder('пароль бэкапа (от 8 символов)').fill(password)
-    const chooser = moved.waitForEvent('filechooser')
-    await moved.getByRole('button', { name: 'Выбрать файл' }).click()
-    await (await chooser).setFiles(file)
-  }
-  await choose('другой пароль')
+  await chooseBackup(moved, file, 'другой пароль')
   await expect(moved.getByText('Неверный пароль или файл битый')).toBeVisible()
-  await choose('пароль-бэкапа')
+  await chooseBackup(moved, file)
   await expect(moved.getByText('Ключ восстановлен')).toBeVisible()
 
   await moved.getByRole('button', { name: boris.name }).click()

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from '@playwright/test'
 import { unzipSync } from 'fflate'
+import { chooseBackup, saveBackup } from './support/backup'
 import { expect, test } from './support/journey'
 import { mortalBrowser } from './support/mortalBrowser'
 import { enterAccount, signIn, untilRemembered } from './support/signIn'
@@ -30,6 +31,10 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await writeNote(page, 'Полёт', 'Сначала `[[Пл]]`, потом [[Пл')
   await expect(page.getByRole('option', { name: 'Создать «Пл» и связать' })).toBeVisible()
   await page.keyboard.press('Enter')
+  await expect(textOf(page)).toHaveValue('Сначала `[[Пл]]`, потом [[Пл]]')
+  for (let step = 0; step < 5 && (await textOf(page).inputValue()); step++) await page.keyboard.press('ControlOrMeta+z')
+  await expect(textOf(page)).toHaveValue('') // what was written before the link can be taken back, too
+  for (let step = 0; step < 5; step++) await page.keyboard.press('ControlOrMeta+Shift+z')
   await expect(textOf(page)).toHaveValue('Сначала `[[Пл]]`, потом [[Пл]]')
   await page.getByRole('button', { name: 'Пл', exact: true }).click()
   await titleOf(page).fill('План')
@@ -143,4 +148,52 @@ test('notes outlive the death of the browser and a wiped local storage', async (
   await second.page.getByRole('button', { name: /^Годы/ }).click()
   await expect(textOf(second.page)).toHaveValue(years)
   await browser.ends(second.context)
+})
+
+/** The settings lie over the notes. */
+async function inEncryptionSettings<T>(page: Page, work: () => Promise<T>): Promise<T> {
+  await page.getByRole('button', { name: 'Паспорт' }).click()
+  await page.getByRole('button', { name: 'Параметры' }).click()
+  const sections = page.getByRole('navigation', { name: 'Разделы параметров' })
+  await sections.getByRole('button', { name: 'Шифрование' }).click()
+  const result = await work()
+  await page.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+  return result
+}
+
+test('a backup carries the notes, and of one that was deleted elsewhere the newest text', async ({ people }) => {
+  test.slow() // two browsers, one after the other
+  const [anna] = await people('anna')
+  const here = await anna.opens()
+  await signIn(here, anna)
+  await untilRemembered(here)
+  await openNotes(here)
+  await writeNote(here, 'Полёт', 'старый текст')
+  await saved(here)
+  await here.reload()
+  const before = await inEncryptionSettings(here, () => saveBackup(here)) // nobody opened the notes since
+  await openNotes(here)
+  await textOf(here).fill('новый текст')
+  await saved(here)
+  const after = await inEncryptionSettings(here, () => saveBackup(here))
+  await here.context().close()
+
+  const there = await anna.opens()
+  await enterAccount(there, anna)
+  await there.getByRole('button', { name: 'Восстановить из файла' }).click()
+  await chooseBackup(there, before)
+  await expect(there.getByText('Ключ восстановлен')).toBeVisible()
+  await openNotes(there)
+  await expect(textOf(there)).toHaveValue('старый текст')
+  await there.getByRole('button', { name: 'В корзину' }).click()
+  await saved(there)
+  await inEncryptionSettings(there, async () => {
+    await there.getByRole('button', { name: 'Восстановить из файла' }).click()
+    await chooseBackup(there, after)
+    await expect(there.getByText('Ключ и история на месте', { exact: true })).toBeVisible()
+  })
+  await there.getByRole('button', { name: 'Корзина · 2' }).click()
+  const newest = there.getByRole('listitem').filter({ hasText: 'Полёт (конфликт)' })
+  await newest.getByRole('button', { name: 'Вернуть' }).click()
+  await expect(textOf(there)).toHaveValue('новый текст')
 })

@@ -1,18 +1,15 @@
 import { useEffect, useState } from 'react'
 import { stripQuotes } from '@/assistant/commands/spokenForms'
 import type { Note } from '@/notes/store/vaultFormat'
-import { accountOf, openVault, readCurrentVault, readVaultState } from '@/notes/store/vaultStore'
+import { accountOf, openVaultOnce, readCurrentVault } from '@/notes/store/vaultStore'
 import { type NoteHit, searchNotes } from '@/notes/text/noteSearch'
 
 export const noteTitleOrDefault = ({ title }: Pick<Note, 'title'>): string => title.trim() || 'Без названия'
 
 export const notesNow = (account: string | null): readonly Note[] => readCurrentVault(accountOf(account)).notes
 
-/** Long notes lie in a database, which this window may not have opened yet. */
-export async function openNotes(account: string | null): Promise<void> {
-  const key = accountOf(account)
-  if (readVaultState(key).status === 'unavailable') await openVault(key).catch(() => {}) // they count as none then
-}
+/** The newest notes lie in a database, which this window may not have opened yet. */
+export const openNotes = (account: string | null): Promise<void> => openVaultOnce(accountOf(account)).catch(() => {}) // what can't be read counts as none
 
 /** True once they can be read. Without an account there is nothing to open. */
 export function useOpenedNotes(account: string | null): boolean {

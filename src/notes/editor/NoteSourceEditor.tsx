@@ -28,8 +28,11 @@ export interface SourceEditorProps {
   hidden: boolean
   inputRef: RefObject<HTMLTextAreaElement | null>
   onChange: (body: string) => void
-  onLink: (request: LinkRequest) => { caret: number } | { error: string }
+  onLink: (request: LinkRequest) => LinkAnswer
 }
+
+/** The text with the link in it, and the place behind that. */
+export type LinkAnswer = { body: string; caret: number } | { error: string }
 
 interface PickerState {
   kind: 'button' | 'typing'
@@ -46,6 +49,13 @@ function rangeFor({ kind, range, sourceBody }: PickerState, { title }: LinkSugge
   const selected = sourceBody.slice(range.start, range.end)
   const stays = kind === 'button' && selected.trim() && !selected.startsWith('[[') && !saysTheSame(selected, title)
   return stays ? { start: range.end, end: range.end } : range
+}
+
+/** Changes the field as the keyboard would: a text that the program sets ends what Ctrl+Z can take back. */
+function typeInto(area: HTMLTextAreaElement, range: TextRange, text: string): void {
+  area.focus({ preventScroll: true })
+  area.setSelectionRange(range.start, range.end)
+  document.execCommand('insertText', false, text)
 }
 
 /** The note's Markdown, with a choice of notes to link wherever `[[` is typed. */
@@ -114,8 +124,12 @@ export function NoteSourceEditor(props: SourceEditorProps) {
   const choose = (suggestion: LinkSuggestion | undefined) => {
     if (!open || !suggestion || suggestion.ambiguous) return
     const target = suggestion.id === undefined ? { title: suggestion.title } : { id: suggestion.id }
-    const answer = onLink({ sourceBody: open.sourceBody, range: rangeFor(open, suggestion), target })
+    const { sourceBody } = open
+    const range = rangeFor(open, suggestion)
+    const answer = onLink({ sourceBody, range, target })
     if ('error' in answer) return setError(answer.error)
+    const shown = { start: toShownPosition(sourceBody, range.start), end: toShownPosition(sourceBody, range.end) }
+    if (inputRef.current) typeInto(inputRef.current, shown, answer.body.slice(range.start, answer.caret))
     caret.current = answer.caret
     show(undefined)
   }

@@ -30,11 +30,11 @@ export function noteFileName(name: string, used: Set<string>): string {
 /** Where each note lies in an archive. */
 export function archiveNames(notes: readonly Note[]): ReadonlyMap<Note, string> {
   const folders = new Map<string, string>([['', '']])
-  /** By archive folder: the names in it. */
-  const used = new Map<string, Set<string>>()
-  const usedIn = (folder: string): Set<string> => {
-    const names = used.get(folder) ?? new Set<string>()
-    used.set(folder, names)
+  /** By archive folder: the names in it. A note may be called like the folder beside it. */
+  const used = { folders: new Map<string, Set<string>>(), files: new Map<string, Set<string>>() }
+  const usedIn = (folder: string, kind: keyof typeof used): Set<string> => {
+    const names = used[kind].get(folder) ?? new Set<string>()
+    used[kind].set(folder, names)
     return names
   }
   const folderOf = ({ folder }: Note) => normalizeNoteFolder(folder) ?? ''
@@ -46,16 +46,15 @@ export function archiveNames(notes: readonly Note[]): ReadonlyMap<Note, string> 
       path = parent ? `${parent}/${part}` : part
       if (folders.has(path)) continue
       const place = folders.get(parent)!
-      const names = usedIn(place)
-      const name = noteFileName(part, names).slice(0, -'.md'.length)
-      names.add(name.toLowerCase())
+      const name = noteFileName(part, usedIn(place, 'folders')).slice(0, -'.md'.length)
+      usedIn(place, 'files').add(name.toLowerCase())
       folders.set(path, place ? `${place}/${name}` : name)
     }
   }
   return new Map(
     notes.map((note) => {
       const place = folders.get(folderOf(note))!
-      const name = noteFileName(note.title, usedIn(place))
+      const name = noteFileName(note.title, usedIn(place, 'files'))
       return [note, place ? `${place}/${name}` : name]
     }),
   )

@@ -1,4 +1,4 @@
-import { createElement, Fragment, memo, type ReactNode, useMemo } from 'react'
+import { createElement, Fragment, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
 import { type Block, formatMarkdown, type ListItem } from '@/notes/reader/markdownBlocks'
 import type { Inline } from '@/notes/reader/markdownInline'
 
@@ -49,7 +49,7 @@ function renderInline(pieces: readonly Inline[], onWikiLink: ReaderProps['onWiki
   })
 }
 
-function Item({ item, onWikiLink }: { item: ListItem; onWikiLink: ReaderProps['onWikiLink'] }) {
+const Item = memo(function Item({ item, onWikiLink }: { item: ListItem; onWikiLink: ReaderProps['onWikiLink'] }) {
   const content = renderInline(item.content, onWikiLink)
   if (item.done === undefined) return <li>{content}</li>
   return (
@@ -63,9 +63,15 @@ function Item({ item, onWikiLink }: { item: ListItem; onWikiLink: ReaderProps['o
       <span>{content}</span>
     </li>
   )
-}
+})
 
-function BlockView({ block, onWikiLink }: { block: Block; onWikiLink: ReaderProps['onWikiLink'] }) {
+const BlockView = memo(function BlockView({
+  block,
+  onWikiLink,
+}: {
+  block: Block
+  onWikiLink: ReaderProps['onWikiLink']
+}) {
   switch (block.kind) {
     case 'code':
       return (
@@ -95,17 +101,52 @@ function BlockView({ block, onWikiLink }: { block: Block; onWikiLink: ReaderProp
     default:
       return <p>{renderInline(block.content, onWikiLink)}</p>
   }
+})
+
+/** Lines drawn in one go: a long note grows by as many at a time, and the page answers in between. */
+const PORTION = 300
+
+const linesOf = (block: Block): number =>
+  block.kind === 'list' ? block.items.length : block.kind === 'quote' ? block.lines.length : 1
+
+function firstLines(block: Block, count: number): Block {
+  if (linesOf(block) <= count) return block
+  if (block.kind === 'list') return { ...block, items: block.items.slice(0, count) }
+  return block.kind === 'quote' ? { ...block, lines: block.lines.slice(0, count) } : block
+}
+
+/** The blocks as far as they are drawn by now; all of them after a while. */
+function useGrowingBlocks(blocks: readonly Block[]): readonly Block[] {
+  const [grown, setGrown] = useState({ blocks, lines: PORTION })
+  const lines = grown.blocks === blocks ? grown.lines : PORTION
+  const drawn = useMemo(() => {
+    const beginning: Block[] = []
+    let left = lines
+    for (const block of blocks) {
+      if (left <= 0) return beginning
+      beginning.push(firstLines(block, left))
+      left -= linesOf(block)
+    }
+    return left < 0 ? beginning : blocks
+  }, [blocks, lines])
+  useEffect(() => {
+    if (drawn === blocks) return undefined
+    const timer = setTimeout(() => setGrown({ blocks, lines: lines + PORTION }))
+    return () => clearTimeout(timer)
+  }, [blocks, drawn, lines])
+  return drawn
 }
 
 /** A note as its text means it. HTML and pictures stay text. */
 export const MarkdownReader = memo(function MarkdownReader({ body, onWikiLink }: ReaderProps) {
   const { blocks, rest } = useMemo(() => formatMarkdown(body), [body])
+  const drawn = useGrowingBlocks(blocks)
   return (
     <article className="notes-reader" aria-label="Чтение заметки">
-      {blocks.map((block, index) => (
+      {drawn.map((block, index) => (
         <BlockView key={index} block={block} onWikiLink={onWikiLink} />
       ))}
-      {rest.trim() && (
+      {drawn === blocks && rest.trim() && (
         <>
           <p role="status">Большой документ – оставшаяся часть показана как исходный текст.</p>
           <pre>{rest}</pre>

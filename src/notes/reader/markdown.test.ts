@@ -69,6 +69,12 @@ it('very long notes are formatted in part, and shown whole', () => {
   expect(formatMarkdown('*'.repeat(250_000)).rest).toHaveLength(50_000)
 })
 
+it('hostile texts are formatted in one go', () => {
+  const start = performance.now()
+  for (const piece of ['*а ', '_*', '`` ', '[](', '[[', '> ']) formatMarkdown(piece.repeat(30_000))
+  expect(performance.now() - start).toBeLessThan(3000)
+})
+
 it.each([
   ['а [[б|', 'б'],
   ['[[б|в]] г', 'б'],

@@ -11,39 +11,34 @@ import { TrashList } from '@/notes/screen/TrashList'
 import { applyImport, exportNotes } from '@/notes/screen/vaultActions'
 import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 import { isStorageBlocked, isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
-import type { Note } from '@/notes/store/vaultFormat'
 import { NO_ACCOUNT } from '@/notes/store/vaultStore'
 import { type NoteHit, searchNotes, tagCounts } from '@/notes/text/noteSearch'
 import { isLinkableTitle } from '@/notes/text/renameNote'
 
 const SHOWN_TAGS = 12
-function Hits({ hits, notes }: { hits: readonly NoteHit[]; notes: readonly Note[] }) {
+function Hits({ hits }: { hits: readonly NoteHit[] }) {
   const workspace = useWorkspace()
   const selectedId = useShown((state) => state.selectedId)
   const { drawn, more, end } = useGrowingRows<NoteHit, HTMLLIElement>(hits)
-  const folders = useMemo(() => new Map(notes.map(({ id, folder }) => [id, folder])), [notes])
   return (
     <ul className="notes-hits">
-      {drawn.map(({ id, title, snippet }) => {
-        const folder = folders.get(id)
-        return (
-          <li key={id}>
-            <Row
-              title={title || 'без названия'}
-              detail={
-                (folder || snippet) && (
-                  <span className="notes-snippet">
-                    {folder && <span className="notes-hit-folder">{folder}</span>}
-                    {snippet}
-                  </span>
-                )
-              }
-              selected={id === selectedId}
-              onClick={() => openNote(workspace, id)}
-            />
-          </li>
-        )
-      })}
+      {drawn.map(({ id, title, folder, snippet }) => (
+        <li key={id}>
+          <Row
+            title={title || 'без названия'}
+            detail={
+              (folder || snippet) && (
+                <span className="notes-snippet">
+                  {folder && <span className="notes-hit-folder">{folder}</span>}
+                  {snippet}
+                </span>
+              )
+            }
+            selected={id === selectedId}
+            onClick={() => openNote(workspace, id)}
+          />
+        </li>
+      ))}
       {more && <li ref={end} key="end" />}
     </ul>
   )
@@ -113,11 +108,7 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
       <p className="notes-count" role="status">
         {status}
       </p>
-      {hits.length > 0 ? (
-        <Hits hits={hits} notes={notes} />
-      ) : (
-        !error && <p className="notes-empty">{emptyText(search, blocked)}</p>
-      )}
+      {hits.length > 0 ? <Hits hits={hits} /> : !error && <p className="notes-empty">{emptyText(search, blocked)}</p>}
       {canCreate && (
         <Button wide icon="plus" onClick={() => createNote(workspace, search)}>
           Создать «{offered}»

@@ -79,13 +79,13 @@ function ZozazudWorkspace({ workspace }: { workspace: Workspace }) {
   const search = useRef<HTMLInputElement>(null)
 
   useEffect(() => {
-    const readState = () => ({
-      choice: workspace.state.linkChoice !== undefined,
-      exportOpen: workspace.state.exportOpen,
-      contextOpen: workspace.state.linksOpen,
-      noteOpen: workspace.state.pane === 'note',
-      compact: isCompact(),
-    })
+    const readState = () => {
+      const { linkChoice, exportOpen, linksOpen: contextOpen, pane: shown } = workspace.state
+      const compact = isCompact()
+      // Beside its list a note has nothing to close but its links.
+      const noteOpen = shown === 'note' && (compact || contextOpen)
+      return { choice: linkChoice !== undefined, exportOpen, contextOpen, noteOpen, compact }
+    }
     const handler = zozazudBackHandler(readState, {
       closeChoice: () => workspace.show({ linkChoice: undefined }),
       closeExport: () => workspace.show({ exportOpen: false }),

@@ -2,7 +2,8 @@ import { isLinkableTitle, linkFormFor, moveNote } from '@/notes/text/renameNote'
 import { buildTitleIndex, resolveNoteTarget } from '@/notes/text/titleIndex'
 import { cannotBeLinked, linkKey } from '@/notes/text/wikiLinks'
 import { insertWikiLink } from '@/notes/editor/linkAtCaret'
-import type { LinkRequest } from '@/notes/editor/NoteSourceEditor'
+import type { LinkAnswer, LinkRequest } from '@/notes/editor/NoteSourceEditor'
+import { shownText } from '@/notes/editor/textAreaPositions'
 import { inFolder } from '@/notes/folders/folderList'
 import { newNote, nextNoteTimestamp, restoreNote, trashNote } from '@/notes/store/noteChanges'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
@@ -80,7 +81,7 @@ export function createNote(workspace: Workspace, text = ''): void {
 
 export function updateOpenNote(workspace: Workspace, body: string): void {
   const note = workspace.openNote
-  if (!note || workspace.blocked) return
+  if (!note || workspace.blocked || shownText(note.body) === body) return
   try {
     const changed = { ...note, body, updated: nextNoteTimestamp(note.updated) }
     workspace.applyText(replaceNote(workspace.state.vault, changed))
@@ -107,7 +108,7 @@ export function moveOpenNote(workspace: Workspace, folder: string): boolean {
 }
 
 /** Puts a link into the open note, and makes the note that it leads to if that is new. */
-export function insertNoteLink(workspace: Workspace, request: LinkRequest): { caret: number } | { error: string } {
+export function insertNoteLink(workspace: Workspace, request: LinkRequest): LinkAnswer {
   const { sourceBody, range, target } = request
   if (workspace.blocked || !workspace.openNote || !workspace.commitTitle())
     return { error: 'Сначала завершите правку названия.' }
@@ -129,7 +130,7 @@ export function insertNoteLink(workspace: Workspace, request: LinkRequest): { ca
     const next = replaceNote(vault, changed)
     const made = 'title' in target ? [{ ...newNote(), title: form }] : []
     workspace.applyVault({ ...next, notes: [...made, ...next.notes] })
-    return { caret: inserted.caret }
+    return inserted
   } catch {
     return { error: 'Не удалось обновить заметку.' }
   }

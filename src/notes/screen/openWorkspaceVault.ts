@@ -34,7 +34,7 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
     if (!workspace.isOpen) return
     if (status === 'error' || status === 'quota') reportLocalError('zozazud', 'storage')
     const { saveState } = workspace.state
-    workspace.show({
+    workspace.store.setState({
       saveState: saveState === 'conflict' && status !== 'ok' ? saveState : status,
       pending: status !== 'ok',
       ...(status === 'busy' && { writerState: 'unavailable' }),
@@ -45,8 +45,8 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   workspace.saver = saver
 
   const reload = async () => {
-    // The newest notes of a long vault stand in the database alone.
-    if (readVaultState(account).status === 'unavailable') await openVault(account).catch(() => {})
+    // The newest notes of a long vault stand in the database alone, and all of them after local storage was cleared.
+    if (readVaultState(account).status !== 'ok') await openVault(account).catch(() => {})
     if (!disposed) workspace.follow(readCurrentVault(account), { storageState: readVaultState(account).status })
   }
 

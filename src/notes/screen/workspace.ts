@@ -130,6 +130,8 @@ export class Workspace {
 
   /** Takes a vault that somebody stored or that was read anew. */
   follow(vault: NotesVault, change: Partial<WorkspaceState> = {}): void {
+    // Its own save comes back while somebody goes on typing: the lists still wait for a pause.
+    if (vault === this.state.vault) return this.store.setState(change)
     const { selectedId } = this.state
     const kept = vault.notes.some(({ id }) => id === selectedId)
     this.show({ vault, selectedId: kept ? selectedId : (vault.notes[0]?.id ?? ''), ...change })

@@ -9,6 +9,8 @@ const RECORDS = 'records'
 const STATE = 'state'
 /** Whoever waits longer works with local storage alone. */
 const OPENING_MS = 3000
+/** Records handed over at once. Thousands of them, as after an import, would hold up the page. */
+const PORTION = 500
 
 type Entry = Note | TrashedNote
 
@@ -93,10 +95,18 @@ export async function writeNoteRecords(
   const transaction = database.transaction([RECORDS, STATE], 'readwrite', { durability: 'strict' })
   const [records, state] = [transaction.objectStore(RECORDS), transaction.objectStore(STATE)]
   const byId = new Map<string, Entry>()
+  const changed: Entry[] = []
   for (const entry of [...notes, ...trash]) {
     byId.set(entry.id, entry)
-    if (befores.some((before) => before.byId.get(entry.id) !== entry)) records.put(entry, [account, entry.id])
+    if (befores.some((before) => before.byId.get(entry.id) !== entry)) changed.push(entry)
   }
+  const putFrom = (start: number) => {
+    let last: IDBRequest | undefined
+    for (const entry of changed.slice(start, start + PORTION)) last = records.put(entry, [account, entry.id])
+    // The transaction stays open as long as one request follows the other.
+    if (last && start + PORTION < changed.length) last.onsuccess = () => putFrom(start + PORTION)
+  }
+  putFrom(0)
   for (const before of befores) for (const id of before.byId.keys()) if (!byId.has(id)) records.delete([account, id])
   const order = notes.map(({ id }) => id)
   if (befores.some((before) => !sameOrder(order, before.order))) state.put(order, orderKey(account))

@@ -1,5 +1,7 @@
+import fc from 'fast-check'
 import { IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { tries } from '@/core/testing/tries'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
 
@@ -86,6 +88,27 @@ it.each([
   expect(page.readVaultState(ACCOUNT)).toEqual({ status, vault: vaultOf() })
   expect(page.writeVault(ACCOUNT, vaultOf(note('a')))).toBe('error')
   expect(stored()).toBe(text)
+})
+
+it('hostile texts under the key are refused, never thrown', async () => {
+  const page = await newWindow()
+  const list = fc.array(fc.oneof(fc.jsonValue(), fc.record({ id: fc.string(), title: fc.string() })))
+  const vault = fc.record({ v: fc.constantFrom(1, 2, '1'), notes: list, trash: list, database: fc.jsonValue() })
+  fc.assert(
+    fc.property(
+      fc.oneof(
+        fc.json(),
+        vault.map((value) => JSON.stringify(value)),
+      ),
+      (text) => {
+        browser.local.set(KEY, text)
+        const { status, vault: read } = page.readVaultState(ACCOUNT)
+        expect(['invalid', 'unsupported', 'unavailable', 'ok']).toContain(status)
+        expect(read.notes).toEqual([])
+      },
+    ),
+    tries(300),
+  )
 })
 
 it('a title that cannot be kept does not hold back the text', async () => {

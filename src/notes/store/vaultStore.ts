@@ -127,6 +127,7 @@ export async function openVault(account: string): Promise<void> {
   // A text that changes meanwhile may leave out what the database got since.
   for (let tries = 0; tries < 5; tries++) {
     const before = storedText(key)
+    const savesBefore = saves.get(key)
     let stored: Awaited<ReturnType<typeof readNoteRecords>>
     let database: IDBDatabase
     try {
@@ -137,7 +138,7 @@ export async function openVault(account: string): Promise<void> {
       records.delete(key)
       return
     }
-    if (storedText(key) !== before) continue
+    if (storedText(key) !== before || saves.get(key) !== savesBefore) continue
     const text = before === null ? undefined : readText(before)
     if (text && text.status !== 'ok') return
     const { vault, ...rest } = stored
@@ -145,6 +146,13 @@ export async function openVault(account: string): Promise<void> {
     known.set(key, { text: before, vault: purgeTrash(text ? mergeVaults(vault, text.vault) : vault), opened: true })
     return
   }
+}
+
+/** The same, unless this window did since the text was written. */
+export async function openVaultOnce(account: string): Promise<void> {
+  const key = accountOf(account)
+  const seen = known.get(key)
+  if (!seen?.opened || seen.text !== storedText(key)) await openVault(key)
 }
 
 /** Whether another window has stored something since this one looked. */
@@ -199,22 +207,22 @@ export function adoptStoredText(account: string): EditBase {
   return base
 }
 
-const recordSizes = new WeakMap<Note, number>()
-
-function sizeOf({ notes, trash }: NotesVault): number {
+/** The least that a vault's text can have: writing years of notes only to count them would take too long. */
+function leastSize({ notes, trash }: NotesVault): number {
+  const names = '{"id":"","title":"","body":"","updated":0},'.length
   let size = 0
-  for (const note of [...notes, ...trash]) {
-    let own = recordSizes.get(note)
-    if (own === undefined) recordSizes.set(note, (own = JSON.stringify(note).length + 1))
-    size += own
-  }
+  for (const list of [notes, trash])
+    for (const { id, title, body } of list) size += names + id.length + title.length + body.length
   return size
 }
 
 /** The texts that may stand for a vault, the best one first. */
 function* textsFor(account: string, vault: NotesVault): Generator<string> {
   const stored = records.get(account)
-  if (!stored || sizeOf(vault) <= TEXT_LIMIT) yield serializeVault(vault)
+  if (!stored || leastSize(vault) <= TEXT_LIMIT) {
+    const whole = serializeVault(vault)
+    if (!stored || whole.length <= TEXT_LIMIT) yield whole
+  }
   if (!stored) return
   const isNew = (note: Note) => stored.byId.get(note.id) !== note
   yield serializeVault({ v: 1, notes: vault.notes.filter(isNew), trash: vault.trash.filter(isNew) }, nextSave(account))

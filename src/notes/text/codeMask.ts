@@ -2,6 +2,9 @@
 
 export type CodeMask = Uint8Array
 
+/** Most notes hold none, and needn't be masked for their tags. */
+export const mayHoldCode = (text: string): boolean => /[`\t]|~~~| {4}/.test(text)
+
 /** Whether a backslash takes the character's meaning away. */
 export function isEscapedAt(text: string, position: number): boolean {
   let at = position

@@ -28,13 +28,30 @@ export function parseNoteQuery(query: string): NoteQuery {
   return { terms: [...terms], tags: [...tags] }
 }
 
-export interface NoteHit {
-  id: string
-  title: string
-  /** Made when it is first read: a list shows few of its rows. */
-  readonly snippet: string
-  tags: readonly string[]
-  score: number
+/** Its tags and snippet are made when they are read: a list shows few of its rows. */
+export class NoteHit {
+  readonly id: string
+  readonly title: string
+  readonly folder: string | undefined
+  readonly score: number
+  private readonly note: Note
+  private readonly terms: readonly string[]
+
+  constructor(note: Note, terms: readonly string[], score: number) {
+    this.id = note.id
+    this.title = note.title
+    this.folder = note.folder
+    this.score = score
+    this.note = note
+    this.terms = terms
+  }
+
+  get snippet(): string {
+    return this.terms.length > 0 ? noteSnippet(this.note.body, this.terms) : factsOf(this.note).snippet
+  }
+  get tags(): readonly string[] {
+    return factsOf(this.note).tags
+  }
 }
 
 /** 0: the term isn't there. */
@@ -67,18 +84,7 @@ export function searchNotes(notes: readonly Note[], text: string): { hits: NoteH
     if (score !== undefined) found.push({ note, score })
   }
   found.sort((a, b) => b.score - a.score || noteOrder(a.note, b.note))
-  const hits = found.map(({ note, score }) => ({
-    id: note.id,
-    title: note.title,
-    score,
-    get tags() {
-      return factsOf(note).tags
-    },
-    get snippet() {
-      return query.terms.length > 0 ? noteSnippet(note.body, query.terms) : factsOf(note).snippet
-    },
-  }))
-  return { hits }
+  return { hits: found.map(({ note, score }) => new NoteHit(note, query.terms, score)) }
 }
 
 export interface TagCount {

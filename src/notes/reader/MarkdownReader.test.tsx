@@ -1,0 +1,19 @@
+import { act } from 'react'
+import { createRoot } from 'react-dom/client'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { MarkdownReader } from '@/notes/reader/MarkdownReader'
+import '@/look/testMount'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+it('thousands of tasks come a few at a time, until all are there', () => {
+  const place = document.createElement('div')
+  const root = createRoot(place)
+  act(() => root.render(<MarkdownReader body={`${'- [ ] дело\n'.repeat(2500)}конец`} onWikiLink={() => {}} />))
+  expect(place.querySelectorAll('li').length).toBeLessThan(500)
+  for (let step = 0; step < 20; step++) act(() => void vi.runOnlyPendingTimers())
+  expect(place.querySelectorAll('li')).toHaveLength(2500)
+  expect(place.textContent).toMatch(/конец$/)
+  act(() => root.unmount())
+})
