@@ -1,4 +1,4 @@
-import { playSong } from '@/dancer/testing/songs'
+import { playSong, SONG_RATE } from '@/dancer/testing/songs'
 import { createCabin, openSection, rowOf, says } from './support/cabinScreens'
 import { expect, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
@@ -17,7 +17,7 @@ test('whoever is in voice dances to what the cabin plays', async ({ people }) =>
   const song = {
     name: 'Дом.wav',
     mimeType: 'audio/wav',
-    buffer: wavFile(playSong({ kind: 'house', bpm: 118, from: 0, seconds: 40 })),
+    buffer: wavFile(playSong({ kind: 'house', bpm: 118, from: 0, seconds: 40 }), SONG_RATE),
   }
   await page.getByLabel('Файл с устройства').setInputFiles(song)
 

@@ -1,9 +1,10 @@
-import { playSong } from '@/dancer/testing/songs'
+import { playSong, SONG_RATE } from '@/dancer/testing/songs'
 import { addSong, cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
 import { expect, type Member, test } from './support/voiceRoom'
 import { wavFile } from './support/wavFile'
 
-const song = { name: 'Дом.wav', buffer: wavFile(playSong({ kind: 'house', bpm: 118, from: 0, seconds: 60 })) }
+const sound = playSong({ kind: 'house', bpm: 118, from: 0, seconds: 60 })
+const song = { name: 'Дом.wav', buffer: wavFile(sound, SONG_RATE) }
 
 /** The user's choice of a tab that plays the file; nobody can make it here. */
 const playInTab = ({ page }: Member) =>
