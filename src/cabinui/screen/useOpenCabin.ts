@@ -1,8 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { cabinRoomPeople, cabinScreenState, onCabinScreenState, tresicNicks } from '@/cabinmedia/state/cabinMediaState'
+import { isTresicSource, onTresicSource } from '@/cabinmedia/state/computerSoundFlag'
 import { isSpaceHeadUnlocked, onSpaceHeadChange } from '@/cabins/head/masterPassword'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { onTresicStatus, tresicStatus } from '@/cabins/tresicStatus'
 import { useTresicSnapshot } from '@/cabinui/useTresicSnapshot'
 import { bareJid } from '@/core/jid'
 import { isMobileShell } from '@/core/platform/detect'
@@ -26,12 +28,16 @@ function useCompactLayout(): boolean {
   return compact
 }
 
+const hasComputerSound = () => tresicStatus().sending || tresicStatus().hearing
+
 /** Everything that the screen of the open cabin tells. */
 export function useOpenCabin() {
   const { current, rows, voice, groupRevision } = useCabinSnapshot()
   const music = useTresicSnapshot()
   const media = useSyncExternalStore(onCabinScreenState, cabinScreenState)
   const moderation = useSyncExternalStore(onCabinModerationChange, cabinModerationState)
+  const computerSound = useSyncExternalStore(onTresicStatus, hasComputerSound)
+  const sendsSound = useSyncExternalStore(onTresicSource, isTresicSource)
   const isHead = useSyncExternalStore(onSpaceHeadChange, isSpaceHeadUnlocked)
   const account = useSession(({ jid }) => bareJid(jid))
   const room = current ?? ''
@@ -61,7 +67,8 @@ export function useOpenCabin() {
     affiliation: myMucAffiliation(room),
     /** From the cabin's queue, and not only heard of. */
     playsQueue,
-    musicLive: playsQueue || tresicNicks(room).length > 0,
+    /** Also from somebody's computer, whether or not his presence says so yet. */
+    musicLive: playsQueue || sendsSound || computerSound || tresicNicks(room).length > 0,
     compact,
   }
 }
