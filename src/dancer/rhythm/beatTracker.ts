@@ -88,6 +88,7 @@ export class BeatTracker {
     this.#recent[Math.abs(heading - Math.round(heading)) <= 0.25 ? 'beatPulse' : 'offPulse'] += hit.strength ** 2 * step
     const accent = 0.65 * hit.strength + 0.35 * hit.bass
     if (now - this.#accentAt <= SWELL_MS) this.#bars.strengthen(accent)
+    else this.#bars.vote()
     if (frame?.onsets && !frame.levelOnly && hit.level >= AUDIBLE_LEVEL) {
       const isMid = hit.mid > Math.max(0.012, 0.8 * hit.bass, 0.55 * hit.treble)
       this.#quarters.observe(now, this.#phase, this.#period, this.regularity(now), {
@@ -199,10 +200,11 @@ export class BeatTracker {
     const fits = Math.abs(interval - targetPeriod) < 0.18 * targetPeriod
     if (isLocked && off > 0.25 && !isBass && !fits && interval < 2.25 * this.#period) return
     if (isBass) recent.bassAnchors++
-    if (!this.#tempo.note(interval, this.#period, isLocked)) this.#clearTempoEvidence()
+    const goesOn = this.#tempo.note(interval, this.#period, isLocked)
+    if (!goesOn) this.#clearTempoEvidence()
     this.#lastBeat = now
     this.#correction = 0.95 * (beat - this.#phase)
-    if (off > 0.24) return
+    if (off > 0.24 || !goesOn) return // beside silence, or where the ear opened, anything is loud
     this.#bars.record(beat, accent)
     this.#accentAt = now
   }

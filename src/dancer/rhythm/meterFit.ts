@@ -42,12 +42,27 @@ export class MeterVote {
   #accents: BeatAccent[] = []
   #candidate = ''
   #votes = 0
+  /** The newest accent may still get stronger. */
+  #swells = false
   meter = UNKNOWN
 
   record(index: number, strength: number): void {
     const last = this.#accents.at(-1)
     if (last && index <= last.index) return
     this.#accents = [...this.#accents, { index, strength }].slice(-MOST_ACCENTS)
+    this.#swells = true
+  }
+
+  /** A hit swells for some frames. */
+  strengthen(strength: number): void {
+    const last = this.#accents.at(-1)
+    if (last) last.strength = Math.max(last.strength, strength)
+  }
+
+  /** Once for each accent, as soon as it is as strong as it gets: half a hit on "one" would speak against it. */
+  vote(): void {
+    if (!this.#swells) return
+    this.#swells = false
     const three = fitMeter(this.#accents, 3)
     const four = fitMeter(this.#accents, 4)
     const best = three.confidence > four.confidence ? three : four
@@ -64,19 +79,14 @@ export class MeterVote {
     if (this.#votes >= VOTES) this.meter = { ...best, confidence: margin }
   }
 
-  /** A hit swells for some frames. */
-  strengthen(strength: number): void {
-    const last = this.#accents.at(-1)
-    if (last) last.strength = Math.max(last.strength, strength)
-  }
-
   /** The beats were counted wrongly; the bars may still be right. */
   forgetAccents(): void {
     this.#accents = []
+    this.#swells = false
   }
 
   clear(): void {
-    this.#accents = []
+    this.forgetAccents()
     this.#candidate = ''
     this.#votes = 0
     this.meter = UNKNOWN

@@ -11,6 +11,8 @@ it.each<[kind: Song['kind'], bpm: number, from: number, style: string, noise?: n
   ['march', 116, 2.6, '', -20],
   ['waltz', 110, 0.35, 'waltz'],
   ['waltz', 130, 2.6, 'waltz'],
+  ['waltz', 150, 0.35, ''],
+  ['waltz', 170, 2.6, ''],
   ['ballad', 66, 0.35, ''],
   ['shuffle', 120, 2.6, ''],
   ['rock', 126, 0.35, 'rock'],
