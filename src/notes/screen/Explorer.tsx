@@ -1,4 +1,4 @@
-import { type RefObject, useDeferredValue, useMemo } from 'react'
+import { type RefObject, useDeferredValue, useEffect, useMemo } from 'react'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Row } from '@/look/controls/Row'
@@ -13,6 +13,7 @@ import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 import { isStorageBlocked, isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
 import { NO_ACCOUNT } from '@/notes/store/vaultStore'
 import { type NoteHit, searchNotes, tagCounts } from '@/notes/text/noteSearch'
+import { readAhead } from '@/notes/text/readAhead'
 import { isLinkableTitle } from '@/notes/text/renameNote'
 
 const SHOWN_TAGS = 12
@@ -56,6 +57,7 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
   const search = useShown((state) => state.search)
   const blocked = useShown(isWritingBlocked)
   const wanted = useDeferredValue(search)
+  useEffect(() => readAhead(notes), [notes])
 
   const folders = useMemo(() => listFolders(notes), [notes])
   const filter = folder && !folders.some(({ path }) => path === folder) ? undefined : folder

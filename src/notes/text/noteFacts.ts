@@ -46,6 +46,15 @@ class NoteFacts {
   get path(): string | undefined {
     return this.once('path', notePath)
   }
+  /** The keys of the links that mean it. */
+  get names(): readonly string[] {
+    const { titleKey, path } = this
+    return this.once('names', () => {
+      const names = new Set([titleKey, ...(path ? [linkKey(path), linkKey(`${path}.md`)] : [])])
+      names.delete('')
+      return [...names]
+    })
+  }
   get foldedTitle(): string {
     return this.once('foldedTitle', ({ title }) => searchFold(title))
   }

@@ -18,15 +18,12 @@ export function buildTitleIndex(notes: readonly Note[]): TitleIndex {
   const known = indexes.get(notes)
   if (known) return known
   const index = new Map<string, string[]>()
-  for (const note of notes) {
-    const { titleKey, path } = factsOf(note)
-    for (const key of new Set([titleKey, ...(path ? [linkKey(path), linkKey(`${path}.md`)] : [])])) {
-      if (!key) continue
+  for (const note of notes)
+    for (const key of factsOf(note).names) {
       const ids = index.get(key)
       if (ids) ids.push(note.id)
       else index.set(key, [note.id])
     }
-  }
   for (const ids of index.values()) if (ids.length > 1) ids.sort(byUnits)
   indexes.set(notes, index)
   return index
