@@ -150,7 +150,7 @@ test('notes outlive the death of the browser and a wiped local storage', async (
   await browser.ends(second.context)
 })
 
-/** The settings lie over the notes. */
+/** The passport takes the place of the notes. */
 async function inEncryptionSettings<T>(page: Page, work: () => Promise<T>): Promise<T> {
   await page.getByRole('button', { name: 'Паспорт' }).click()
   await page.getByRole('button', { name: 'Параметры' }).click()
@@ -192,6 +192,7 @@ test('a backup carries the notes, and of one that was deleted elsewhere the newe
     await chooseBackup(there, after)
     await expect(there.getByText('Ключ и история на месте', { exact: true })).toBeVisible()
   })
+  await openNotes(there)
   await there.getByRole('button', { name: 'Корзина · 2' }).click()
   const newest = there.getByRole('listitem').filter({ hasText: 'Полёт (конфликт)' })
   await newest.getByRole('button', { name: 'Вернуть' }).click()
