@@ -61,6 +61,10 @@ class NoteFacts {
   get foldedBody(): string {
     return this.once('foldedBody', ({ body }) => searchFold(body))
   }
+  /** What searches and links ask of every note. */
+  readForSearches(): unknown[] {
+    return [this.names, this.links, this.foldedTitle, this.foldedBody]
+  }
   /** Its beginning. */
   get snippet(): string {
     return this.once('snippet', ({ body }) => noteSnippet(body, []))

@@ -11,9 +11,7 @@ export function readAhead(notes: readonly Note[]): () => void {
   const read = (deadline: IdleDeadline) => {
     for (; at < notes.length && deadline.timeRemaining() > 1; at++) {
       const note = notes[at]!
-      if (note.body.length > LONG) continue
-      const facts = factsOf(note)
-      void [facts.names, facts.links, facts.foldedTitle, facts.foldedBody]
+      if (note.body.length <= LONG) factsOf(note).readForSearches()
     }
     if (at < notes.length) next = requestIdleCallback(read)
   }
