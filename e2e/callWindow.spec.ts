@@ -2,8 +2,10 @@ import type { Page } from '@playwright/test'
 import { card, chatWith, heard, moves } from './support/callPage'
 import { expect, type Someone, test } from './support/journey'
 
+const size = { viewport: { width: 1280, height: 800 } }
+
 async function opensChat(person: Someone, other: Someone): Promise<Page> {
-  const page = await person.opens({ viewport: { width: 1280, height: 800 } })
+  const page = await person.opens(size)
   await chatWith(page, person, other)
   return page
 }
@@ -11,11 +13,31 @@ async function opensChat(person: Someone, other: Someone): Promise<Page> {
 const press = (page: Page, name: string) => card(page).getByRole('button', { name, exact: true }).click()
 const composer = (page: Page) => page.getByRole('textbox').last()
 
+/** The last of the browser's made-up outputs, as if it had been chosen in the settings. */
+async function chooseSpeakers(page: Page): Promise<string> {
+  await page.context().grantPermissions(['microphone']) // without it they have no ids
+  const id = await page.evaluate(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    const { deviceId } = devices.findLast(({ kind }) => kind === 'audiooutput')!
+    const state = { audioOutputId: deviceId, audioOutputExplicit: true }
+    localStorage.setItem('tremzorchat-settings', JSON.stringify({ state, version: 0 }))
+    return deviceId
+  })
+  await page.reload()
+  return id
+}
+
+/** Where the peer's voice comes out; nothing stands for the system's choice. */
+const output = (page: Page) =>
+  page.evaluate(() => [...document.querySelectorAll('audio')].find(({ srcObject }) => srcObject)?.sinkId)
+
 test('from the button in the chat to the farewell: both hear each other, and read the same code', async ({
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [there, here] = await Promise.all([opensChat(anna, boris), opensChat(boris, anna)])
+  const there = await anna.opens(size)
+  const speakers = await chooseSpeakers(there)
+  const [here] = await Promise.all([opensChat(boris, anna), chatWith(there, anna, boris)])
   await composer(here).fill('Вечером')
   await there.getByRole('button', { name: 'Позвонить' }).click()
   await expect(card(there)).toContainText('Звонок · Звонок…')
@@ -31,6 +53,14 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   const code = card(there).getByRole('img', { name: /^Шифр звонка: DTLS, код сверки \d{3} \d{3}$/ })
   await expect(card(here).getByRole('img', { name: (await code.getAttribute('aria-label'))! })).toBeVisible()
   for (const page of [there, here]) await expect.poll(() => heard(page)).toBeGreaterThan(0.03)
+
+  // The loudspeaker goes before the device of the settings, and leaves it there.
+  await expect.poll(() => output(there)).toBe(speakers)
+  await press(there, 'Вывод звука: Громкая связь')
+  await there.getByRole('group', { name: 'Аудиовыход' }).getByRole('button', { name: 'Громкая связь' }).click()
+  await expect.poll(() => output(there)).toBe('')
+  expect(await there.evaluate(() => localStorage.getItem('tremzorchat-settings'))).toContain(speakers)
+  await there.getByRole('button', { name: 'Закрыть настройки звука' }).click()
 
   // The call goes on above the text, which can be written on.
   await press(here, 'В чат – звонок продолжается')
