@@ -4,6 +4,7 @@ import { availableParallelism, cpus, totalmem, type } from 'node:os'
 import buildPages from '../e2e/support/buildPages'
 import { bigGroup } from './bigGroup'
 import { cabinChat } from './cabinChat'
+import { callWindow } from './callWindow'
 import { dancers } from './dancers'
 import { type Desk, withDesk } from './desk'
 import { firstSound } from './firstSound'
@@ -35,6 +36,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   idle,
   listening,
   firstSound,
+  callWindow,
   remoteDesktop,
 }
 

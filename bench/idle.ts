@@ -12,7 +12,7 @@ declare global {
 }
 
 /** Runs in the page: whoever moves anything asks for frames. */
-function countAskedFrames(): void {
+export function countAskedFrames(): void {
   globalThis.framesSoFar = 0
   const ask = requestAnimationFrame
   globalThis.requestAnimationFrame = (step) => {
