@@ -93,7 +93,11 @@ export async function connectPeer(stay: Stay, nick: string): Promise<void> {
     noteOwnDescription(peer, sdp)
     peer.initiateSentAt = Date.now()
     const sent = await deliver(peer, 'session-initiate', sdp, getLocalJid() ?? '')
-    if (!sent || peer.state === 'failed') return
+    if (!sent || (peer.state === 'failed' && !canCompleteInitialNegotiation(peer))) return
+    if (peer.state === 'failed') {
+      revive(peer) // the member has the offer only now, and answers or is called again
+      armPeerConnectTimer(peer)
+    }
     peer.jingleReady = true
     flushLocalIce(peer)
     emitVoice()
@@ -110,13 +114,17 @@ function canCompleteInitialNegotiation(peer: PeerSession): boolean {
   return isCurrentPeer(peer) && !peer.stay.offline && (peer.state !== 'failed' || wasLate)
 }
 
-function completeInitialNegotiation(peer: PeerSession): boolean {
-  if (!canCompleteInitialNegotiation(peer)) return false
+function revive(peer: PeerSession): void {
   if (peer.state === 'failed') {
     clearRecoveryTimers(peer)
     Object.assign(peer, { initialRetry: undefined, recovering: false, state: 'connecting', error: undefined })
   }
   peer.failureOrigin = undefined
+}
+
+function completeInitialNegotiation(peer: PeerSession): boolean {
+  if (!canCompleteInitialNegotiation(peer)) return false
+  revive(peer)
   peer.jingleReady = true
   armPeerConnectTimer(peer, true)
   return true

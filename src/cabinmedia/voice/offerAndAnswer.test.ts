@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
+import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
+import sdp from '@/calls/sdp/testing/videoOffer.sdp?raw'
+import { useSession } from '@/core/session/sessionStore'
+
+const room = 'music-1@groups.test'
+
+/** Settles the offer: the member has it. */
+let arrive: (result: unknown) => void
+vi.mock('@/calls/sealing/sealedReplies', () => ({
+  sendSealedCallIq: () => new Promise((resolve) => (arrive = resolve)),
+}))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal(
+    'MediaStream',
+    class {
+      getTracks = () => []
+      getAudioTracks = () => []
+      getVideoTracks = () => []
+    },
+  )
+  vi.stubGlobal(
+    'RTCPeerConnection',
+    class {
+      iceGatheringState = 'complete'
+      connectionState = 'new'
+      localDescription = { type: 'offer', sdp }
+      createOffer = () => Promise.resolve(this.localDescription)
+      setLocalDescription = () => Promise.resolve()
+      addTransceiver() {}
+      close() {}
+    },
+  )
+  useSession.getState().reset()
+})
+afterEach(() => {
+  setCurrentStay(null)
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test('a member who gets the offer only after the deadline is waited for, and then called again', async () => {
+  const called: string[] = []
+  const session = useSession.getState()
+  session.setMucOccupant(room, 'boris', true)
+  session.setMucCallState(room, 'boris', true)
+  const stay = newStay(room, 'anna', {}, (nick) => called.push(nick))
+  Object.assign(stay, { entered: true, joining: false, localStream: new MediaStream() })
+  setCurrentStay(stay)
+  void connectPeer(stay, 'boris')
+  await vi.advanceTimersByTimeAsync(20_000)
+  const [peer] = stay.peers.values()
+  expect(peer).toMatchObject({ state: 'failed', jingleReady: false })
+  arrive({})
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(peer).toMatchObject({ state: 'connecting', jingleReady: true, error: undefined })
+  await vi.advanceTimersByTimeAsync(19_000)
+  expect(peer).toMatchObject({ state: 'failed', initialRetry: 'scheduled' })
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(called).toEqual(['boris'])
+})
