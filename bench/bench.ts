@@ -5,6 +5,7 @@ import buildPages from '../e2e/support/buildPages'
 import { bigGroup } from './bigGroup'
 import { cabinChat } from './cabinChat'
 import { callWindow } from './callWindow'
+import { cabinVoice } from './cabinVoice'
 import { dancers } from './dancers'
 import { type Desk, withDesk } from './desk'
 import { firstSound } from './firstSound'
@@ -29,6 +30,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   longChat,
   openChat,
   cabinChat,
+  cabinVoice,
   dancers,
   manyChats,
   manyNotes,

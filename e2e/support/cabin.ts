@@ -1,14 +1,14 @@
 import { expect, type Page } from '@playwright/test'
 import type { MusicRoomSnapshot } from '../../src/cabins/musicRoomSnapshot'
 import { giveEars } from './hearing'
-import type { Someone } from './journey'
+import type { Visitor } from './journey'
 import { signInWithKeys } from './signIn'
 import type { NoiseSong } from './songEar'
 import type { Member } from './voiceRoom'
 
 /** Signs people in who have allowed each other in the new cabin of the first of them. Nobody has opened it yet. */
 export async function gatherInCabin(
-  people: readonly Someone[],
+  people: readonly Visitor[],
   beforeSignIn: (page: Page, at: number) => Promise<void> = () => Promise.resolve(),
 ): Promise<{ room: string; members: Member[] }> {
   const members = await Promise.all(

@@ -14,14 +14,15 @@ export async function giveEars(page: Page): Promise<void> {
         element.muted = true
         void element.play().catch(() => {}) // never begins when the stream ends first
         await context.resume()
-        const analyser = context.createAnalyser()
+        // It remembers more than half a second: no beep slips through between two looks, however busy the machine.
+        const analyser = new AnalyserNode(context, { fftSize: 32_768 })
         context.createMediaStreamSource(stream).connect(analyser)
         const samples = new Float32Array(analyser.fftSize)
         let loudest = 0
         for (const end = performance.now() + ms; performance.now() < end;) {
-          await new Promise((resolve) => setTimeout(resolve, 20))
+          await new Promise((resolve) => setTimeout(resolve, Math.min(ms, 250)))
           analyser.getFloatTimeDomainData(samples)
-          loudest = Math.max(loudest, ...samples.map(Math.abs))
+          loudest = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), loudest)
         }
         element.srcObject = null // a browser has only so many outputs
         await context.close()

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { test as base, type BrowserContextOptions, type Page } from '@playwright/test'
+import { test as base, type Browser, type BrowserContextOptions, type Page } from '@playwright/test'
 import { listen, pageFiles } from '../../devshell/pageServer'
 import { startDevShell, type DevShell } from '../../devshell/server'
 import { portBlocks } from '../../space/portBlocks'
@@ -19,6 +19,9 @@ export interface Someone extends Person {
   /** Signs in from outside the browser, to send and see bare XML. */
   connects(resource?: string): Promise<RawClient>
 }
+
+/** Somebody who is only met in his browser. */
+export type Visitor = Omit<Someone, 'opensDesktop'>
 
 interface PerTest {
   /** Whether the program reminds of missing permissions, as it does at every first start. */
@@ -96,18 +99,8 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   people: async ({ browser, ports, space, pageAddress, reminders }, provide, info) => {
     const cleanUp: (() => unknown)[] = []
     const openPage = async (address: string, options?: BrowserContextOptions) => {
-      // Without a graphics card every moving sky costs half a core; a journey that needs motion asks for it.
-      const context = await browser.newContext({
-        locale: 'ru-RU',
-        reducedMotion: 'reduce',
-        serviceWorkers: 'block', // one more process for each page, for what a single test is about
-        ...options,
-      })
-      cleanUp.push(() => context.close())
-      await context.addInitScript(pressThroughStartCover)
-      if (!reminders) await context.addInitScript(dismissReminder)
-      const page = await context.newPage()
-      await page.goto(address)
+      const page = await openProfile(browser, address, { ...options, reminders })
+      cleanUp.push(() => page.context().close())
       return page
     }
     await provide(async <N extends string[]>(...names: N) => {
@@ -139,6 +132,33 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
     for (const undo of cleanUp.reverse()) await undo()
   },
 })
+
+interface ProfileOptions extends BrowserContextOptions {
+  reminders?: boolean
+  /** How long each step may take, where no test's own time ends it. */
+  patienceMs?: number
+}
+
+/** A new browser profile with the page loaded. */
+export async function openProfile(
+  browser: Browser,
+  address: string,
+  { reminders = false, patienceMs = 0, ...options }: ProfileOptions = {},
+): Promise<Page> {
+  // Without a graphics card every moving sky costs half a core; a journey that needs motion asks for it.
+  const context = await browser.newContext({
+    locale: 'ru-RU',
+    reducedMotion: 'reduce',
+    serviceWorkers: 'block', // one more process for each page, for what a single test is about
+    ...options,
+  })
+  context.setDefaultTimeout(patienceMs)
+  await context.addInitScript(pressThroughStartCover)
+  if (!reminders) await context.addInitScript(dismissReminder)
+  const page = await context.newPage()
+  await page.goto(address)
+  return page
+}
 
 /** The start cover lies over the window for three seconds after each sign-in and reload; no press waits for it. */
 function pressThroughStartCover(): void {

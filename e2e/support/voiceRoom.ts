@@ -19,7 +19,7 @@ import type { roomRecipients } from '../../src/xmpp/ports'
 import type { joinMuc, leaveMuc } from '../../src/xmpp/rooms/joinRoom'
 import { servePageWith } from './callJourney'
 import { giveEars } from './hearing'
-import { type Someone, test as journey } from './journey'
+import { test as journey, type Visitor } from './journey'
 import { signInWithKeys } from './signIn'
 
 /** Puts the voice of rooms where a test can reach it. */
@@ -106,7 +106,7 @@ export { expect } from '@playwright/test'
 /** One device of somebody in a room. */
 export interface Member {
   page: Page
-  person: Someone
+  person: Visitor
   /** How the room calls him. */
   nick: string
 }
@@ -127,7 +127,7 @@ export async function enterRoom({ page, person, nick }: Member, room: string, ot
 }
 
 /** Makes the room, and leaves it. Whose program comes first is chance, and the first one owns it. */
-async function foundRoom(owner: Someone, room: string): Promise<void> {
+async function foundRoom(owner: Visitor, room: string): Promise<void> {
   const client = await owner.connects('founder')
   const presence = (type = '') =>
     `<presence xmlns="jabber:client"${type} to="${room}/founder"><x xmlns="http://jabber.org/protocol/muc"/></presence>`
@@ -140,10 +140,10 @@ async function foundRoom(owner: Someone, room: string): Promise<void> {
 
 /** Signs people in, each on a device of his own, and brings them into one room of the first of them. */
 export async function gather(
-  people: readonly Someone[],
+  people: readonly Visitor[],
   room: string,
   beforeSignIn: (page: Page, at: number) => Promise<void> = () => Promise.resolve(),
-  nickOf = ({ name }: Someone) => name,
+  nickOf = ({ name }: Visitor) => name,
 ): Promise<Member[]> {
   const members = await Promise.all(
     people.map(async (person, at): Promise<Member> => {

@@ -1,0 +1,131 @@
+import type { Page } from '@playwright/test'
+import { gatherInCabin, openCabin } from '../e2e/support/cabin'
+import { startVoiceCast } from '../e2e/support/voiceCast'
+import type { Member } from '../e2e/support/voiceRoom'
+import { mainThreadClock } from './probes'
+import { median, ratioRow, type Row, RUNS } from './row'
+
+const SPAN_MS = 2000
+const PATIENCE_MS = 180_000
+
+declare global {
+  /** Sealed signals that this page has sent to others. */
+  var sealedSignals: number
+}
+
+/** The browser's made-up microphone only beeps: this one hums, so that it is heard at once. */
+async function prepareVoice(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = async () => {
+      const context = new AudioContext()
+      await context.resume()
+      const output = context.createMediaStreamDestination()
+      const tone = new OscillatorNode(context)
+      tone.connect(new GainNode(context, { gain: 0.2 })).connect(output)
+      tone.start()
+      return output.stream
+    }
+    globalThis.sealedSignals = 0
+    const send = Reflect.get(WebSocket.prototype, 'send')
+    WebSocket.prototype.send = function (data) {
+      const isRequest = typeof data === 'string' && /^<iq[^>]* type=["']set/.test(data)
+      if (isRequest && data.includes('urn:tremzor:call:encrypted:1')) sealedSignals++
+      send.call(this, data)
+    }
+  })
+}
+
+/** Until the user hears that many others, in ms. */
+const enterVoice = ({ page }: Member, others: number): Promise<number> =>
+  page.evaluate(
+    async ([count, patience]) => {
+      const began = performance.now()
+      void window.cabinSession.joinVoice()
+      while (window.cabinVoiceMixer.speakingSet().size < count) {
+        if (performance.now() - began > patience) throw new Error(`Not all are heard:\n${window.voice.debugDump()}`)
+        await new Promise((resolve) => setTimeout(resolve, 20))
+      }
+      return performance.now() - began
+    },
+    [others, PATIENCE_MS] as const,
+  )
+
+/** Whoever left must be gone from the others' lists before he comes back. */
+async function leaveVoice(member: Member, others: readonly Member[]): Promise<void> {
+  await member.page.evaluate(() => window.cabinSession.leaveVoice())
+  for (const { page } of others)
+    await page.waitForFunction(
+      (nick) => !window.voice.snapshot()?.peers.some((peer) => peer.nick === nick),
+      member.nick,
+      { polling: 100 },
+    )
+}
+
+const signalsOf = async (members: readonly Member[]): Promise<number> => {
+  const counts = await Promise.all(members.map(({ page }) => page.evaluate(() => sealedSignals)))
+  return counts.reduce((sum, count) => sum + count, 0)
+}
+
+/** He enters and talks with those who are in voice already. */
+async function talk(member: Member, others: readonly Member[]) {
+  const clock = await mainThreadClock(member.page)
+  const figures = { entries: [] as number[], signals: [] as number[], work: [] as number[] }
+  for (let run = 0; run < RUNS; run++) {
+    await leaveVoice(member, others)
+    const before = await signalsOf([member, ...others])
+    figures.entries.push(await enterVoice(member, others.length))
+    await member.page.waitForTimeout(SPAN_MS) // late addresses have come, and the screen is at rest
+    figures.signals.push(((await signalsOf([member, ...others])) - before) / others.length)
+    const worked = await clock()
+    await member.page.waitForTimeout(SPAN_MS)
+    figures.work.push((await clock()) - worked)
+  }
+  return figures
+}
+
+/** Everybody is connected to everybody: what costs little for two mustn't grow with the crowd. */
+export async function cabinVoice(): Promise<Row[]> {
+  const cast = await startVoiceCast(['anna', 'boris', 'vera', 'gleb', 'dasha', 'egor', 'zhanna', 'ivan'])
+  try {
+    const { room, members } = await gatherInCabin(cast.people, prepareVoice)
+    const [anna, boris, ...crowd] = members as [Member, Member, ...Member[]]
+    for (const member of [anna, boris]) await openCabin(member, room)
+    await enterVoice(anna, 1)
+    const two = await talk(anna, [boris])
+    for (const member of crowd) await openCabin(member, room)
+    await enterVoice(anna, 1 + crowd.length)
+    const eight = await talk(anna, [boris, ...crowd])
+    const signals = median(eight.signals)
+    return [
+      ratioRow(
+        {
+          what: 'enters the voice of a cabin where seven talk: until all of them are heard',
+          beside: 'a cabin where one does',
+          unit: 'ms',
+          most: 2,
+        },
+        eight.entries,
+        two.entries,
+      ),
+      {
+        what: 'sealed signals for each of them meanwhile, in both directions',
+        beside: '',
+        measured: signals.toFixed(1),
+        goal: 'at most 6',
+        reached: signals <= 6,
+      },
+      ratioRow(
+        {
+          what: 'talks with seven: main-thread time',
+          beside: 'with one',
+          unit: `ms in ${SPAN_MS / 1000} s`,
+          most: 3,
+        },
+        eight.work,
+        two.work,
+      ),
+    ]
+  } finally {
+    await cast.stop()
+  }
+}
