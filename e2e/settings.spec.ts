@@ -1,6 +1,9 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
 import type { Page } from '@playwright/test'
+import { listen, pageFiles } from '../devshell/pageServer'
 import { expect, test } from './support/journey'
 import { signIn, untilRemembered } from './support/signIn'
 
@@ -53,9 +56,16 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await expect(field).toHaveValue('')
 })
 
-test('the web page gets a worker for its updates, without loading twice', async ({ people }) => {
+test('the web page loads anew for an update, and only then', async ({ people }) => {
   const [anna] = await people('anna')
+  // A site of its own, whose worker changes.
+  const folder = mkdtempSync(join(tmpdir(), 'site-'))
+  for (const name of readdirSync('dist-web'))
+    if (name !== 'sw.js') symlinkSync(resolve('dist-web', name), join(folder, name))
+  copyFileSync('dist-web/sw.js', join(folder, 'sw.js'))
+  const site = await listen(pageFiles(folder), [0])
   const page = await anna.opens({ serviceWorkers: 'allow' })
+  await page.goto(`http://localhost:${(site.server.address() as AddressInfo).port}/`)
   let loads = 0
   page.on('load', () => loads++)
   await signIn(page, anna)
@@ -67,4 +77,18 @@ test('the web page gets a worker for its updates, without loading twice', async 
   await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
   expect(await page.evaluate(() => Boolean(navigator.serviceWorker.controller))).toBe(true)
   expect(loads).toBe(1)
+
+  writeFileSync(join(folder, 'sw.js'), `// newer\n${readFileSync('dist-web/sw.js', 'utf8')}`)
+  await page
+    .getByRole('button', { name: /паспорт$/i })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Параметры' }).click()
+  await page.getByRole('button', { name: 'Проверить обновления' }).click()
+  await expect(page.getByText('Есть новая оболочка.')).toBeVisible()
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Установить' }).click()])
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
+  expect(loads).toBe(2)
+  await site.stop()
+  rmSync(folder, { recursive: true })
 })
