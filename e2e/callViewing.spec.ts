@@ -45,6 +45,16 @@ test('a screen is shown with its sound, watched in a window of its own, and outl
   await expect(card(here)).not.toContainText('Видео в отдельном окне')
   await expect.poll(() => moves(here)).toBe(true)
 
+  // Whoever goes to the chats leaves that window too, but hears on.
+  await here.locator('.call-picture').hover()
+  await press(here, 'В отдельное окно')
+  await expect(card(here)).toContainText('Видео в отдельном окне')
+  await press(here, 'В чат – звонок продолжается')
+  await expect.poll(() => here.context().pages().length).toBe(1)
+  expect(await heard(here)).toBeGreaterThan(0.05)
+  await press(here, 'Развернуть звонок')
+  await expect.poll(() => moves(here)).toBe(true)
+
   await here.locator('.call-picture').hover()
   await press(here, 'Статус изображения, звука и соединения')
   const status = here.getByRole('dialog', { name: 'Статус демонстрации' })
@@ -53,8 +63,17 @@ test('a screen is shown with its sound, watched in a window of its own, and outl
   await expect(status).toContainText('DTLS-SRTP; сигнализация OMEMO')
   await press(here, 'Закрыть статус')
 
-  // What opens over a picture that fills the screen lies above it.
+  const filled = () => here.evaluate(() => document.fullscreenElement?.className)
   await here.locator('.call-picture').hover()
   await press(here, 'На весь экран без рамок')
-  await expect.poll(() => here.evaluate(() => document.fullscreenElement?.className)).toContain('call-picture')
+  await expect.poll(filled).toContain('call-picture')
+  await press(here, 'Выйти из полного экрана')
+
+  // What opens over a card that fills the screen lies above it.
+  await press(here, 'Функции звонка')
+  await press(here, 'Развернуть звонок')
+  await expect.poll(filled).toContain('call-card')
+  await press(here, 'Вывод звука: Громкая связь')
+  await here.getByRole('group', { name: 'Аудиовыход' }).getByRole('button', { name: 'Громкая связь' }).click()
+  await expect(here.getByRole('dialog', { name: 'Куда выводить звук' })).toContainText('Сейчас: Громкая связь')
 })
