@@ -49,8 +49,13 @@ async function hold(
   place: 'microphone' | 'camera' | 'screen',
   opening: Promise<HostResult<Capture>>,
 ): Promise<ShuttleResult> {
+  const { channelId } = getShuttleState()
   const opened = await opening
   if (!opened.ok) return refused(opened.message ?? 'Устройство не открылось.')
+  if (getShuttleState().channelId !== channelId) {
+    opened.value.stop()
+    return DONE
+  }
   held[place]?.stop()
   held[place] = opened.value
   void refreshMediaDevices()
@@ -123,12 +128,12 @@ export function startTrial(): () => void {
     openMicrophone.connect(() => hold('microphone', hostMedia.microphone())),
     startCamera.connect(async (facingMode) => {
       const opened = await hold('camera', hostMedia.camera({ facingMode }))
-      if (opened.ok) setShuttleState({ cameraOn: true })
+      setShuttleState({ cameraOn: held.camera !== null })
       return opened
     }),
     shareShuttleScreen.connect(async () => {
       const opened = await hold('screen', fromBrowser())
-      if (opened.ok) setShuttleState({ screenOn: true })
+      setShuttleState({ screenOn: held.screen !== null })
       return opened
     }),
     copyShuttleText.connect(async (text) => {

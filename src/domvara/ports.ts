@@ -11,8 +11,12 @@ const asleep = <A extends unknown[]>() => port((..._args: A): Promise<ShuttleRes
 const silence = <A extends unknown[]>() => port((..._args: A): void => {})
 
 export const joinChannel = asleep<[channelId: string, password?: string]>()
-/** Opens the camera: that of the settings, or the one on that side. */
+/**
+ * Opens the camera: that of the settings, or the one on that side. Whatever opens after the user left the channel is to
+ * be closed at once.
+ */
 export const startCamera = asleep<[facing?: 'user' | 'environment']>()
+/** Without options: 720p at 30 pictures a second, for motion, without sound. */
 export const shareShuttleScreen = asleep<[options?: ShareOptions]>()
 /** Without a text it copies the invitation into the household. */
 export const copyShuttleText = asleep<[text?: string]>()

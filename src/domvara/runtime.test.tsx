@@ -133,15 +133,20 @@ test('whoever lets go before the microphone is open is not heard', async () => {
   enter()
   const voice = { enabled: false }
   const stop = vi.fn()
+  const opened = vi.fn()
   const undo = openMicrophone.connect(async () => {
+    opened()
     await new Promise((resolve) => setTimeout(resolve, 1000))
     held.microphone = { stream: { getAudioTracks: () => [voice] } as unknown as MediaStream, stop }
     return { ok: true }
   })
   const pressed = startTalking()
   stopTalking()
+  void startTalking() // pressed again, as people do when nothing happens: still one device
+  stopTalking()
   await vi.advanceTimersByTimeAsync(1000)
   await pressed
+  expect(opened).toHaveBeenCalledOnce()
   expect([voice.enabled, getShuttleState().mic]).toEqual([false, 'idle'])
   await startTalking()
   expect([voice.enabled, getShuttleState().mic]).toEqual([true, 'talking'])

@@ -46,12 +46,12 @@ function PlaceSlider({ position, most, disabled }: { position: number; most: num
 
 /** Where the track is: follows the clock, while the card around it stands still. */
 export function TrackPlace({ track, isDj, guessing }: { track: ShuttleTrack; isDj: boolean; guessing: boolean }) {
-  const { isHere, lines, runs } = useShuttle((state) => ({
+  const { isHere, lines, playback } = useShuttle((state) => ({
     isHere: state.available.includes(track.id),
     lines: state.lyrics.get(track.id),
-    runs: !state.playback.paused,
+    playback: state.playback, // a paused track moves only when somebody seeks
   }))
-  useTicks(runs)
+  useTicks(!playback.paused)
   const position = currentPosition()
   const countdown = currentCountdown()
   return (

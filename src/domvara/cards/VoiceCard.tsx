@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useState } from 'react'
 import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import { useModuleContext } from '@/core/host/hostAdapter'
 import { VoiceSettingsPanel } from '@/domvara/cards/VoiceSettingsPanel'
@@ -6,6 +6,7 @@ import { unlockSound } from '@/domvara/player/unlockSound'
 import { shareShuttleScreen, startCamera } from '@/domvara/ports'
 import { useView, useViewField } from '@/domvara/screen/screenView'
 import { useShuttle, useShuttleMedia } from '@/domvara/screen/useShuttle'
+import { DONE } from '@/domvara/state/shuttleResult'
 import { stopCamera, stopShuttleScreen } from '@/domvara/voice/captures'
 import { setDeafened, startTalking, stopMicrophone, stopTalking } from '@/domvara/voice/transmission'
 import { Button } from '@/look/controls/Button'
@@ -22,7 +23,10 @@ function MicrophoneLevel() {
 
 const isFreshSpace = ({ key, repeat }: KeyboardEvent) => key === ' ' && !repeat
 
-/** Whoever lets go by whatever way is no longer heard. */
+/**
+ * Whoever lets go by whatever way is no longer heard. An older message goes only then: the page would move up, and the
+ * button slip away from the finger.
+ */
 function TalkButton() {
   const { report } = useView()
   const { openMic, onAir } = useShuttle((state) => ({
@@ -30,10 +34,18 @@ function TalkButton() {
     onAir: state.participants.some((person) => person.self && person.onAir),
   }))
   const form = { kind: 'filled', wide: true, 'aria-pressed': onAir, className: 'household-talk' } as const
-  const talk = () => report(startTalking())
+  useEffect(() => (onAir && !openMic ? () => report(DONE) : undefined), [onAir, openMic, report])
+  const talk = async () => {
+    const answer = await startTalking()
+    if (!answer.ok) report(answer)
+  }
   if (openMic)
     return (
-      <Button {...form} icon={onAir ? 'mic' : 'mic-off'} onClick={onAir ? stopMicrophone : talk}>
+      <Button
+        {...form}
+        icon={onAir ? 'mic' : 'mic-off'}
+        onClick={() => (onAir ? stopMicrophone() : report(startTalking()))}
+      >
         {onAir ? 'Выключить микрофон' : 'Включить микрофон'}
       </Button>
     )
@@ -41,11 +53,11 @@ function TalkButton() {
     <Button
       {...form}
       icon="mic"
-      onPointerDown={(event) => event.button === 0 && talk()}
+      onPointerDown={(event) => event.button === 0 && void talk()}
       onPointerUp={stopTalking}
       onPointerLeave={stopTalking}
       onPointerCancel={stopTalking}
-      onKeyDown={(event) => isFreshSpace(event) && talk()}
+      onKeyDown={(event) => isFreshSpace(event) && void talk()}
       onKeyUp={(event) => event.key === ' ' && stopTalking()}
       onBlur={stopTalking}
       onContextMenu={(event) => event.preventDefault()}

@@ -98,7 +98,6 @@ function followPlayback(audio: HTMLAudioElement, { url, meta }: LocalTrack): voi
     audio.src = url
     held.startCorrected = false
   }
-  audio.volume = sleepVolume()
   const { playback } = getShuttleState()
   const now = hostNow()
   const expected = playbackPosition(playback, meta.durationMs, now)
@@ -113,6 +112,7 @@ function followPlayback(audio: HTMLAudioElement, { url, meta }: LocalTrack): voi
     if (isDj()) playNextTrack()
     return
   }
+  audio.volume = sleepVolume() // not before a pause: the last moment would be loud again
   if (audio.paused) return startAudio(audio, meta.durationMs, expected)
   const correction = driftCorrection(expected, audio.currentTime * 1000)
   audio.playbackRate = correction.kind === 'nudge' ? correction.rate : 1

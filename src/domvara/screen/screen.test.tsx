@@ -134,6 +134,7 @@ it('seeks when the dragged slider is released, not on its way', () => {
   expect(shown()).toContain('0:20 / 1:00')
   send(slider, new Event('change', { bubbles: true }))
   expect(getShuttleState().playback.positionMs).toBe(20_000)
+  expect(shown()).toContain('0:20 / 1:00') // it stays there, though the track is paused
 })
 
 it('follows the chat when the oldest message makes room', () => {

@@ -1,4 +1,5 @@
 import type { QuizPress, ShuttleParticipant, ShuttleTrack } from '@/domvara/state/records'
+import type { ShuttleResult } from '@/domvara/state/shuttleResult'
 
 export interface Capture {
   stream: MediaStream
@@ -30,6 +31,8 @@ export const held = {
   quizPresses: [] as QuizPress[],
 
   microphone: null as Capture | null,
+  /** The device is being opened: whoever presses again meanwhile waits for the same one. */
+  microphoneOpening: null as Promise<ShuttleResult> | null,
   levelMeter: null as AudioContext | null,
   onAir: false,
   /** The user wants to be heard, also while the device still opens. */

@@ -19,8 +19,12 @@ export function setOnAir(on: boolean): void {
   tellAll()
 }
 
-export async function ensureMicrophone(): Promise<ShuttleResult> {
-  return held.microphone ? DONE : openMicrophone()
+export function ensureMicrophone(): Promise<ShuttleResult> {
+  if (held.microphone) return Promise.resolve(DONE)
+  held.microphoneOpening ??= openMicrophone().finally(() => {
+    held.microphoneOpening = null
+  })
+  return held.microphoneOpening
 }
 
 /** Opens the device, which takes up to seconds: whoever let go or left meanwhile isn't heard. */
@@ -29,7 +33,7 @@ async function openAndTalk(): Promise<ShuttleResult> {
   const opened = await ensureMicrophone()
   if (getShuttleState().channelId !== channelId) {
     stopMicrophone()
-    return NOT_ACTIVE
+    return DONE // nothing went wrong for whoever left
   }
   if (opened.ok) setOnAir(held.wantsToTalk)
   return opened
