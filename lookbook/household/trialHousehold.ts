@@ -122,6 +122,7 @@ export function startTrial(): () => void {
     transport: true,
     persisted: storageWorks,
   })
+  setShuttleMediaState({ speaking: [], peers: new Map(), watchers: new Map() })
   const unplug = [
     joinChannel.connect(enter),
     saveShuttle.connect(() => Promise.resolve(storageWorks)),

@@ -32,7 +32,7 @@ function DjControls() {
     paused: playback.paused,
   }))
   return (
-    <div className="household-buttons">
+    <div className="household-panel household-buttons">
       <FileButton
         label="Аудиофайл"
         accept="audio/*"

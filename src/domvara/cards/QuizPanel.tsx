@@ -12,7 +12,7 @@ function RunningRound({ quiz }: { quiz: QuizState }) {
   return (
     <>
       <p role="status">{currentHostTime() < quiz.round.startsAt ? 'Приготовьтесь…' : words}</p>
-      <Button kind="filled" wide disabled={quiz.pressed} onClick={() => report(pressQuiz())}>
+      <Button kind="filled" wide className="household-know" disabled={quiz.pressed} onClick={() => report(pressQuiz())}>
         Знаю!
       </Button>
       <Button small kind="plain" onClick={closeQuiz}>

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { Icon, type IconName } from '@/look/icons/Icon'
+import { bringIntoView } from '@/media/stickers/bringIntoView'
 
 /** Which section of a menu is open: one at most. */
 export function useSections<Id extends string>() {
@@ -39,6 +40,10 @@ export const MenuSection = ({ icon, title, open, onToggle, children }: MenuSecti
         {open ? '▴' : '▾'}
       </span>
     </button>
-    {open && <div className="household-section">{children}</div>}
+    {open && (
+      <div ref={bringIntoView} className="household-section">
+        {children}
+      </div>
+    )}
   </>
 )

@@ -128,6 +128,7 @@ it('seeks when the dragged slider is released, not on its way', () => {
   const exchanged = vi.fn()
   unplug.push(exchangeTimes.connect(exchanged))
   open({ channelId: 'general', queue: [track], playback: { ...playback, djId: selfId, trackId: 't' } })
+  act(refreshParticipants)
   const slider = labelled<HTMLInputElement>('Позиция трека')
   for (const place of ['10000', '20000']) enter(slider, place)
   expect(getShuttleState().playback.positionMs).toBe(0)
