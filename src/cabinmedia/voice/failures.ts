@@ -1,4 +1,4 @@
-import { dropCountedNick, readyMembers } from '@/cabinmedia/voice/currentStay'
+import { dropCountedNick, occupantJid, readyMembers } from '@/cabinmedia/voice/currentStay'
 import { PEER_CONNECT_TIMEOUT_TEXT, signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import {
   clearRecoveryTimers,
@@ -9,6 +9,7 @@ import {
   stopPeerTimer,
 } from '@/cabinmedia/voice/peers'
 import type { FailureOrigin, PeerSession } from '@/cabinmedia/voice/peerSession'
+import { recoveryLead } from '@/cabinmedia/voice/recoveryRules'
 import { renegotiatePeer } from '@/cabinmedia/voice/renegotiate'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { callReport } from '@/calls/report/callReport'
@@ -18,6 +19,8 @@ import { captureSession } from '@/xmpp/client/captureSession'
 /** For the signalling, and once more for the media. */
 const PEER_CONNECT_DEADLINE_MS = 20_000
 const INITIAL_RETRY_DELAYS_MS = [1500, 4000]
+/** Whoever leads the repairs of a pair begins anew first; the other one only when that doesn't come. */
+const BEGIN_ANEW_MS = { lead: 4000, other: 16_000 }
 
 export function armPeerConnectTimer(peer: PeerSession, media = false): void {
   if (!isCurrentPeer(peer) || peer.state === 'failed' || peer.everConnected) return
@@ -29,6 +32,16 @@ export function armPeerConnectTimer(peer: PeerSession, media = false): void {
     const retryable = peer.jingleReady && !peer.remoteSet
     const origin = peer.mediaConnectStarted ? undefined : 'initial-deadline'
     failPeer(peer, PEER_CONNECT_TIMEOUT_TEXT, { retryable, origin })
+    if (peer.remoteSet) beginAnewLater(peer)
+  })
+}
+
+/** Both sides agreed, and still nothing flows: browsers don't always tell that a connection never came about. */
+function beginAnewLater(peer: PeerSession): void {
+  const { stay } = peer
+  const leads = recoveryLead(occupantJid(stay, stay.myNick), peer.occupantJid)
+  startPeerTimer(peer, 'recover', BEGIN_ANEW_MS[leads ? 'lead' : 'other'], () => {
+    if (!isConnected(peer)) renegotiatePeer(peer)
   })
 }
 

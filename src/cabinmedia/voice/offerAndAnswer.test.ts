@@ -42,8 +42,10 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a member who gets the offer only after the deadline is waited for, and then called again', async () => {
-  const called: string[] = []
+let called: string[] = []
+
+function callBoris() {
+  called = []
   const session = useSession.getState()
   session.setMucOccupant(room, 'boris', true)
   session.setMucCallState(room, 'boris', true)
@@ -51,8 +53,24 @@ test('a member who gets the offer only after the deadline is waited for, and the
   Object.assign(stay, { entered: true, joining: false, localStream: new MediaStream() })
   setCurrentStay(stay)
   void connectPeer(stay, 'boris')
+  return [...stay.peers.values()][0]!
+}
+
+test('a pair that agreed but never connected begins anew', async () => {
+  const peer = callBoris()
+  await vi.advanceTimersByTimeAsync(0)
+  arrive({})
+  Object.assign(peer, { remoteSet: true })
   await vi.advanceTimersByTimeAsync(20_000)
-  const [peer] = stay.peers.values()
+  expect(peer.state).toBe('failed')
+  expect(called).toEqual([])
+  await vi.advanceTimersByTimeAsync(16_000)
+  expect(called).toEqual(['boris'])
+})
+
+test('a member who gets the offer only after the deadline is waited for, and then called again', async () => {
+  const peer = callBoris()
+  await vi.advanceTimersByTimeAsync(20_000)
   expect(peer).toMatchObject({ state: 'failed', jingleReady: false })
   arrive({})
   await vi.advanceTimersByTimeAsync(1000)
