@@ -19,6 +19,7 @@ import { remoteDesktop } from './remoteDesktop'
 import { type Row, RUNS, tableOf } from './row'
 import { openChat } from './openChat'
 import { quickSend } from './quickSend'
+import { together } from './together'
 import { weekAway } from './weekAway'
 
 const REPORT = 'bench/README.md'
@@ -39,6 +40,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   listening,
   firstSound,
   callWindow,
+  together,
   remoteDesktop,
 }
 

@@ -1,14 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { type BrowserContext, chromium, expect, type Page } from '@playwright/test'
-import { listen } from '../devshell/pageServer'
-import { launchOptions } from '../e2e/support/browser'
+import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { callState, servePhonePage } from '../e2e/support/callJourney'
 import { signInWithKeys } from '../e2e/support/signIn'
 import { WAV_RATE, wavFile } from '../e2e/support/wavFile'
-import { portBlocks } from '../space/portBlocks'
-import { domain, namesForBrowser, startSpace } from '../space/server'
+import { meet } from './meeting'
 import { ratioRow, type Row, RUNS } from './row'
 
 declare global {
@@ -104,51 +98,29 @@ async function connectBare(context: BrowserContext, address: string): Promise<nu
 }
 
 /** How soon a call is one. */
-export async function firstSound(): Promise<Row[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'bench-calls-'))
-  const claim = await listen((_request, response) => response.end(), portBlocks())
-  const space = await startSpace({ folder, port: claim.port + 1, forTests: true, turn: true })
-  const site = await servePhonePage()
-  writeFileSync(join(folder, 'tone.wav'), steadyTone())
-  const { args, ...options } = launchOptions()
-  const browser = await chromium.launch({
-    ...options,
-    args: [
-      ...args,
-      ...namesForBrowser(space.port, { outside: 'cut off' }),
-      `--use-file-for-fake-audio-capture=${join(folder, 'tone.wav')}`,
-      '--autoplay-policy=no-user-gesture-required',
-    ],
-  })
-  try {
-    const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
-    await space.addPeople(people)
-    const newContext = async () => {
-      const context = await browser.newContext({ locale: 'ru-RU', reducedMotion: 'reduce' })
+export const firstSound = (): Promise<Row[]> =>
+  meet({ servePage: servePhonePage, microphone: steadyTone() }, async ({ people, address, newContext }) => {
+    const withEar = async () => {
+      const context = await newContext()
       await context.addInitScript(installEar)
       return context
     }
     const phones = await Promise.all(
       people.map(async (person) => {
-        const page = await (await newContext()).newPage()
-        await page.goto(site.address)
+        const page = await (await withEar()).newPage()
+        await page.goto(address)
         await signInWithKeys(page, person)
         return page
       }),
     )
-    const bareContext = await newContext()
+    const bareContext = await withEar()
     const calls: number[] = []
     const bare: number[] = []
     for (let run = 0; run < RUNS; run++) {
-      calls.push(await answerCall(phones[0]!, phones[1]!, `boris@${domain}`))
-      bare.push(await connectBare(bareContext, site.address))
+      calls.push(await answerCall(phones[0]!, phones[1]!, people[1]!.jid))
+      bare.push(await connectBare(bareContext, address))
     }
     const what = 'answers a call: from the press until the caller is heard'
     const beside = 'two bare pages: microphone, offer, answer, sound'
     return [ratioRow({ what, beside, unit: 'ms', most: 4 }, calls, bare)]
-  } finally {
-    await browser.close()
-    for (const each of [site, space, claim]) await each.stop()
-    rmSync(folder, { recursive: true, force: true })
-  }
-}
+  })
