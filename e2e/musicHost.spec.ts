@@ -1,4 +1,5 @@
-import { cabinOf, expectCabin, gatherInCabin, openCabin } from './support/cabin'
+import { cabinOf, expectCabin, gatherInCabin, makeCabin, openCabin } from './support/cabin'
+import { openSection, says } from './support/cabinScreens'
 import { expect, type Member, test } from './support/voiceRoom'
 
 /** Everybody has the songs, so that the journey is about who hosts them, and when they begin. */
@@ -147,4 +148,60 @@ test('the music outlives a host in a tunnel, and one whose page dies', async ({ 
   const { id } = (await plays(first))!
   await expectCabin(first, { isDj: true }, 100_000)
   expect((await plays(first))!.id).toBe(id)
+})
+
+test('somebody brings his music to another cabin while he talks here, also over a new line, and comes back', async ({
+  people,
+  space,
+}) => {
+  test.setTimeout(400_000)
+  const { room, members } = await gatherInCabin(await people('anna', 'boris', 'gleb'))
+  const [anna, boris, gleb] = members as [Member, Member, Member]
+  const kitchen = await makeCabin([anna, gleb], 'Кухня')
+  const { page } = anna
+  for (const [member, where] of [
+    [anna, room],
+    [boris, room],
+    [gleb, kitchen],
+  ] as const) {
+    await bringSongs(member)
+    await openCabin(member, where)
+    await expectCabin(member, { voice: 'on' }, 60_000)
+  }
+  const expectSong = (member: Member, id?: string) =>
+    expect.poll(async () => (await plays(member))?.id, { message: `song of ${member.nick}`, timeout: 30_000 }).toBe(id)
+  await add(anna, 'song0')
+  await expectSong(boris, 'song0')
+
+  await openSection(page)
+  await page.getByRole('button', { name: 'К списку, разговор идёт' }).click()
+  await page.getByRole('button', { name: 'TREsic', exact: true }).click()
+  const panel = (title: string) => page.getByRole('dialog', { name: title, exact: true })
+  await panel('Где играть TREsic?').getByRole('button', { name: 'Кухня' }).click()
+  await says(page, 'Включить TREsic в «Кухня»? Голос останется здесь.')
+  await page.getByRole('button', { name: 'Включить', exact: true }).click()
+  await expect(panel('TREsic · Кухня')).toBeVisible({ timeout: 60_000 })
+  await add(anna, 'song1')
+  await expectSong(gleb, 'song1')
+  await expectCabin(anna, { isDj: true, musicRoom: kitchen, voice: 'on' })
+  await expectCabin(boris, { isDj: true })
+  await expectSong(boris, 'song0')
+
+  const returned = page.waitForEvent('console', (line) => line.text().includes('ROOM_CALL_RESUME'))
+  await space.control('cut', anna.person.jid)
+  await returned
+  // Perhaps before that other room knows her again: it is told as soon as it does.
+  await page.evaluate(() => window.music.controls.pause().catch(() => {}))
+  await expectSong(gleb)
+  await expectCabin(gleb, { state: { dj: anna.nick } as never })
+
+  await panel('TREsic · Кухня').getByRole('button', { name: 'Каюты', exact: true }).click()
+  await panel('Где играть TREsic?').getByRole('button', { name: 'Гостиная' }).click()
+  await expect(panel('TREsic · Гостиная')).toBeVisible({ timeout: 60_000 })
+  await expectSong(anna, 'song0')
+  await expectCabin(anna, { isDj: false, musicRoom: null, state: { dj: boris.nick } as never })
+  await expectCabin(gleb, { isDj: true })
+  // There he stays the host.
+  const host = () => page.evaluate((jid) => window.music.hostCabin(jid).then(() => '', String), kitchen)
+  await expect.poll(host, { timeout: 30_000 }).toContain('TREsic сейчас ведёт другой – попросите передать')
 })

@@ -26,13 +26,16 @@ export async function gatherInCabin(
 type Guest = Pick<Member, 'page'> & { person: { jid: string } }
 
 /** A cabin of the first one, into which all may come. */
-export async function makeCabin(members: readonly Guest[]): Promise<string> {
+export async function makeCabin(members: readonly Guest[], name = 'Гостиная'): Promise<string> {
   const everyone = members.map(({ person }) => person.jid)
-  const room = await members[0]!.page.evaluate(async (guests) => {
-    const made = await window.createMusicRoom('Гостиная')
-    for (const guest of guests) await window.grantRoomAccess(made, guest)
-    return made
-  }, everyone.slice(1))
+  const room = await members[0]!.page.evaluate(
+    async ([called, ...guests]) => {
+      const made = await window.createMusicRoom(called)
+      for (const guest of guests) await window.grantRoomAccess(made, guest)
+      return made
+    },
+    [name, ...everyone.slice(1)] as const,
+  )
   for (const { page, person } of members)
     await page.evaluate(([account, where, all]) => window.roomRecipients.save(account, where, all), [
       person.jid,
