@@ -16,8 +16,10 @@ interface RelayOptions {
   secret: string
 }
 
-/** Each block of ten ports has a hundred for the relayed streams, below those that the system gives away. */
-const firstRelayPort = (port: number) => 20_000 + Math.floor((port - 15_200) / 10) * 100
+/** For the relayed streams: eight people who talk to each other take most of them. */
+const RELAY_PORTS = 150
+/** Each block of ten ports has its own, below those that the system gives away. */
+const firstRelayPort = (port: number) => 20_000 + Math.floor((port - 15_200) / 10) * RELAY_PORTS
 
 /** Resolves when it answers: a silent one would let every call wait for it. */
 export async function startRelay({ folder, port, secret }: RelayOptions): Promise<Relay> {
@@ -27,7 +29,7 @@ export async function startRelay({ folder, port, secret }: RelayOptions): Promis
     'relay-ip': '127.0.0.1',
     'listening-port': port,
     'min-port': lowest,
-    'max-port': lowest + 99,
+    'max-port': lowest + RELAY_PORTS - 1,
     'static-auth-secret': secret,
     realm: 'space',
     userdb: join(folder, 'turn.sqlite'),
