@@ -1,13 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
-import { gatherInCabin, openCabin } from './support/cabin'
+import { gatherInCabin, openCabin, showCabin } from './support/cabin'
 import { expect, expectAllHear, heardBy, type Member, test } from './support/voiceRoom'
-
-/** The screen of the cabin that the user is in. */
-const showCabin = ({ page }: Member) =>
-  page
-    .getByRole('button', { name: /^Открыть каюту/ })
-    .first()
-    .click()
 
 /** How somebody shows another one. */
 const tile = ({ page }: Member, { nick }: Member): Locator =>

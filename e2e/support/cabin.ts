@@ -48,6 +48,13 @@ export async function makeCabin(members: readonly Guest[], name = 'Гостин�
 export const openCabin = ({ page }: Pick<Member, 'page'>, room: string): Promise<void> =>
   page.evaluate((where) => window.cabinSession.open(where), room)
 
+/** The screen of the cabin that the user is in. */
+export const showCabin = ({ page }: Pick<Member, 'page'>): Promise<void> =>
+  page
+    .getByRole('button', { name: /^Открыть каюту/ })
+    .first()
+    .click()
+
 export const cabinOf = ({ page }: Member): Promise<MusicRoomSnapshot> =>
   page.evaluate(() => {
     const { nowPlaying, ...plain } = window.cabinSession.snapshot() // a decoded song stays where it is
