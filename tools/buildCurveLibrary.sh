@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# buildCurveLibrary.sh OUT.wasm  Compiles the Curve25519 functions of libsignal-protocol-c to WebAssembly,
+# buildCurveLibrary.sh OUT.wasm.gz  Compiles the Curve25519 functions of libsignal-protocol-c to WebAssembly,
 # from the distribution's source package: the same bytes every time.
 set -euo pipefail
 out=$(realpath -m "$1")
@@ -29,7 +29,7 @@ clang-19 --target=wasm32-wasi --sysroot=/usr -mexec-model=reactor -O3 -flto -DND
 	-I"$ed" -I"$ed"/nacl_includes -I"$ed"/additions -I"$ed"/additions/generalized -I"$ed"/sha512 \
 	"${files[@]}" -o library.wasm -Wl,--gc-sections -Wl,--strip-all -Wl,-z,stack-size=65536 \
 	-Wl,--export=malloc -Wl,--export=free -Wl,--export=curve25519_donna \
-	-Wl,--export=curve25519_verify -Wl,--export=xed25519_sign -Wl,--export=xed25519_verify
+	-Wl,--export=curve25519_verify -Wl,--export=xed25519_sign
 mkdir -p "$(dirname "$out")"
-cp library.wasm "$out.new"
+gzip -9n < library.wasm > "$out.new" # a page carries it as letters, which hardly compress any more
 mv "$out.new" "$out"

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { browserNames, findCommand } from './findCommand.js'
 
 const root = join(import.meta.dirname, '..')
-const curveLibrary = join(root, '.build', 'curve25519.wasm')
+const curveLibrary = join(root, '.build', 'curve25519.wasm.gz')
 
 /** Ubuntu's browser comes with its sandbox; Debian's has it in a package of its own. */
 const ubuntu = existsSync('/etc/os-release') && /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'))

@@ -3,11 +3,13 @@ import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
+import { loadAhead } from '@/look/controls/Late'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { forgetDownloadsWithAccount } from '@/media/download/downloadJobs'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
 import { resetGeoSession } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
+import { loadRecorder } from '@/media/recorder/loadRecorder'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { abortAllTransfers, takeP2pFileMessage } from '@/media/transfer/transferDoor'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
@@ -29,5 +31,6 @@ export function wireMedia(): void {
   accountReset.join(abortAllTransfers)
   messageTakers.join(takeP2pFileMessage)
   accountReset.join(revokeMediaObjectUrls)
+  afterStart.join(() => loadAhead(loadRecorder))
   afterStart.join(async () => (await import('@/media/transfer/pageSinks')).removeOldPrivateFiles())
 }

@@ -7,8 +7,11 @@ import { useVoiceMessage } from '@/chat/composer/useVoiceMessage'
 import { placeKey, type WritingPlace } from '@/chat/drafts/composerDraft'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { reportLocalError } from '@/core/log/errorJournal'
 import { useSession } from '@/core/session/sessionStore'
-import { VideoNoteRecorder } from '@/media/recorder/VideoNoteRecorder'
+import { Late } from '@/look/controls/Late'
+import { Dialog } from '@/look/dialogs/Dialog'
+import { loadRecorder } from '@/media/recorder/loadRecorder'
 
 export interface ComposerProps {
   /** JID of the chat: a person, a room, or the own account for notes. */
@@ -31,12 +34,19 @@ export function Composer(props: ComposerProps) {
   const [recordMode, setRecordMode] = useState<RecordMode>('voice')
   return (
     <>
-      <VideoNoteRecorder
-        key={owner}
-        open={videoNote.open}
-        onClose={videoNote.close}
-        onRecorded={(note) => void videoNote.send(note)}
-      />
+      {videoNote.open && (
+        <Late
+          key={owner}
+          load={loadRecorder}
+          props={{ onClose: videoNote.close, onRecorded: (note) => void videoNote.send(note) }}
+          onFailure={() => reportLocalError('chats', 'screen')}
+          frame={(words) => (
+            <Dialog title="Кака" onClose={videoNote.close}>
+              {words}
+            </Dialog>
+          )}
+        />
+      )}
       <MessageForm
         key={placeKey(place)}
         {...props}

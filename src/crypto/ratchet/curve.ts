@@ -1,6 +1,7 @@
 import { fromBase64, type Bytes } from '@/core/bytes'
+import { gunzipBytes } from '@/core/gzip'
 // Inline, so that the library is there wherever the worker runs and needs no request of its own.
-import libraryUrl from '../../../.build/curve25519.wasm?url&inline'
+import libraryUrl from '../../../.build/curve25519.wasm.gz?url&inline'
 
 /** A public key is the byte 5 and 32 key bytes; a private key is 32 clamped bytes. */
 export interface KeyPair {
@@ -24,7 +25,7 @@ interface CurveLibrary {
 const library = loadLibrary()
 
 async function loadLibrary(): Promise<CurveLibrary> {
-  const code = fromBase64(libraryUrl.slice(libraryUrl.indexOf(',') + 1))
+  const code = await gunzipBytes(fromBase64(libraryUrl.slice(libraryUrl.indexOf(',') + 1)))
   const { instance } = await WebAssembly.instantiate(code)
   const exports = instance.exports as unknown as CurveLibrary
   exports._initialize()

@@ -8,16 +8,13 @@ import { createNoteRecording } from '@/media/recorder/noteRecording'
 import { NoteStage } from '@/media/recorder/NoteStage'
 import './recorder.css'
 
-interface RecorderProps {
+export interface RecorderProps {
   onClose: () => void
   onRecorded: (note: Blob) => void
 }
 
 /** Records a short round video message. Every opening starts afresh. */
-export const VideoNoteRecorder = ({ open, ...rest }: RecorderProps & { open: boolean }) =>
-  open && <Recorder {...rest} />
-
-function Recorder({ onClose, onRecorded }: RecorderProps) {
+export function VideoNoteRecorder({ onClose, onRecorded }: RecorderProps) {
   const [camera] = useState(createNoteCamera)
   const [recording] = useState(createNoteRecording)
   const { phase, torchSupported, torchOn, mirrored, micOn, micOpening, error } = camera.store()

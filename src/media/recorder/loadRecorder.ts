@@ -1,0 +1,2 @@
+/** The recorder of round video messages. */
+export const loadRecorder = async () => (await import('@/media/recorder/VideoNoteRecorder')).VideoNoteRecorder
