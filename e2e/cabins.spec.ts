@@ -1,5 +1,16 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from '@playwright/test'
-import { cabinsOf, createCabin, openSection, removeCabin, rowOf, says } from './support/cabinScreens'
+import {
+  cabinsOf,
+  createCabin,
+  createDescribed,
+  describeCabin,
+  openSection,
+  removeCabin,
+  rowOf,
+  says,
+} from './support/cabinScreens'
 import { expect, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
 import { signInWithKeys, untilRemembered } from './support/signIn'
@@ -20,20 +31,52 @@ async function demandPin(owner: RawClient, pin: string): Promise<void> {
   await owner.iq('set', `<query xmlns="http://jabber.org/protocol/muc#owner">${query}</query>`, room)
 }
 
+/** Once, just before a new room gets the form that closes it to strangers. The answer tells which room. */
+async function breakLineBeforeForm(page: Page): Promise<() => string> {
+  let open = ''
+  await page.routeWebSocket(/xmpp-websocket/, (socket) => {
+    const server = socket.connectToServer()
+    socket.onMessage((frame) => {
+      const room = /to="(music-[^"]+)".*muc#roomconfig/s.exec(String(frame))?.[1]
+      if (open || !room) return server.send(frame)
+      open = room
+      void socket.close()
+    })
+  })
+  return () => open
+}
+
+const filesWith = (folder: string, text: string): string[] =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => readFileSync(file).includes(text))
+
 test('a cabin is made and entered once, asks for its PIN, and closes to a guest on all his devices', async ({
   people,
+  space,
 }) => {
   test.setTimeout(300_000)
   const [anna, boris] = await people('anna', 'boris')
   const her = await anna.opens({ viewport: { width: 1280, height: 800 } })
+  const openRoom = await breakLineBeforeForm(her)
+  await her.reload()
   const his = await boris.opens(phone)
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris)])
   await openSection(her)
-  await createCabin(her, 'Sonata-7', [boris])
+  await describeCabin(her, 'Sonata-7', [boris])
+  await her.getByRole('button', { name: 'Создать', exact: true }).click()
+  await says(her, 'Каюту не удалось закрыть. Попробуйте ещё раз.')
+  const client = await anna.connects()
+  const question = '<query xmlns="http://jabber.org/protocol/disco#info"/>'
+  const lookForRoom = () => client.iq('get', question, openRoom()).catch(String)
+  await expect.poll(lookForRoom, { timeout: 30_000 }).toContain('item-not-found')
+  await createDescribed(her, 'Sonata-7')
   await expect(cabinsOf(her)).toHaveCount(1)
 
   await openSection(his)
   await rowOf(his, 'Sonata-7').dblclick()
+  expect(filesWith(space.folder, 'Sonata-7')).toEqual([])
   await expect(rowOf(his, 'Sonata-7')).toContainText('вы здесь')
   await his.getByRole('button', { name: 'Открыть каюту', exact: true }).click()
   await his.getByRole('button', { name: 'Разрешить всем' }).click()
@@ -52,7 +95,7 @@ test('a cabin is made and entered once, asks for its PIN, and closes to a guest 
   await his.getByRole('button', { name: 'Открыть каюту «Sonata-7»' }).click()
   await says(his, '2 / 10 в голосе')
 
-  await demandPin(await anna.connects(), '4729')
+  await demandPin(client, '4729')
   const second = await boris.opens()
   await signInWithKeys(second, boris)
   await openSection(second)

@@ -10,8 +10,8 @@ export const openSection = (page: Page) => page.getByRole('button', { name: 'Ш�
 export const cabinsOf = (page: Page): Locator => page.getByRole('list', { name: 'Каюты' }).getByRole('button')
 export const rowOf = (page: Page, name: string): Locator => cabinsOf(page).filter({ hasText: name })
 
-/** For oneself and these people. Impatient hands press twice. */
-export async function createCabin(page: Page, name: string, guests: readonly Someone[] = []): Promise<void> {
+/** Fills in the form of a new cabin, for oneself and these people. */
+export async function describeCabin(page: Page, name: string, guests: readonly Someone[]): Promise<void> {
   await page.getByRole('button', { name: 'Новая каюта' }).click()
   await page.getByLabel('Название').fill(name)
   await page.getByLabel('Пинкод').fill('47a29')
@@ -20,6 +20,16 @@ export async function createCabin(page: Page, name: string, guests: readonly Som
     for (const guest of guests) await page.getByRole('checkbox', { name: guest.name }).check()
     await page.getByRole('button', { name: 'Готово' }).click()
   }
+}
+
+/** Impatient hands press twice. */
+export async function createCabin(page: Page, name: string, guests: readonly Someone[] = []): Promise<void> {
+  await describeCabin(page, name, guests)
+  await createDescribed(page, name)
+}
+
+/** Once the form is filled in. */
+export async function createDescribed(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Создать', exact: true }).dblclick()
   await expect(rowOf(page, name)).toContainText('вы здесь', { timeout: 30_000 })
 }
