@@ -1,7 +1,9 @@
 import { isOwnCabin, isSameDomain, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
 import { bareJid } from '@/core/jid'
-import { type Contact, isRoom } from '@/core/session/contact'
+import { type Contact, isRoom, type MucMember } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 
 export const MODERATORS: readonly string[] = ['owner', 'admin']
 export const BELONGING: readonly string[] = [...MODERATORS, 'member']
@@ -17,10 +19,17 @@ export const isInvitingContact = (from: string, own: string, contacts: readonly 
 export const affiliationIn = (room: Contact | undefined, jid: string): string =>
   room?.mucMembers?.find((member) => member.jid === bareJid(jid))?.affiliation ?? ''
 
+/** Right after the start an invitation may come before the program has entered its cabins and knows their people. */
+async function membersOf(room: string): Promise<readonly MucMember[]> {
+  const known = findContact(useSession.getState().contacts, room)?.mucMembers
+  return known?.length ? known : fetchMucRoster(room)
+}
+
 /** Whether the cabin may come into the list under that name, and with that PIN. */
-export function isTrustedInvite({ room }: PlainInvite, from: string, contacts: readonly Contact[]): boolean {
-  if (!isSubscribedPerson(findContact(contacts, from)) || !isOwnCabin(room)) return false
+export async function isTrustedInvite({ room }: PlainInvite, from: string): Promise<boolean> {
+  if (!isSubscribedPerson(findContact(useSession.getState().contacts, from)) || !isOwnCabin(room)) return false
   // Only they can invite: anybody else would just give a cabin that we know the look of another one.
-  const cabin = findContact(contacts, room)
-  return !cabin?.mucMembers?.length || MODERATORS.includes(affiliationIn(cabin, from))
+  const members = await membersOf(room)
+  const isLeader = ({ jid, affiliation }: MucMember) => jid === bareJid(from) && MODERATORS.includes(affiliation)
+  return members.length === 0 || members.some(isLeader)
 }

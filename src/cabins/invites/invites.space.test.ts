@@ -64,6 +64,9 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Соната' }])
 
   await signIn(anna)
+  // What came while she was away is read before she is in any room.
+  const turned = { ...lookalike, sender: recipient, recipient: sender }
+  await handleEncryptedRoomInvite(ROOM_INVITE_PREFIX + JSON.stringify(turned), recipient, sender)
   await joinMusicRoomMuc(room)
   await revokeRoomAccess(room, boris.jid)
   expect((await loadRoomCatalog()).rooms[0]).toMatchObject({ name: 'Соната', members: [] })

@@ -7,7 +7,6 @@ import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
-import { useSession } from '@/core/session/sessionStore'
 import { taskQueue } from '@/core/taskQueue'
 import { addBookmarkIfMissing } from '@/xmpp/rooms/bookmarks'
 import { ensureContact } from '@/xmpp/roster/roster'
@@ -67,7 +66,8 @@ export async function handleEncryptedRoomInvite(text: string, from: string, to: 
     check()
     const { room, name, pin, issuedAt, sender } = invite
     const key = acceptedKey(account, room)
-    if (!isTrustedInvite(invite, sender, useSession.getState().contacts) || lastAcceptedAt(key) >= issuedAt) return
+    if (lastAcceptedAt(key) >= issuedAt || !(await isTrustedInvite(invite, sender))) return
+    check()
     showInvitedCabin(room, name, pin)
     await acceptRoomInvite({ room, name, pin })
     noteAccepted(key, issuedAt)

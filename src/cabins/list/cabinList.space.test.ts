@@ -164,3 +164,14 @@ test('who presses another cabin on his way in is not told that the first one did
   expect(await cabinList.join(second, yes)).toBe(true)
   expect(await entry).toBe(false)
 })
+
+test('a line that breaks once the cabin is made does not ask for a second one', async () => {
+  const [anna] = (await makePeople('anna', 'boris')) as [Person]
+  testCabinSession()
+  watchCabins()
+  await signIn(anna)
+  plug(cabinSession.open, () => Promise.reject(new Error('Нет связи')))
+  const room = await cabinList.create('Соната', { pin: '4729' })
+  expect(toasts().at(-1)).toContain('Каюта «Соната» создана')
+  await soon(() => expect(rows()).toMatchObject([{ jid: room, name: 'Соната', here: false }]))
+})

@@ -4,12 +4,14 @@ import { inviteToRoom } from '@/cabins/invites/sendInvite'
 import { confirmLeave } from '@/cabins/list/enterCabin'
 import { knownCabins, nameCabins } from '@/cabins/list/knownCabins'
 import { listAction } from '@/cabins/list/listAction'
+import type { DeviceSession } from '@/cabins/deviceSession'
 import { type Asker, cabinSession } from '@/cabins/ports'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { captureSession } from '@/xmpp/client/captureSession'
 
 export interface NewCabin {
   pin: string
@@ -33,18 +35,14 @@ async function withEach(people: readonly string[], check: () => void, work: (per
   return reached
 }
 
-async function makeCabin(typedName: string, { pin, see = [], confirm }: NewCabin): Promise<string | null> {
-  const { local, check } = listAction()
-  const name = typedName.trim()
-  if (!name) throw new Error('Укажите название каюты')
-  if (!isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
-  cabinSession.unlockMusicContext()
-  if (!(await confirmLeave(confirm))) return null
+/** Lets people into a cabin that is there, tells them so, and goes in. */
+async function openNewCabin(
+  room: string,
+  name: string,
+  { pin, see = [] }: NewCabin,
+  { local, check }: DeviceSession,
+): Promise<void> {
   check()
-  const room = await createMusicRoom(name, pin)
-  check()
-  nameCabins([{ jid: room, name }], () => true)
-
   const people = [...new Set(see.map(bareJid))].filter((jid) => jid !== '' && jid !== bareJid(local))
   const granted = await withEach(people, check, (person) => grantRoomAccess(room, person))
   const invited = await withEach(granted, check, (person) => inviteToRoom(room, name, person, pin, true))
@@ -57,6 +55,27 @@ async function makeCabin(typedName: string, { pin, see = [], confirm }: NewCabin
     unsent && `Не отправлено защищённых приглашений: ${unsent}.`,
   ].filter(Boolean)
   if (failures.length > 0) showToast(`${failures.join(' ')} Проверьте список участников каюты и их устройства OMEMO.`)
+}
+
+async function makeCabin(typedName: string, cabin: NewCabin): Promise<string | null> {
+  const action = listAction()
+  const { sameAccount } = captureSession()
+  const name = typedName.trim()
+  if (!name) throw new Error('Укажите название каюты')
+  if (!isFourDigitPin(cabin.pin)) throw new Error('Пинкод – 4 цифры')
+  cabinSession.unlockMusicContext()
+  if (!(await confirmLeave(cabin.confirm))) return null
+  action.check()
+  const room = await createMusicRoom(name, cabin.pin)
+  nameCabins([{ jid: room, name }], () => true)
+  try {
+    await openNewCabin(room, name, cabin, action)
+  } catch (error) {
+    if (!sameAccount()) throw error
+    // Whoever read that it failed would make a second one, and invite everybody again.
+    log.warn('room', 'a new cabin did not open', { room, error })
+    showToast(`Каюта «${name}» создана, но войти не удалось. Откройте её из списка и проверьте, кто её видит.`)
+  }
   return room
 }
 

@@ -41,7 +41,7 @@ export function TresicTrigger({
         onClick={() => showTresicPanel(!open)}
       >
         {text && <span className="tresic-trigger-song">{text}</span>}
-        <Badge count={handoverRequests.length} label="запросов управления" />
+        <Badge count={handoverRequests.length} label="запросов управления" title="Есть запросы управления" />
       </IconButton>
       {open && (
         <HeadedPopover

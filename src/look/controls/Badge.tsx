@@ -4,13 +4,14 @@ type BadgeProps = {
   label: string
   /** For a chat that is silenced. */
   muted?: boolean
+  title?: string
 }
 
 /** A count of what is new; nothing at zero. */
-export function Badge({ count, label, muted }: BadgeProps) {
+export function Badge({ count, label, muted, title }: BadgeProps) {
   if (count <= 0) return null
   return (
-    <span className={`ui-badge${muted ? ' ui-badge-muted' : ''}`}>
+    <span className={`ui-badge${muted ? ' ui-badge-muted' : ''}`} title={title}>
       {count > 99 ? '99+' : count}
       <span className="ui-unseen"> {label}</span>
     </span>

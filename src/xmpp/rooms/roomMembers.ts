@@ -31,17 +31,17 @@ async function askFor(client: XmppClient, room: string, affiliation: string): Pr
   }
 }
 
-/** Reads who belongs to the room, whether or not he is there now. */
-export async function fetchMucRoster(jid: string): Promise<void> {
+/** Reads who belongs to the room, whether or not he is there now. Answers nobody where that isn't known. */
+export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]> {
   const { client, isCurrent } = captureSession()
   const room = bareJid(jid)
-  if (!client) return
+  if (!client) return []
   const generation = (mucRosterGeneration.get(room) ?? 0) + 1
   mucRosterGeneration.set(room, generation)
   const [outcasts, ...lists] = await Promise.all(
     ['outcast', ...AFFILIATIONS].map((affiliation) => askFor(client, room, affiliation)),
   )
-  if (!isCurrent() || mucRosterGeneration.get(room) !== generation) return
+  if (!isCurrent() || mucRosterGeneration.get(room) !== generation) return []
   // Somebody may have been banned while nobody was there to hear of it.
   if (outcasts?.length)
     forgetRecipients(
@@ -56,10 +56,11 @@ export async function fetchMucRoster(jid: string): Promise<void> {
   members.push(...before.filter((member) => untold.has(member.affiliation) && !listed.has(member.jid)))
   if (members.length === 0) {
     log.info('room', 'muc roster empty or denied', { room })
-    return
+    return []
   }
   useSession.getState().setMucMembers(room, members)
   log.info('room', 'muc roster', { room, n: members.length, jids: members.map((member) => member.jid) })
+  return members
 }
 
 /** Everyone whom a text to the room is encrypted for. */

@@ -52,9 +52,9 @@ const ABSENCE_BY_ERROR: Record<string, RoomAbsence> = {
   'registration-required': 'members-only',
 }
 
-/** A cabin tells in its own list why nobody is in it. */
+/** A cabin tells in its own list why nobody is in it; whoever finds his nick taken there comes in under another one. */
 function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
-  if (!isCabinRoom(room)) useSession.getState().setMucAbsence(room, reason)
+  if (!isCabinRoom(room) || !reason || reason === 'nick-taken') useSession.getState().setMucAbsence(room, reason)
 }
 
 function readRoomPresence(presence: Element): RoomPresence | undefined {

@@ -66,18 +66,21 @@ test('a name that belongs to a closed room of other people is refused, and leave
   expect(contact(room)).toBeUndefined()
 })
 
-test('two people with the same nick are both in the room, and neither writes as the other', async () => {
-  const [anna, boris] = await makePeople('anna', 'boris')
-  const room = `двор-${boris!.name}@${mucServiceHost('kavinta.test')}`
-  const sun = await connectPeer(boris!)
-  await sun.client.send(xml('presence', { to: `${room}/Солнышко` }, xml('x', { xmlns: NS.MUC })))
-  await sun.receives(({ attrs }) => attrs.from === `${room}/Солнышко`)
-  await connectXmpp({ user: anna!.name, password: anna!.password })
-  await joinMuc(room, { nick: 'Солнышко' })
-  expect(contact(room)).toMatchObject({ mucJoined: true, mucNick: 'Солнышко 2' })
-  expect(presenceIn(room)).toEqual([true, undefined])
-  expect(isMucSendReady(room)).toBe(true)
-})
+test.each(['двор', 'music'])(
+  'two people with the same nick are both in the room, and neither writes as the other: %s',
+  async (kind) => {
+    const [anna, boris] = await makePeople('anna', 'boris')
+    const room = `${kind}-${boris!.name}@${mucServiceHost('kavinta.test')}`
+    const sun = await connectPeer(boris!)
+    await sun.client.send(xml('presence', { to: `${room}/Солнышко` }, xml('x', { xmlns: NS.MUC })))
+    await sun.receives(({ attrs }) => attrs.from === `${room}/Солнышко`)
+    await connectXmpp({ user: anna!.name, password: anna!.password })
+    await joinMuc(room, { nick: 'Солнышко' })
+    expect(contact(room)).toMatchObject({ mucJoined: true, mucNick: 'Солнышко 2' })
+    expect(presenceIn(room)).toEqual([true, undefined])
+    expect(isMucSendReady(room)).toBe(true)
+  },
+)
 
 test('whoever is thrown out learns it, whoever leaves does not, and another device of his changes nothing', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
