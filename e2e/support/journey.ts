@@ -39,7 +39,7 @@ interface PerWorker {
   oldClients: boolean
   /** Whether the server decides which of an account's devices has the voice. */
   voiceOwner: boolean
-  /** False: it knows nothing of cabins, as a stock server. */
+  /** False: it knows nothing of cabins and levels, as a stock server. */
   cabins: boolean
   space: Space
   /** Where the built page is served. */
@@ -76,7 +76,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   space: [
     async ({ ports, fileLimit, oldClients, voiceOwner, cabins }, provide) => {
       const folder = mkdtempSync(join(tmpdir(), 'space-'))
-      const options = { forTests: true, fileLimit, oldClients, voiceOwner, cabins, turn: true }
+      const options = { forTests: true, fileLimit, oldClients, voiceOwner, cabins, evolution: cabins, turn: true }
       const space = await startSpace({ folder, port: ports.space, ...options })
       await provide(space)
       await space.stop()

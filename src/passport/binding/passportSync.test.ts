@@ -5,7 +5,7 @@ import { createPassportSync, type SyncDependencies } from '@/passport/binding/pa
 import { normalizeRelayUrl } from '@/passport/binding/relayAddress'
 import type { BindAnswer } from '@/passport/binding/relayRequests'
 
-const request = { code: 'bind_000000000000000000000000', at: 0 }
+const request = { code: 'bind_000000000000000000000000', at: 0, relay: 'https://a.test' }
 
 /** A passport with a made-up relay, whose answers the test gives, and a clock. */
 function passport() {

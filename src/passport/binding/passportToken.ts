@@ -2,9 +2,8 @@ import { accountReset } from '@/core/account/accountReset'
 import { openSecret, sealSecret } from '@/core/account/secretSeal'
 import { announce } from '@/core/appBus'
 import { toHex } from '@/core/bytes'
-import { useSettings } from '@/core/settings/settingsStore'
 import { parseRecord, passportOwner, readOwnerValue, SESSION, writeOwnerValue } from '@/passport/binding/accountRecords'
-import { normalizeRelayUrl } from '@/passport/binding/relayAddress'
+import { relayNow } from '@/passport/binding/relayAddress'
 import { notifyPassportContext } from '@/passport/binding/telegramRecords'
 
 /*
@@ -39,7 +38,6 @@ accountReset.join(() => {
 
 const isGeneration = (value: unknown): value is string => typeof value === 'string' && /^[\da-f]{32}$/.test(value)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-const relayNow = () => normalizeRelayUrl(useSettings.getState().passportRelayUrl) ?? ''
 
 function readRecord(): SessionRecord {
   const record = parseRecord(readOwnerValue(SESSION)) ?? {}

@@ -8,6 +8,9 @@ export function normalizeRelayUrl(text: string): string | null {
     : null
 }
 
+/** The relay that is set; empty without one. */
+export const relayNow = (): string => normalizeRelayUrl(useSettings.getState().passportRelayUrl) ?? ''
+
 export const relayConfigured = (text: string): boolean => normalizeRelayUrl(text) !== null
 
 export const useRelayConfigured = (): boolean =>

@@ -9,12 +9,15 @@ import {
   removeOwnerValue,
   writeOwnerValue,
 } from '@/passport/binding/accountRecords'
+import { relayNow } from '@/passport/binding/relayAddress'
 
 /** A wish to bind: the bot tells the relay whose code it was shown. */
 export interface TelegramBindRequest {
   code: string
   /** When it was made, in ms; nothing for those of earlier versions. */
   at: number | null
+  /** The only one that may hear of the code: whoever knows it can fetch the token there. */
+  relay: string
 }
 
 export const notifyPassportContext = (): void => announce('tremzor-passport-context')
@@ -44,16 +47,31 @@ function newTelegramBindCode(): string {
 /** Opens a request and answers the address at which the bot takes it. */
 export function beginTelegramBind(): string {
   const code = newTelegramBindCode()
-  writeOwnerValue(PENDING, JSON.stringify({ code, at: Date.now() }))
+  writeOwnerValue(PENDING, JSON.stringify({ code, at: Date.now(), relay: relayNow() }))
   notifyPassportContext()
   return `${VPN_BOT_URL}?start=${encodeURIComponent(code)}`
 }
 
+function parseRequest(stored: string): TelegramBindRequest | null {
+  const record: Record<string, unknown> = parseRecord(stored) ?? { code: stored.startsWith('bind_') && stored }
+  const { code, at, relay } = record
+  if (typeof code !== 'string' || !code) return null
+  return { code, at: typeof at === 'number' ? at : null, relay: typeof relay === 'string' ? relay : '' }
+}
+
+let read: { stored: string; request: TelegramBindRequest | null } | undefined
+
+/** The open request, as long as its relay is set. */
 export function getTelegramBindRequest(): TelegramBindRequest | null {
   const stored = readOwnerValue(PENDING)
-  const { code, at } = parseRecord(stored) ?? {}
-  if (typeof code === 'string' && code) return { code, at: typeof at === 'number' ? at : null }
-  return stored?.startsWith('bind_') ? { code: stored, at: null } : null
+  if (stored === null) return null
+  if (read?.stored !== stored) read = { stored, request: parseRequest(stored) }
+  const { request } = read
+  if (!request || request.relay === relayNow()) return request
+  if (request.relay) return null
+  // Earlier versions didn't note the relay.
+  writeOwnerValue(PENDING, JSON.stringify({ ...request, relay: relayNow() }))
+  return getTelegramBindRequest()
 }
 
 export function cancelTelegramBind(): void {

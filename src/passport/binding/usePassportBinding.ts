@@ -49,7 +49,7 @@ export function usePassportBinding(onBound: () => void): Binding {
       configured: relayConfigured,
       async fetch(address, token, signal) {
         const snapshot = await fetchSnapshot(address, token, signal)
-        if (snapshot === null && live && getPassportToken() === token)
+        if (snapshot === null && live && !signal.aborted && getPassportToken() === token)
           for (const area of ['passport', 'partner', 'vpn', 'shop'] as const) reportLocalError(area, 'sync')
         return snapshot
       },

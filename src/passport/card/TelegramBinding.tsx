@@ -29,7 +29,7 @@ export function TelegramBinding({ children }: { children: ReactNode }) {
   const { state, note } = usePassportBinding(() => readAnew((count) => count + 1))
   const withRelay = useRelayConfigured()
   const handle = useSyncExternalStore(subscribePassportContext, () => boundHandle(withRelay))
-  const request = getTelegramBindRequest()
+  const request = useSyncExternalStore(subscribePassportContext, getTelegramBindRequest)
 
   const [chip, look] = handle
     ? [`подтверждён · ${handle}`, 'ok']

@@ -6,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { mount } from '@/look/testMount'
 import { isTokenOpening, savePassportSession } from '@/passport/binding/passportToken'
-import { setTelegramHandle } from '@/passport/binding/telegramRecords'
+import { beginTelegramBind, setTelegramHandle } from '@/passport/binding/telegramRecords'
 import { TelegramBinding } from '@/passport/card/TelegramBinding'
 
 beforeEach(() => {
@@ -43,6 +43,35 @@ test('a token of another relay binds nobody here, however late it is opened', as
   const close = mount(<TelegramBinding>{null}</TelegramBinding>)
   expect(document.body.textContent).toContain('подтверждён')
   await act(() => vi.waitFor(() => expect(isTokenOpening()).toBe(false)))
+  expect(document.body.textContent).toContain('не привязан')
+  close()
+})
+
+test('a request is for the relay that it was made for, and can be taken back there', async () => {
+  const asked: string[] = []
+  vi.stubGlobal('fetch', (address: string) => {
+    asked.push(new URL(address).host)
+    return Promise.resolve(Response.json({ status: 'pending' }))
+  })
+  useSession.setState({ jid: 'vera@a.test/phone' })
+  const setRelay = (passportRelayUrl: string) =>
+    act(async () => {
+      useSettings.getState().patch({ passportRelayUrl })
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    })
+  beginTelegramBind()
+  const close = mount(<TelegramBinding>{null}</TelegramBinding>)
+  await act(() => vi.waitFor(() => expect(asked).toHaveLength(1)))
+  expect(document.body.textContent).toContain('ждём ответ бота')
+  for (const address of ['https://other.test', '']) {
+    await setRelay(address)
+    expect(document.body.textContent).toContain('не привязан')
+    expect(document.body.textContent).not.toContain('Отменить запрос')
+  }
+  await setRelay('https://relay.test')
+  expect(new Set(asked)).toEqual(new Set(['relay.test']))
+  const cancel = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Отменить запрос')!
+  act(() => cancel.click())
   expect(document.body.textContent).toContain('не привязан')
   close()
 })

@@ -1,3 +1,4 @@
+import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { evolutionOwner } from '@/passport/levels/contactLevels'
 import { AvatarEvolutionClient, evolutionContacts, isUnsupported, pageVisible } from '@/passport/levels/evolutionClient'
@@ -10,6 +11,9 @@ const SYNC_MS = 30_000
 
 let started = false
 
+/** What decides whether somebody is asked about. */
+const standing = (contact: Contact) => (isRoom(contact) ? 'room' : contact.subscription)
+
 function isTodayCounted(): boolean {
   const { snapshot } = avatarEvolutionStore.getState()
   return snapshot?.login === true && snapshot.day === evolutionToday()
@@ -21,6 +25,8 @@ export function startAvatarEvolution(): void {
   started = true
   let client: AvatarEvolutionClient | undefined
   let busy = false
+  /** Something came up while a round went on. */
+  let again = false
   let wantsVisit = false
   let asked = ''
   const last = { self: -Infinity, contacts: -Infinity, visit: -Infinity }
@@ -48,11 +54,17 @@ export function startAvatarEvolution(): void {
   }
   const tick = async () => {
     const current = client
-    if (busy || !current || current.unsupported || !pageVisible()) return
+    if (!current || current.unsupported || !pageVisible()) return
+    if (busy) {
+      again = true
+      return
+    }
     busy = true
     await round(current)
     busy = false
-    if (client !== current) void tick()
+    if (!again) return
+    again = false
+    void tick()
   }
   const sync = () => {
     const owner = evolutionOwner()
@@ -90,15 +102,18 @@ export function startAvatarEvolution(): void {
 
   // Contacts change with every text; whom to ask changes rarely, so one look a second is enough.
   let looking: ReturnType<typeof setTimeout> | undefined
-  const lookSoon = () => {
-    looking ??= setTimeout(() => {
-      looking = undefined
-      sync()
-    }, 1000)
+  let seen = new Map<string, string | undefined>()
+  const look = () => {
+    looking = undefined
+    const { contacts } = useSession.getState()
+    if (contacts.length === seen.size && contacts.every((contact) => seen.get(contact.jid) === standing(contact)))
+      return
+    seen = new Map(contacts.map((contact) => [contact.jid, standing(contact)]))
+    sync()
   }
   useSession.subscribe((now, before) => {
     if (now.jid !== before.jid || now.conn !== before.conn) sync()
-    else if (now.contacts.length !== before.contacts.length) lookSoon()
+    else if (now.contacts !== before.contacts) looking ??= setTimeout(look, 1000)
   })
   setInterval(sync, SYNC_MS)
   document.addEventListener('visibilitychange', visit)

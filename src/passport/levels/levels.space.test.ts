@@ -30,6 +30,14 @@ it('a visit counts once a day, and contacts show the levels that their server co
   )
   const level = () => contactByJid(useSession.getState().contacts, boris!.jid)?.profileLevel
   await vi.waitFor(() => expect(level()).toBe(25), PATIENCE)
+  // Who lets himself be seen later on is asked about soon, not with the next round.
+  for (const [subscription, shown] of [
+    ['none', undefined],
+    ['both', 25],
+  ] as const) {
+    useSession.getState().setContacts([{ jid: boris!.jid, name: 'Борис', subscription }])
+    await vi.waitFor(() => expect(level()).toBe(shown), PATIENCE)
+  }
   await disconnectXmpp()
 })
 

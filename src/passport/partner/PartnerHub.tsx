@@ -110,15 +110,16 @@ function Nothing({ loading, message, cabinet }: { loading: boolean; message?: st
   )
 }
 
-function Dashboard({ identity }: { identity: string }) {
-  const [days, setDays] = useState<PartnerDays>(30)
+function Dashboard({ identity, snapshot }: { identity: string; snapshot?: PartnerSnapshot }) {
+  const [days, setDays] = useState<PartnerDays>(snapshot?.period.days ?? 30)
   const [tab, setTab] = useState<(typeof TABS)[number]['id']>('overview')
   const [view, setView] = useState<CampaignView>({ query: '', sort: 'earned' })
   const [day, setDay] = useState(0)
   const [feedback, setFeedback] = useState('')
-  const [exporting, setExporting] = useState(false)
-  const { stats, reload } = usePartnerStats(identity, days)
+  const [exported, setExported] = useState<PartnerSnapshot>()
+  const { stats, reload } = usePartnerStats(identity, days, snapshot)
   const data = stats?.status === 'ready' ? stats.data : undefined
+  const exporting = data !== undefined && exported === data
   const cabinet = data?.links.cabinet ?? PARTNER_CABINET_URL
 
   /** What an action was begun for: its outcome is told only while that still shows. */
@@ -133,12 +134,12 @@ function Dashboard({ identity }: { identity: string }) {
   const save = async (kind: ReportKind) => {
     if (!data) return
     const isCurrent = () => shown.current === data
-    setExporting(true)
+    setExported(data)
     setFeedback('')
     const outcome = await import('@/passport/partner/partnerReport')
       .then(({ savePartnerReport }) => savePartnerReport(data, kind, view, isCurrent))
       .catch(() => 'error' as const)
-    setExporting(false)
+    setExported((running) => (running === data ? undefined : running))
     if (isCurrent() && outcome !== 'retired') setFeedback(OUTCOMES[outcome])
   }
   const chooseDays = (next: string) => {
@@ -214,8 +215,8 @@ function Dashboard({ identity }: { identity: string }) {
   )
 }
 
-/** What the user earns with the partner programme. */
-export function PartnerHub() {
+/** What the user earns with the partner programme, as the relay tells it or a snapshot that is there already. */
+export function PartnerHub({ snapshot }: { snapshot?: PartnerSnapshot }) {
   const identity = usePartnerIdentity()
-  return <Dashboard key={identity} identity={identity} />
+  return <Dashboard key={identity} identity={identity} snapshot={snapshot} />
 }

@@ -5,6 +5,17 @@ export type CampaignSort = 'earned' | 'clicks' | 'paid' | 'name'
 const normalized = (text: string) => text.normalize('NFC').toLocaleLowerCase('ru-RU')
 const byUnits = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
+/** What a search looks at: made once for a campaign, not at every key. */
+const searchTexts = new WeakMap<PartnerCampaign, { name: string; all: string }>()
+function searchTextsOf(campaign: PartnerCampaign) {
+  const known = searchTexts.get(campaign)
+  if (known) return known
+  const { name, code } = campaign
+  const made = { name: normalized(name || code), all: normalized(`${name} ${code}`) }
+  searchTexts.set(campaign, made)
+  return made
+}
+
 const ORDERS: Record<CampaignSort, (campaign: PartnerCampaign) => number> = {
   earned: ({ earnedStars }) => earnedStars,
   clicks: ({ clicks }) => clicks,
@@ -21,11 +32,8 @@ export function filterPartnerCampaigns(
   const words = normalized(query).split(/\s+/).filter(Boolean)
   const valueOf = ORDERS[sort]
   return campaigns
-    .map((campaign) => ({ campaign, name: normalized(campaign.name || campaign.code) }))
-    .filter(({ campaign }) => {
-      const text = normalized(`${campaign.name} ${campaign.code}`)
-      return words.every((word) => text.includes(word))
-    })
+    .map((campaign) => ({ campaign, ...searchTextsOf(campaign) }))
+    .filter(({ all }) => words.every((word) => all.includes(word)))
     .toSorted(
       (a, b) =>
         valueOf(b.campaign) - valueOf(a.campaign) ||

@@ -30,8 +30,8 @@ export const partnerIdentity = (): string =>
 function statsAddress(relay: string, days: PartnerDays): string | undefined {
   const base = normalizeRelayUrl(relay)
   if (!base || !URL.canParse(base)) return undefined
-  const { username, password, search, hash } = new URL(base)
-  return username || password || search || hash ? undefined : `${base}/v1/partner?days=${days}`
+  const { username, password } = new URL(base)
+  return username || password || /[?#]/.test(base) ? undefined : `${base}/v1/partner?days=${days}`
 }
 
 /** Reads no more than a sound answer can have. */
@@ -73,6 +73,9 @@ async function request(address: string, token: string, days: PartnerDays, signal
 export async function fetchPartnerStats(relay: string, days: PartnerDays, signal: AbortSignal): Promise<PartnerStats> {
   if (signal.aborted) return STOPPED.cancelled
   await passportTokenReady()
+  // The token is that of the relay which is set by now.
+  if (relay !== useSettings.getState().passportRelayUrl) return STOPPED.context
+  if (signal.aborted) return STOPPED.cancelled
   const [owner, token] = [passportOwner(), getPassportToken()]
   if (!owner || !token)
     return { status: 'unlinked', note: 'Привяжите аккаунт в Паспорте, чтобы открыть свою статистику.' }

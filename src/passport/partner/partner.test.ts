@@ -1,63 +1,10 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { filterPartnerCampaigns } from '@/passport/partner/campaigns'
 import { safePartnerLink } from '@/passport/partner/partnerLink'
-import { buildPartnerReport } from '@/passport/partner/partnerReport'
+import { buildPartnerReport, shareFromCabinet } from '@/passport/partner/partnerReport'
 import { validatePartnerSnapshot } from '@/passport/partner/partnerSnapshot'
+import { answer, campaign, rate, silent } from '@/passport/partner/testing/partnerAnswer'
 
-const days = ['20', '21', '22', '23', '24', '25', '26']
-const campaign = (code: string, name: string, clicks = 0) => ({
-  code,
-  name,
-  clicks,
-  paidCustomers: 0,
-  earnedStars: 0,
-  scope: 'lifetime',
-})
-const level = (depth: number, rateBps: number) => ({ depth, rateBps, earnedStars: 0, scope: 'lifetime' })
-const rate = (serviceId: string, rateBps: number, lifetime: boolean, producerAvailable = false) => ({
-  serviceId,
-  rateBps,
-  lifetime,
-  producerAvailable,
-})
-const silent = (serviceId: string) => ({
-  serviceId,
-  availability: 'unavailable',
-  earnedStars: null,
-  paidCustomers: null,
-})
-const answer = {
-  schemaVersion: 1,
-  source: 'live',
-  currency: 'XTR',
-  rubPerStar: '1.35',
-  updatedAt: '2026-12-26T19:00:00Z',
-  period: { days: 7, start: '2026-12-20T00:00:00Z', end: '2026-12-26T19:00:00Z', scope: 'period' },
-  metrics: { clicks: 120, registrations: 14, paidCustomers: 3, earnedStars: 450 },
-  balance: { availableStars: 300, lifetimeEarnedStars: 2150 },
-  daily: days.map((day, index) => ({ date: `2026-12-${day}`, earnedStars: index === 0 ? 500 : index === 1 ? -50 : 0 })),
-  services: [
-    { serviceId: 'vpn', availability: 'available', earnedStars: 450, paidCustomers: 3 },
-    silent('shop'),
-    silent('sos'),
-  ],
-  campaigns: [campaign('b', ' =1+1', 5), campaign('a', 'Весна "26"', 5), campaign('c', 'Осень', 9)],
-  levels: [level(1, 5000), level(2, 200), level(3, 100)],
-  links: { tracking: null, invite: null },
-  webhooks: { url: '', events: [], macros: [], availability: 'unavailable' },
-  policy: {
-    version: 'tremzor-affiliate-v2',
-    effectiveAt: null,
-    activation: 'pending',
-    basis: 'sales-revenue',
-    qualification: 'none',
-    services: [rate('vpn', 5000, true, true), rate('shop', 300, false), rate('sos', 1000, true)],
-    tree: [
-      { depth: 1, rateBps: 200 },
-      { depth: 2, rateBps: 100 },
-    ],
-  },
-}
 const sound = validatePartnerSnapshot(answer, 7)!
 
 it('takes a sound answer', () => {
@@ -111,4 +58,12 @@ it('a report is a table, whatever campaigns are called', () => {
     '',
   ])
   expect(filterPartnerCampaigns(sound.campaigns, 'ВЕС 26').map(({ code }) => code)).toEqual(['a'])
+})
+
+it('hands out the link for customers, if there is one', async () => {
+  const copy = vi.fn(() => Promise.resolve(true))
+  const links = { tracking: 'https://relay.kavinta.test/a', invite: null }
+  expect(await shareFromCabinet({ links }, copy)).toEqual({ copied: true, note: null })
+  expect(await shareFromCabinet(sound, copy)).toEqual({ copied: false, note: 'Ссылка ещё не создана в кабинете.' })
+  expect(copy.mock.calls).toEqual([[links.tracking, 'Ссылка скопирована']])
 })

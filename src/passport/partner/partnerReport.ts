@@ -1,7 +1,9 @@
 import { toBase64 } from '@/core/bytes'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { downloadBlob } from '@/core/platform/webSaveFile'
+import { copyText } from '@/core/window/copyText'
 import { type CampaignSort, filterPartnerCampaigns } from '@/passport/partner/campaigns'
+import { safePartnerLink } from '@/passport/partner/partnerLink'
 import type { PartnerSnapshot } from '@/passport/partner/partnerSnapshot'
 
 export type ReportKind = 'summary' | 'daily' | 'campaigns'
@@ -89,4 +91,12 @@ export async function savePartnerReport(
   } catch {
     return isCurrent() ? 'error' : 'retired'
   }
+}
+
+/** Copies the link for customers, for parts of the program beside the dashboard. */
+export async function shareFromCabinet({ links }: Pick<PartnerSnapshot, 'links'>, copy = copyText) {
+  const link = safePartnerLink(links.tracking)
+  return link
+    ? { copied: await copy(link, 'Ссылка скопирована'), note: null }
+    : { copied: false, note: 'Ссылка ещё не создана в кабинете.' }
 }

@@ -1,4 +1,5 @@
 import { isMobileShell } from '@/core/platform/detect'
+import { useSession } from '@/core/session/sessionStore'
 import { HelpPopover } from '@/look/controls/HelpPopover'
 import { Button } from '@/look/controls/Button'
 import { Row } from '@/look/controls/Row'
@@ -16,13 +17,14 @@ const shortcut = () => (/mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 
 /** Everything that the space offers besides chats and the passport. */
 export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceRow['id']) => void }) {
   const withRelay = useRelayConfigured()
+  const hasShortcut = useSession(({ jid }) => jid !== null) && !isMobileShell() // guests have none
   return (
     <div className="services">
       <header className="services-head">
         <ScreenTitle>Сервисы</ScreenTitle>
         <HelpPopover title="Что здесь">
           <p>Всё, кроме Паспорта и Чатов. Паспорт – планета слева внизу, Чаты – справа.</p>
-          {!isMobileShell() && <p>С клавиатуры этот экран открывает {shortcut()}.</p>}
+          {hasShortcut && <p>С клавиатуры этот экран открывает {shortcut()}.</p>}
         </HelpPopover>
       </header>
       <section className="services-partner" aria-label="Партнёр">
