@@ -31,12 +31,25 @@ test('the services are open to guests, with guides, and a page that does not com
   await page.getByRole('button', { name: 'Перезапустить' }).click()
   await sections.getByRole('button', { name: 'Шоп' }).click()
   await heading('Подписки и цифровые услуги')
+  const product = page.getByRole('listitem').filter({ hasText: 'Lumora Max' })
+  for (const text of [/211,25 \$/, /≈ 21\s125 ₽/, 'Уточнить у Зарни']) await expect(product).toContainText(text)
 
   const help = page.getByRole('button', { name: 'Инструкция' })
   await help.click()
   await expect(page.getByRole('dialog', { name: /^Шоп/ }).getByText('Найдите нужное')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(help).toBeFocused()
+
+  // The chat of those who help opens with the request written out.
+  await sections.getByRole('button', { name: 'СОС' }).click()
+  await page.getByRole('tab', { name: 'Людям' }).click()
+  await page.context().route(/\?text=/, (route) => route.fulfill({ body: '' }))
+  const opened = page.waitForEvent('popup')
+  await page.getByRole('button', { name: 'Написать помощнику' }).click()
+  const chat = await opened
+  await chat.waitForURL(/\?text=/)
+  expect(new URL(chat.url()).searchParams.get('text')).toBe('Нужна помощь: помощь человеку')
+  await chat.close()
   await page.goBack()
   await heading('Сервисы')
 

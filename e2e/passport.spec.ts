@@ -27,12 +27,17 @@ test('a Telegram account is bound by the bot, and the bots tell what they know',
 
   await openPassport(page)
   await expect(page.getByText('Уровень 16 / 25')).toBeVisible()
+  await page.getByText('Эволюция аватара').click()
+  const growth = page.getByRole('region', { name: 'Прогресс эволюции' })
+  for (const text of [/1\s440 опыта/, 'Ещё 210 опыта', /Вход в приложение.*Начислено/])
+    await expect(growth).toContainText(text)
   await expect(page.getByText('Telegram: не привязан')).toBeVisible()
   await page.route(/\/v1\/bind\//, () => {}, { times: 1 }) // a question that never gets an answer
   const opened = page.waitForEvent('popup')
   await page.getByRole('button', { name: 'Привязать Telegram' }).click()
   const bot = await opened
   expect(bot.url()).toMatch(/\?start=bind_[\da-f]{24}$/)
+  expect(await bot.evaluate(() => window.opener as unknown)).toBeNull()
   await expect(page.getByText('Telegram: ждём ответ бота')).toBeVisible()
   await bot.getByRole('button', { name: 'Подтвердить' }).click()
   await expect(page.getByText('Telegram: подтверждён · anna_tg')).toBeVisible({ timeout: 40_000 })
@@ -88,6 +93,9 @@ test('a Telegram account is bound by the bot, and the bots tell what they know',
   await openPassport(page)
   await expect(page.getByText('Telegram: не привязан')).toBeVisible()
   await expect(page.getByRole('button', { name: 'Привязать Telegram' })).toBeVisible()
+  await page.getByRole('button', { name: 'Партнёр', exact: true }).click()
+  await expect(page.getByText('Привяжите аккаунт в Паспорте, чтобы открыть свою статистику.')).toBeVisible()
+  await openPassport(page)
 
   await page.getByRole('button', { name: 'Выйти' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click()
