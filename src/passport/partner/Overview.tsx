@@ -33,7 +33,7 @@ export function Overview({ data, day, onDay, exporting, onExport }: OverviewProp
             </p>
           ))}
         </div>
-        <p className="partner-line">
+        <p className="partner-line partner-hint">
           События за период · оплата может следовать за более ранним переходом
           <HelpPopover title="Как читать активность">
             Три числа считаются отдельно за этот период. Оплата может относиться к более раннему переходу, поэтому это
