@@ -8,13 +8,23 @@ import { noteUnsentPacket } from '@/link/frames/sendPacket'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { announceLinkCard } from '@/link/session/announceCard'
 import { handleLinkPacket } from '@/link/session/handlePacket'
+import { endLeftSession } from '@/link/session/leftSession'
 import { noteDeskLink } from '@/link/session/reconnect'
 import { resetLink } from '@/link/session/reset'
 import { getLinkSession } from '@/link/session/sessionState'
 import { sendDeskSignal } from '@/link/session/startDesk'
 
 /** What loads once the session is online: whoever asks for this device then finds it ready. */
-export const engine = { announceLinkCard, handleLinkPacket, loadLinkPairs, openLinkFrame, resetLink }
+export const engine = {
+  announceLinkCard,
+  handleLinkPacket,
+  openLinkFrame,
+  resetLink,
+  async loadLinkPairs(account: string, deviceId: string): Promise<void> {
+    await loadLinkPairs(account, deviceId)
+    endLeftSession()
+  },
+}
 
 /** Without these, a request or its answer hangs. */
 const HANDSHAKE: readonly LinkAction[] = ['hello', 'trusted-hello', 'challenge', 'proof', 'accept', 'trusted-accept']

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { avcCodecFromSps } from '@/calls/capture/avcCodec'
-import { desktopCaptureHeld } from '@/calls/capture/captureHold'
+import { desktopCaptureHeld, holdDesktopCapture } from '@/calls/capture/captureHold'
 import { startDisplayCapture } from '@/calls/capture/displayCapture'
 import { DisplayPcmQueue } from '@/calls/capture/DisplayPcmQueue'
 import { MAX_FRAMES, START_FRAMES, StereoQueue } from '@/calls/capture/stereoQueue'
@@ -61,6 +61,20 @@ test('whoever gave up while the system asked gets nothing, and nothing stays ope
   await failed
   expect(track.readyState).toBe('ended')
   expect(desktopCaptureHeld()).toBe(false)
+})
+
+test('a shell that never answers holds up no capture, and gets its token back when it does', async () => {
+  let answer = (_token: string) => {}
+  const release = vi.fn<(token: unknown) => void>()
+  const hold = () => new Promise((resolve) => (answer = resolve))
+  vi.stubGlobal('tremzorchat', { treDesktopHoldCapture: hold, treDesktopReleaseCapture: release })
+  const held = holdDesktopCapture()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await held.ready).toBe(null)
+  held.finish(null)
+  answer('late')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(release).toHaveBeenCalledExactlyOnceWith('late')
 })
 
 test('a source that the shell no longer has is refused before the system asks', async () => {

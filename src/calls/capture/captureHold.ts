@@ -1,6 +1,9 @@
+import { answerWithin } from '@/core/answerWithin'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 
 const LOOK_EVERY_MS = 500
+/** Every other capture waits behind this one. */
+const PATIENCE_MS = 5000
 
 let holds = 0
 const listeners = new Set<() => void>()
@@ -28,7 +31,7 @@ export interface CaptureHold {
 
 /** Tells the shell and the rest of the program that a capture begins. */
 export function holdDesktopCapture(): CaptureHold {
-  const ready = (async () => platformBridge()?.treDesktopHoldCapture?.())().then(
+  const answer = (async () => platformBridge()?.treDesktopHoldCapture?.())().then(
     (token) => token ?? null,
     () => null,
   )
@@ -38,10 +41,10 @@ export function holdDesktopCapture(): CaptureHold {
     if (released) return
     released = true
     count(-1)
-    void ready.then((token) => token !== null && platformBridge()?.treDesktopReleaseCapture?.(token)).catch(() => {}) // the shell ends a forgotten hold by itself
+    void answer.then((token) => token !== null && platformBridge()?.treDesktopReleaseCapture?.(token)).catch(() => {}) // the shell ends a forgotten hold by itself
   }
   return {
-    ready,
+    ready: answerWithin<unknown>(PATIENCE_MS, () => answer, null),
     finish(stream) {
       const pictures = stream?.getVideoTracks() ?? []
       const look = () => {

@@ -23,6 +23,10 @@ export interface DeskLink {
   /** None while the servers are looked up. */
   connection?: RTCPeerConnection
   channel?: RTCDataChannel
+  /** Host: carries the picture. It is agreed on with the first offer, so that a monitor only has to be put in. */
+  screen?: RTCRtpSender
+  /** Viewer: the other computer's picture. */
+  picture?: MediaStream
   /** Host: the monitor being shown, and the picture of it. */
   shown?: { bounds: LinkMonitor['bounds']; stream: MediaStream }
   /** Host: it has shown one, so that the viewer may ask for others. */

@@ -4,6 +4,7 @@ import { deskKeyCode } from '@/link/desk/keyCodes'
 /** One message of the channel. Points are parts of the shown screen, from 0 to 1. */
 export type DeskMessage =
   | { t: 'mons'; items: DeskMonitor[] }
+  /** "watching" without an id: the monitor is gone, and none is shown. Older versions drop that. */
   | { t: 'watch' | 'watching'; id: string }
   | { t: 'arm' | 'voice'; on: boolean }
   /** `b`: 0 move, 1 and 2 the left button down and up, 3 and 4 the right, 5 and 6 the middle one. */
@@ -65,10 +66,6 @@ const readSwitch =
   (t: 'arm' | 'voice'): Reader =>
   ({ on }) =>
     typeof on === 'boolean' ? { t, on } : null
-const readScreen =
-  (t: 'watch' | 'watching'): Reader =>
-  ({ id }) =>
-    isScreenSourceId(id) ? { t, id } : null
 const readText =
   (t: 'text' | 'clip' | 'chat', longest: number, clean: (text: string) => string): Reader =>
   ({ text }) => {
@@ -77,8 +74,8 @@ const readText =
   }
 
 const READERS = new Map<unknown, Reader>([
-  ['watch', readScreen('watch')],
-  ['watching', readScreen('watching')],
+  ['watch', ({ id }) => (isScreenSourceId(id) ? { t: 'watch', id } : null)],
+  ['watching', ({ id }) => (id === '' || isScreenSourceId(id) ? { t: 'watching', id } : null)],
   ['arm', readSwitch('arm')],
   ['voice', readSwitch('voice')],
   ['text', readText('text', LONGEST_TEXT, cleanTypedText)],

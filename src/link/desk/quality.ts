@@ -23,8 +23,8 @@ export function setDeskQuality(quality: DeskQuality): void {
 }
 
 export async function applyDeskQuality(quality: DeskQuality, link: DeskLink): Promise<void> {
-  const sender = link.connection?.getSenders().find(({ track }) => track?.kind === 'video')
-  if (!sender || !isDeskCurrent(link)) return
+  const sender = link.screen
+  if (!sender?.track || !isDeskCurrent(link)) return
   const { maxBitrate, scaleResolutionDownBy, degradationPreference } = PRESETS[quality]
   const parameters = sender.getParameters()
   const [first, ...others] = parameters.encodings.length > 0 ? parameters.encodings : [{}]

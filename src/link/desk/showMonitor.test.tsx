@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LinkScreen, PlatformBridge } from '@/core/platform/bridgeTypes'
 import { wait } from '@/core/wait'
 import { setLinkControl } from '@/link/desk/control'
-import type { DeskLink } from '@/link/desk/deskLink'
 import { getDeskState } from '@/link/desk/deskState'
+import { attachDeskVideo } from '@/link/desk/deskVideo'
 import { shareLinkMonitor } from '@/link/desk/showMonitor'
 import { setDeskSignalSender } from '@/link/desk/signalling'
 import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
@@ -56,17 +56,21 @@ afterEach(() => {
 })
 
 /** A host whose connection sends whatever track it is given. */
-function openHost(grant?: Parameters<typeof openDesk>[1]): { link: DeskLink; sent: () => unknown } {
-  const { link } = openDesk('host', grant)
+function openHost(grant?: Parameters<typeof openDesk>[1]) {
+  const { link, channel } = openDesk('host', grant)
+  link.screen = fakeSender()
+  return { link, channel, sent: () => link.screen!.track }
+}
+
+function fakeSender(): RTCRtpSender {
   const sender = {
-    track: { kind: 'video' } as unknown,
+    track: null as unknown,
     replaceTrack(track: unknown) {
       sender.track = track
       return Promise.resolve()
     },
   }
-  link.connection!.getSenders = () => [sender as unknown as RTCRtpSender]
-  return { link, sent: () => sender.track }
+  return sender as unknown as RTCRtpSender
 }
 
 test('the latest choice is shown, and no other picture is taken any more', async () => {
@@ -88,8 +92,22 @@ test('the latest choice is shown, and no other picture is taken any more', async
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([])
 })
 
+test('a choice that fails leaves the picture before it moving', async () => {
+  const { sent } = openHost()
+  await shareLinkMonitor('screen:1')
+  let answer = (_done: unknown) => {}
+  window.tremzorchat!.linkUseScreen = () => new Promise((resolve) => (answer = resolve))
+  const second = shareLinkMonitor('screen:2')
+  await vi.waitFor(() => expect(sent()).toBe(tracks[1]))
+  prepareDisplayCapture.mockResolvedValue(false)
+  expect(await shareLinkMonitor('screen:1')).toBe('Монитор не выбран')
+  answer(true)
+  expect([await second, getDeskState().watching]).toEqual([null, 'screen:2'])
+  expect(tracks.map(({ readyState }) => readyState)).toEqual(['ended', 'live'])
+})
+
 test('nobody clicks blindly into a monitor that was unplugged', async () => {
-  openHost()
+  const { channel } = openHost()
   await shareLinkMonitor('screen:1')
   await setLinkControl(true)
   screens.shift()
@@ -97,6 +115,7 @@ test('nobody clicks blindly into a monitor that was unplugged', async () => {
   await vi.waitFor(() => expect(getDeskState().note).toBe('Монитор не открылся'))
   expect(getDeskState()).toMatchObject({ armed: false, sharing: false, monitors: [{ id: 'screen:2', name: '2' }] })
   expect(await setLinkControl(true)).toBe('Сначала выберите монитор')
+  expect(channel.sent).toContainEqual({ t: 'watching', id: '' })
 
   await shareLinkMonitor('screen:2')
   let sayYes = (_yes: boolean) => {}
@@ -117,11 +136,10 @@ class FakeConnection {
   constructor() {
     FakeConnection.latest = this
   }
-  getSenders = () => [{ track: { kind: 'video' }, replaceTrack: () => Promise.resolve() }]
   createDataChannel = () => this.channel
   createOffer = () => Promise.resolve({})
   setLocalDescription = () => Promise.resolve()
-  addTransceiver(): void {}
+  addTransceiver = () => ({ sender: fakeSender() })
   close(): void {}
 }
 
@@ -153,6 +171,18 @@ test('what one session was allowed never reaches the next, nor a channel that th
   const foreign = new FakeChannel()
   ondatachannel!({ channel: foreign })
   expect(foreign.readyState).toBe('closed')
+})
+
+test('the viewer sees a picture only while there is one', async () => {
+  const { link } = openDesk('watch')
+  const video = document.createElement('video')
+  attachDeskVideo(video)
+  link.picture = new MediaStream()
+  await handleDeskMessage({ t: 'watching', id: 'screen:1' }, link)
+  expect([video.srcObject, getDeskState().sharing]).toEqual([link.picture, true])
+  await handleDeskMessage({ t: 'watching', id: '' }, link)
+  expect([video.srcObject, getDeskState().sharing]).toEqual([null, false])
+  attachDeskVideo(null)
 })
 
 test('a grant opens its own monitor, as long as that is there', async () => {

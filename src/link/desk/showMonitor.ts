@@ -13,7 +13,6 @@ import { showDeskPicture } from '@/link/desk/deskVideo'
 import { releaseHeldInput } from '@/link/desk/heldInput'
 import { publishMonitors, tellMonitors } from '@/link/desk/monitors'
 import { applyDeskQuality } from '@/link/desk/quality'
-import { renegotiateDesk } from '@/link/desk/signalling'
 
 const NOT_OPENED = 'Монитор не открылся'
 const PATIENCE_MS = 5000
@@ -71,7 +70,7 @@ async function capture({ trusted }: DeskLink, sourceId: string, isCurrent: () =>
 
 /** Answers undefined once the picture is on its way, null when nobody waits for it any more. */
 async function send(
-  link: DeskLink & { connection: RTCPeerConnection },
+  link: DeskLink,
   id: string,
   stream: MediaStream,
   track: MediaStreamTrack,
@@ -82,16 +81,15 @@ async function send(
   const monitor = monitors.find((other) => other.id === id)
   if (link.trusted && !monitor) return 'Разрешённый монитор больше недоступен'
 
-  const sender = link.connection.getSenders().find((other) => other.track?.kind === 'video')
-  if (sender) await sender.replaceTrack(track)
-  else {
-    link.connection.addTrack(track, stream)
-    await renegotiateDesk(link)
-  }
-  if (!isCurrent()) return null
+  const sender = link.screen!
+  const isFirst = !sender.track
+  await sender.replaceTrack(track)
+  // It is seen over there now. A newer choice takes its place once that has a picture, and not if it fails.
+  const isSeen = () => isDeskCurrent(link) && sender.track === track
+  if (!isSeen()) return null
   releaseHeldInput() // a button can't be let go on a screen that is no longer in use
   if (!link.trusted) await answerWithin(PATIENCE_MS, () => platformBridge()!.linkUseScreen?.(id), undefined)
-  if (!isCurrent()) return null
+  if (!isSeen()) return null
 
   const before = link.shown?.stream
   link.hasShown = true
@@ -99,7 +97,7 @@ async function send(
   showDeskPicture(stream)
   stop(before)
   const { armed, quality } = getDeskState()
-  if (!sender && quality !== 'auto') void applyDeskQuality(quality, link)
+  if (isFirst && quality !== 'auto') void applyDeskQuality(quality, link)
   const note = armed ? CONTROL_ON : 'Показываем монитор. Управление выключено, пока не нажмёте кнопку.'
   patchDeskState({ sharing: true, watching: id, note })
   sendDeskMessage({ t: 'watching', id }, link)
@@ -116,6 +114,7 @@ async function loseMonitor(link: DeskLink, stream: MediaStream): Promise<void> {
   link.shown = undefined
   showDeskPicture(null)
   patchDeskState({ sharing: false, watching: '' })
+  sendDeskMessage({ t: 'watching', id: '' }, link)
   await publishMonitors(link)
   if (isDeskCurrent(link) && !link.shown) patchDeskState({ note: NOT_OPENED })
 }

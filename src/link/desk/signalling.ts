@@ -62,7 +62,7 @@ async function sendDescription(link: DeskLink, options?: RTCOfferOptions): Promi
   }
 }
 
-/** Offers anew: for the first time, for a picture, or for another way to the other side. */
+/** Offers what there is to send: for the first time, or for another way to the other side. */
 export async function renegotiateDesk(link: DeskLink, iceRestart = false): Promise<void> {
   const { connection } = link
   if (!connection || !link.offers || !isDeskCurrent(link)) return
@@ -71,8 +71,7 @@ export async function renegotiateDesk(link: DeskLink, iceRestart = false): Promi
   const isStable = await isStableSoon(connection)
   if (!isDeskCurrent(link) || (isStable && (await sendDescription(link, { iceRestart })))) return
   if (iceRestart || !isDeskCurrent(link)) return // the next try comes by itself
-  // The other side takes its time, or the line is down while the session lives on without it. A picture must not get
-  // lost over that.
+  // The line to the server is down, and the session waits for it.
   if (isStable) await connection.setLocalDescription({ type: 'rollback' })
   setTimeout(() => void renegotiateDesk(link).catch(() => {}), SEND_AGAIN_MS) // the connection was closed
 }

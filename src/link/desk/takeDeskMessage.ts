@@ -3,6 +3,7 @@ import { type DeskLink, isChannelOpen } from '@/link/desk/deskLink'
 import type { DeskMessage } from '@/link/desk/deskMessage'
 import { getDeskState, type LinkMonitor, patchDeskState } from '@/link/desk/deskState'
 import { takeDeskChat } from '@/link/desk/deskChat'
+import { showDeskPicture } from '@/link/desk/deskVideo'
 import { passInput } from '@/link/desk/heldInput'
 import { deskKeyCode } from '@/link/desk/keyCodes'
 import { applyDeskQuality } from '@/link/desk/quality'
@@ -30,7 +31,7 @@ export async function handleDeskMessage(message: DeskMessage, link: DeskLink): P
     case 'mons':
       return patchDeskState({ monitors: message.items })
     case 'watching':
-      return patchDeskState({ watching: message.id, sharing: true, note: 'Экран компьютера открыт.' })
+      return takeScreen(message.id, link)
     case 'arm':
       return takeControl(message.on, link)
     case 'watch':
@@ -57,6 +58,12 @@ export async function handleDeskMessage(message: DeskMessage, link: DeskLink): P
     case 'file-end':
       return takeFileMessage(message, link)
   }
+}
+
+/** The host shows another monitor, or none any more. */
+function takeScreen(id: string, { picture }: DeskLink): void {
+  showDeskPicture((id && picture) || null) // never one that stands still
+  patchDeskState({ watching: id, sharing: id !== '', note: id ? 'Экран компьютера открыт.' : 'Канал открыт.' })
 }
 
 /** The host has switched control on or off for this side. */

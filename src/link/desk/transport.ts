@@ -11,7 +11,7 @@ import {
 } from '@/link/desk/deskLink'
 import { parseDeskMessage, isScreenSourceId } from '@/link/desk/deskMessage'
 import { deskRoleFor } from '@/link/desk/deskRole'
-import { getDeskState, patchDeskState, resetDeskState } from '@/link/desk/deskState'
+import { getDeskState, type LinkMonitor, patchDeskState, resetDeskState } from '@/link/desk/deskState'
 import { showDeskPicture } from '@/link/desk/deskVideo'
 import { releaseHeldInput } from '@/link/desk/heldInput'
 import { linkIceServers } from '@/link/desk/iceServers'
@@ -68,12 +68,13 @@ export async function startDeskTransport({ sid, peerKind, caller, auto, trusted 
   setDeskLink(link)
   resetDeskState({ role, ...(trusted && { trusted: trusted.mode }), note: 'Открываю канал.' })
   if (lacksGrant(link)) return patchDeskState({ note: 'Доверенный доступ для этого сеанса недоступен.' })
-  if (role === 'host') void publishMonitors(link)
+  const monitors = role === 'host' ? publishMonitors(link) : undefined
   if (typeof RTCPeerConnection === 'undefined') return patchDeskState({ note: 'Этот экран канал Link не открывает.' })
 
   const iceServers = await linkIceServers()
   if (!isDeskCurrent(link)) return
-  const connection = new RTCPeerConnection({ iceServers })
+  // One way for everything: each candidate costs a sealed message.
+  const connection = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' })
   link.connection = connection
   const session: Session = {
     link,
@@ -94,6 +95,10 @@ export async function startDeskTransport({ sid, peerKind, caller, auto, trusted 
       patchDeskState({ voiceReady: true })
     }
     bindChannel(session, connection.createDataChannel('desk'))
+    if (monitors) {
+      link.screen = connection.addTransceiver('video', { direction: 'sendonly' }).sender
+      if (session.auto) session.opening = showFirst(link, monitors)
+    }
     await renegotiateDesk(link)
   } catch {
     if (currentDeskLink() === link) patchDeskState({ note: 'Канал Link не открылся.' })
@@ -116,9 +121,16 @@ export function stopDeskTransport(): void {
 interface Session {
   link: DeskLink
   connection: RTCPeerConnection
-  /** Shows a monitor and switches control on once the channel opens. */
+  /** Shows a monitor and switches control on by itself. */
   auto: boolean
+  /** The monitor opens while the connection comes about. */
+  opening?: Promise<void>
   wasConnected: boolean
+}
+
+async function showFirst(link: DeskLink, monitors: Promise<LinkMonitor[]>): Promise<void> {
+  const [first] = await monitors
+  if (first && isDeskCurrent(link) && !link.shown) await shareLinkMonitor(first.id)
 }
 
 /** The first time is no news: the session hears only of a connection that came back. */
@@ -139,7 +151,7 @@ function listen(session: Session): void {
     const isWelcome = track.kind === 'audio' ? !link.trusted : !link.trusted || link.role === 'watch'
     if (!isDeskCurrent(link) || !isWelcome) track.stop()
     else if (track.kind === 'audio') playPeerVoice(link, stream)
-    else if (link.role !== 'host') showDeskPicture(stream)
+    else if (link.role !== 'host') showDeskPicture((link.picture = stream))
   }
   connection.ondatachannel = ({ channel }) => {
     if (!link.offers && isDeskCurrent(link)) bindChannel(session, channel)
@@ -192,6 +204,8 @@ async function open(session: Session, channel: RTCDataChannel): Promise<void> {
   if (!session.auto) return
   session.auto = false
   if (!first) return patchDeskState({ note: 'Монитор не нашёлся. Управление не включено.' })
+  await session.opening
+  if (!isDeskCurrent(link)) return
   const problem = link.shown ? null : await shareLinkMonitor(first.id)
   const note = problem ?? (link.trusted?.mode === 'view' ? null : await setLinkControl(true, link))
   if (note && isDeskCurrent(link)) patchDeskState({ note })

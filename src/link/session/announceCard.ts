@@ -1,8 +1,6 @@
-import { isRosterContact } from '@/core/session/contact'
-import { useSession } from '@/core/session/sessionStore'
 import { usableLinkClient } from '@/link/frames/usableClient'
 import { isDeniedContact } from '@/link/session/deniedContacts'
-import { ownCardOpen, ownNumber, pairWith } from '@/link/session/linkAccount'
+import { linkedContacts, ownCardOpen, ownNumber } from '@/link/session/linkAccount'
 import { sendFromHere } from '@/link/session/send'
 
 /** The sid of cards that nobody asked for. */
@@ -17,9 +15,8 @@ export function announceLinkCard(force: boolean): Promise<void> {
   if (!usableLinkClient() || (!force && now - announcedAt < ANNOUNCE_PAUSE_MS)) return Promise.resolve()
   announcedAt = now
   if (!ownNumber()) return Promise.resolve()
-  const people = useSession.getState().contacts.filter((contact) => isRosterContact(contact))
-  for (const { jid } of people)
-    if (!isDeniedContact(jid) && pairWith(jid)) sendFromHere(jid, 'card', ANNOUNCED, { open: ownCardOpen() })
+  const card = { open: ownCardOpen() }
+  for (const { jid } of linkedContacts()) if (!isDeniedContact(jid)) sendFromHere(jid, 'card', ANNOUNCED, card)
   return Promise.resolve()
 }
 

@@ -5,7 +5,7 @@ import { usableLinkClient } from '@/link/frames/usableClient'
 import { findRoutes } from '@/link/session/cardRoutes'
 import { BUSY_TEXT, isFreeForRequest, sendFinds } from '@/link/session/connectToComputer'
 import type { IncomingPacket } from '@/link/session/incoming'
-import { isRosterPerson, linkOwner, ownNumber, pairWith } from '@/link/session/linkAccount'
+import { isRosterPerson, linkedContacts, linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { makeLinkSid } from '@/link/session/linkSid'
 import { sendLinkHello } from '@/link/session/sendHello'
 import { getLinkSession } from '@/link/session/sessionState'
@@ -20,8 +20,6 @@ import {
   work,
 } from '@/link/session/sessionWork'
 import { watchLinkPair } from '@/link/session/watchPair'
-import { isRosterContact } from '@/core/session/contact'
-import { useSession } from '@/core/session/sessionStore'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
 const ANSWER_WAIT_MS = 12_000
@@ -29,14 +27,7 @@ const CONFLICT = 'Номер совпал у разных людей. Подкл
 
 /** The contacts whose linked device has the number. */
 const holdersOf = (number: string): string[] =>
-  useSession
-    .getState()
-    .contacts.filter((contact) => isRosterContact(contact))
-    .map(({ jid }) => jid)
-    .filter((jid) => {
-      const pair = pairWith(jid)
-      return pair && padDeviceNumber(pair.id) === number
-    })
+  linkedContacts().flatMap(({ jid, pair }) => (padDeviceNumber(pair.id) === number ? [jid] : []))
 
 function refusal(number: string | null, password: string): string | null {
   const account = linkOwner()

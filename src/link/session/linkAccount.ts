@@ -23,6 +23,15 @@ export const contactDisplayName = (jid: string): string => contactOf(jid)?.name 
 /** The device that this one is paired with, at the contact. */
 export const pairWith = (peer: string): PairedDevice | null => getLinkPair(linkOwner(), bareJid(peer), ownNumber())
 
+/** The contacts whose device this one is paired with. */
+export function linkedContacts(): { jid: string; pair: PairedDevice }[] {
+  const [owner, number] = [linkOwner(), ownNumber()] // each is read from the storage
+  return useSession.getState().contacts.flatMap((contact) => {
+    const pair = isRosterContact(contact) && getLinkPair(owner, contact.jid, number)
+    return pair ? [{ jid: contact.jid, pair }] : []
+  })
+}
+
 /** An address that two sources write alike: the bare JID in lower case, the resource as it is. */
 export function linkRoute(address: string): string {
   const slash = address.indexOf('/')

@@ -21,6 +21,7 @@ import {
   type PendingChallenge,
   setLinkSession,
   setPassword,
+  whileSessionRuns,
   work,
 } from '@/link/session/sessionWork'
 import { startLinkDesk } from '@/link/session/startDesk'
@@ -65,6 +66,10 @@ export function challengePassword(packet: IncomingPacket): void {
   void check(async () => {
     await sendLinkPacket(route, { action: 'challenge', sid, id: ownNumber(), kind: ownLinkKind(), body })
     challenge.sent = true
+  })
+  // Else he could begin one after the other, and keep everybody out.
+  whileSessionRuns('challenge', () => {
+    if (challenge.sent && !challenge.judging) pinAttemptLimiter.fail(peer, Date.now())
   })
 }
 

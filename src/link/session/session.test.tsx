@@ -181,7 +181,10 @@ describe('by request', () => {
     await anna.revokeLinkPair(anna.jid, anna.number, boris.jid)
     await linkDevices(anna, boris)
 
+    await runSession()
     boris.useSession.getState().removeContacts([anna.jid])
+    expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Доступ для этого контакта закрыт' })
+    await reaches(anna, { phase: 'idle' })
     const stranger = { id: 'm1', from: anna.jid, to: boris.jid, body: 'Привет', ts: Date.now(), mine: false }
     boris.useSession.getState().addMessage(stranger)
     await anna.sends(boris.full, 'hello', 'sidstranger', { open: false })
@@ -229,6 +232,17 @@ describe('by password', () => {
     expect(boris.session().phase).toBe('idle')
     carol.connectToContact(boris.jid, '')
     await reaches(boris, { phase: 'in', peer: carol.jid })
+  })
+
+  test('whoever begins entries and leaves them open is shut out as well', async () => {
+    for (let at = 0; at < 5; at++) {
+      await anna.sends(boris.full, 'hello', `sidopen${at}`, { open: true })
+      await patiently(() => expect(anna.heard.some((packet) => packet.startsWith(`challenge sidopen${at}`))).toBe(true))
+    }
+    await anna.sends(boris.full, 'bye', 'sidopen4')
+    await anna.sends(boris.full, 'hello', 'sidhostile', { open: true })
+    await hears(anna, `deny sidhostile ${why('wait')}`)
+    expect(boris.session().phase).toBe('idle')
   })
 
   test('a proof is judged once, and only against its own challenge', async () => {
@@ -294,6 +308,16 @@ describe('by a grant', () => {
     await reaches(anna, { phase: 'idle', note: 'Настроенный доверенный доступ недоступен.' })
     const events = boris.grants.getGrantAudit(boris.jid, boris.number).map(({ event }) => event)
     expect(events.slice(0, 3)).toEqual(['revoked', 'connected', 'granted'])
+  })
+
+  test('who reloads his page can come back at once', async () => {
+    grant('view')
+    anna.connectTrusted(boris.jid, '')
+    await reaches(boris, { phase: 'up' })
+    await reaches(anna, { phase: 'up' })
+    dispatchEvent(new Event('pagehide'))
+    await anna.engine.loadLinkPairs(anna.jid, anna.number)
+    await reaches(boris, { phase: 'idle' })
   })
 
   test('it ends with its time, also when the clock is set back meanwhile', async () => {

@@ -38,7 +38,7 @@ export function RemoteScreen({ draft, onDraft, onPickFiles }: SideServices) {
   return (
     <>
       <div className="link-screen">
-        <Stage view={view} />
+        <Stage view={view} isTyping={drawer === 'keyboard'} />
         <StagePills view={view} />
         {!isDocked && (
           <IconButton icon="more-radial" label="Панель" className="link-undock" onClick={() => setDocked(true)} />

@@ -4,7 +4,7 @@ import { listenToStage } from '@/link/view/listenToStage'
 import type { StageView } from '@/link/view/stageView'
 
 /** The picture, and where mouse, fingers and keys go to the other computer. */
-export function Stage({ view }: { view: StageView }) {
+export function Stage({ view, isTyping }: { view: StageView; isTyping: boolean }) {
   const stage = useRef<HTMLDivElement>(null)
   const picture = useRef<HTMLDivElement>(null)
   const video = useRef<HTMLVideoElement>(null)
@@ -38,6 +38,8 @@ export function Stage({ view }: { view: StageView }) {
       tabIndex={0}
       role="application"
       aria-label="Экран компьютера"
+      // A tap leaves the focus in the text field, and with it a phone's keyboard. A mouse takes it all the same.
+      onMouseDown={(event) => isTyping && event.preventDefault()}
     >
       <div ref={picture} className="link-picture">
         <video ref={video} muted autoPlay playsInline />
