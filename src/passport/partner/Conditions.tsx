@@ -1,4 +1,5 @@
 import { serviceTitles } from '@/core/serviceTitles'
+import { Card } from '@/look/controls/Card'
 import { Disclosure } from '@/look/controls/Disclosure'
 import { HelpPopover } from '@/look/controls/HelpPopover'
 import { PARTNER_RATES, type PartnerService, type PartnerSnapshot } from '@/passport/partner/partnerSnapshot'
@@ -8,30 +9,34 @@ const RATES = Object.entries(PARTNER_RATES) as [PartnerService, (typeof PARTNER_
 /** What the programme pays. */
 export function Conditions({ policy, open }: { policy?: PartnerSnapshot['policy']; open?: boolean }) {
   const active = policy?.active === true
-  return (
-    <section className="partner-conditions" aria-label="Условия программы">
-      <p className="partner-line">
+  const terms = (
+    <span className="partner-terms">
+      <span className="partner-line">
         <b>Одинаковые условия с первого дня</b>
         <span className="partner-badge">{active ? 'Активны' : 'Подготовлены'}</span>
-      </p>
-      <ul>
+      </span>
+      <span className="partner-rates">
         {RATES.map(([id, { rateBps, lifetime }]) => (
-          <li key={id}>
+          <span key={id}>
             <b>{rateBps / 100}%</b> {serviceTitles[id].title}
             {lifetime && ' · пожизненно'}
-          </li>
+          </span>
         ))}
-        <li>
+        <span>
           <b>2% + 1%</b> Два уровня · от выручки
-        </li>
-      </ul>
-      <p>
+        </span>
+      </span>
+      <span>
         {active
           ? 'Условия активированы сервером.'
           : 'Новые условия подготовлены. Активация начислений пока не подтверждена сервером.'}
-      </p>
-      <Disclosure open={open} title="Как считаются доли">
-        <p className="partner-line">
+      </span>
+    </span>
+  )
+  return (
+    <Card aria-label="Условия программы">
+      <Disclosure open={open} title={terms}>
+        <p className="partner-line partner-hint">
           Доли от оплаченных продаж. Без рангов и условий по обороту.
           <HelpPopover title="Как устроены начисления">
             <p>
@@ -45,6 +50,6 @@ export function Conditions({ policy, open }: { policy?: PartnerSnapshot['policy'
           </HelpPopover>
         </p>
       </Disclosure>
-    </section>
+    </Card>
   )
 }
