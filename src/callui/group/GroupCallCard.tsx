@@ -3,11 +3,13 @@ import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { CallButton } from '@/callui/CallButton'
 import type { GroupCallPerson } from '@/callui/group/groupCallPeople'
 import { CompanionStage, type VoiceLevels } from '@/callui/stage/CompanionStage'
+import { CALL_TOOLBAR } from '@/callui/window/CallControls'
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { CABIN_VOICE_LIMIT } from '@/core/jid'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
 import { Row } from '@/look/controls/Row'
+import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
 import '@/callui/window/call.css'
 import './groupCall.css'
 
@@ -33,7 +35,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
   return (
     <div className="call-frame">
       <section className="call-card">
-        <header className="call-head">
+        <header className="call-head" {...{ [CLEAR_OF_TOASTS]: '' }}>
           <ProfileAvatar name={name} jid={room} size={56} />
           <div className="call-who">
             <small>Звонок группы</small>
@@ -72,7 +74,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
             </div>
           )}
         </div>
-        <div className="call-controls" role="toolbar" aria-label="Управление звонком">
+        <div {...CALL_TOOLBAR} className="call-controls">
           <div className="call-group-buttons">
             {voice}
             <Button icon="chat" title="Написать в чат, что звонок начался" onClick={act.callIn}>

@@ -57,7 +57,9 @@ export function ScreenPicker({ onStart, onClose, onStop, loadSources, sound: may
   const apps = useAudioApps(sound, soundRound)
 
   const android = detectPlatform() === 'android'
-  const soundOn = isSoundOn(apps, heard)
+  // A window of the browser's own chooser comes without a sound that could be told from ours.
+  const silent = sources === null && kind === 'window'
+  const soundOn = isSoundOn(apps, heard) && !silent
   const soundReady = isSoundReady(apps, heard, sound && soundOn)
   const chosen = sourcesOfKind(sources, kind).find(({ id }) => id === sourceId)
   const wished = screenChoice(quality.mode, quality.high, quality.resolution, quality.frameRate, soundOn, sound)
@@ -146,6 +148,7 @@ export function ScreenPicker({ onStart, onClose, onStop, loadSources, sound: may
           {sound && (
             <ShareSound
               android={android}
+              silent={silent}
               apps={apps}
               state={heard}
               onChange={(change) => setHeard((state) => ({ ...state, ...change }))}

@@ -21,6 +21,8 @@ import { Icon } from '@/look/icons/Icon'
 
 interface ShareSoundProps {
   android: boolean
+  /** What is shown can't have a sound. */
+  silent: boolean
   apps: AudioApps
   state: ShareSoundState
   onChange: (change: Partial<ShareSoundState>) => void
@@ -31,9 +33,9 @@ interface ShareSoundProps {
 
 /** Which sound goes along with the picture. */
 export function ShareSound(props: ShareSoundProps) {
-  const { android, apps, state, onChange } = props
+  const { android, silent, apps, state, onChange } = props
   const unsupported = perAppUnsupported(apps, state)
-  const on = isSoundOn(apps, state)
+  const on = isSoundOn(apps, state) && !silent
   const mayBeSeparate = apps !== 'none' && detectPlatform() === 'desktop' && 'mediaDevices' in navigator
   const help = android ? ANDROID_AUDIO_HELP : apps === 'none' ? BROWSER_AUDIO_HELP : NATIVE_AUDIO_HELP
   return (
@@ -42,7 +44,7 @@ export function ShareSound(props: ShareSoundProps) {
         <Switch
           label="Звук устройства"
           checked={on}
-          disabled={unsupported}
+          disabled={unsupported || silent}
           onChange={(wanted) => onChange({ wanted })}
         />
         <HelpPopover title="Звук демонстрации">
@@ -58,7 +60,13 @@ export function ShareSound(props: ShareSoundProps) {
         </Notice>
       )}
       {on && (state.separate ? <SeparateInput {...props} /> : apps !== 'none' && <HeardApps {...props} />)}
-      {!on && !unsupported && <p className="call-picker-note">Только изображение. Ваш микрофон работает отдельно.</p>}
+      {silent ? (
+        <p className="call-picker-note">
+          Для показа со звуком выберите весь экран или отдельную вкладку. Окно можно показать без звука.
+        </p>
+      ) : (
+        !on && !unsupported && <p className="call-picker-note">Только изображение. Ваш микрофон работает отдельно.</p>
+      )}
       {mayBeSeparate && (
         <Button
           small

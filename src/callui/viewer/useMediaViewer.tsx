@@ -21,6 +21,7 @@ import { canFullscreen, runUnlessInteractive } from '@/callui/viewer/viewerState
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
+import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
 import './viewer.css'
 
 export interface MediaViewer {
@@ -126,6 +127,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
   const parts = { readVideo, readSource }
   const toolbar = (
     <nav
+      {...{ [CLEAR_OF_TOASTS]: '' }}
       className={`media-viewer-controls${pinned ? ' media-viewer-controls-pinned' : ''}`}
       aria-label="Управление просмотром"
       onClick={(event) => event.stopPropagation()}

@@ -11,6 +11,7 @@ import { CallControls } from '@/callui/window/CallControls'
 import { CallFunctions, type PictureActions } from '@/callui/window/CallFunctions'
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
+import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
 import './call.css'
 
 /** How loud the peer and the user are now, from 0 to 1. Always the same functions. */
@@ -66,7 +67,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
   const tone = state === 'failed' ? ' call-line-failed' : warning ? ' call-line-warning' : ''
   const over = state === 'ended' || state === 'failed'
   return (
-    <header className="call-head">
+    <header className="call-head" {...{ [CLEAR_OF_TOASTS]: '' }}>
       {hasVideo ? (
         <Scene small card={card} act={act} voices={voices} />
       ) : (

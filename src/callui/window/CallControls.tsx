@@ -3,6 +3,10 @@ import { CallButton } from '@/callui/CallButton'
 import type { CallActions } from '@/callui/window/callActions'
 import type { CallCardState } from '@/callui/window/callCard'
 import { flipLabel } from '@/callui/window/CallFunctions'
+import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
+
+/** The buttons of a call in full. */
+export const CALL_TOOLBAR = { role: 'toolbar', 'aria-label': 'Управление звонком', [CLEAR_OF_TOASTS]: '' }
 
 interface CallControlsProps {
   card: CallCardState
@@ -81,7 +85,7 @@ export function CallControls({ card, act, output }: CallControlsProps) {
   if (state === 'ended') return <div className="call-controls" />
   if (ringsHere) return <Decision card={card} act={act} />
   return (
-    <div className="call-controls" role="toolbar" aria-label="Управление звонком">
+    <div {...CALL_TOOLBAR} className="call-controls">
       <VoiceButtons card={card} act={act} />
       {state === 'failed' ? (
         <CallButton className="call-end" icon="close" label="Закрыть" onClick={act.close} />
@@ -100,7 +104,7 @@ export function CallControls({ card, act, output }: CallControlsProps) {
 function Decision({ card: { offersVideo }, act }: CallControlsProps) {
   const answer = offersVideo ? 'Ответить с видео' : 'Ответить'
   return (
-    <div className="call-controls call-controls-decision" role="toolbar" aria-label="Управление звонком">
+    <div {...CALL_TOOLBAR} className="call-controls call-controls-decision">
       <div className="call-decision">
         <CallButton icon="phone-down" label="Отклонить" tone="drop" onClick={act.decline} />
         <span aria-hidden>Отклонить</span>

@@ -36,6 +36,8 @@ function boxOf(element: HTMLElement): Box {
 }
 
 const PANELS = '.ui-dialog-panel, .ui-sheet, .ui-menu, .ui-popover'
+/** An element with this attribute is never covered while there is room beside it. */
+export const CLEAR_OF_TOASTS = 'data-clear-of-toasts'
 const TOAST_ROOM = '--toast-room'
 
 const watched = new Set<Element>()
@@ -70,7 +72,9 @@ export function arrangeToasts(): void {
     watch([])
     return
   }
-  const covered = document.querySelectorAll<HTMLElement>(`.ui-overlay :is(${PANELS}), .ui-urgent-layer > *`)
+  const covered = document.querySelectorAll<HTMLElement>(
+    `.ui-overlay :is(${PANELS}, [${CLEAR_OF_TOASTS}]), .ui-urgent-layer > *`,
+  )
   const obstacles = [...covered].filter((element) => !element.closest('[inert]'))
   const box = { ...boxOf(first), bottom: boxOf(last).bottom }
   const free = boxOf(root)
