@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { MusicRoomSnapshot } from '@/cabins/musicRoomSnapshot'
 import { YANDEX_MUSIC_REFUSAL } from '@/cabinui/tresic/musicLink'
 import type { PlayerView } from '@/cabinui/tresic/playerView'
@@ -7,6 +7,7 @@ import { withMusic } from '@/cabinui/tresic/withMusic'
 import { Slider } from '@/look/controls/Slider'
 import { Icon } from '@/look/icons/Icon'
 import { formatPlayerTime } from '@/media/players/playbackFormats'
+import { MUSIC_START_LEAD_MS } from '@/music/timeline/hostActions'
 import { isServiceTrack } from '@/music/wire/trackAddress'
 
 interface NowPlayingProps {
@@ -42,32 +43,74 @@ export function NowPlaying({ music: { room, nowPlaying }, view }: NowPlayingProp
   )
 }
 
+/** A new start for everybody; the host takes no second press so soon after the first. */
+const SEEK_GAP_MS = 600
+/** Until the host's answer is there. */
+const ANSWER_MS = 1000
+const KEY_STEP_MS = 5000
+const KEY_STEPS = new Map([
+  ['ArrowLeft', -KEY_STEP_MS],
+  ['ArrowDown', -KEY_STEP_MS],
+  ['ArrowRight', KEY_STEP_MS],
+  ['ArrowUp', KEY_STEP_MS],
+])
+
+/** Seeks at once, and of many presses in a row to the last place. It stays on the slider until the music is there. */
+function useSeek() {
+  const [chosen, choose] = useState<number>()
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const soughtAt = useRef(Number.NEGATIVE_INFINITY)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const seek = (place: number) => {
+    choose(place)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(
+      () => {
+        soughtAt.current = performance.now()
+        withMusic(({ controls }) => controls.seek(place))
+        timer.current = setTimeout(() => choose(undefined), MUSIC_START_LEAD_MS + ANSWER_MS)
+      },
+      Math.max(0, soughtAt.current + SEEK_GAP_MS - performance.now()),
+    )
+  }
+  return { chosen, choose, seek, hold: () => clearTimeout(timer.current) }
+}
+
 function Place({ view: { duration, position, status, canControl } }: { view: PlayerView }) {
-  const [preview, setPreview] = useState<number>()
+  const { chosen, choose, seek, hold } = useSeek()
   const [dragging, setDragging] = useState(false)
-  const shown = preview ?? position
-  const seek = (value: number) => withMusic(({ controls }) => controls.seek(value))
+  const shown = chosen ?? position
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = KEY_STEPS.get(event.key)
+    if (step === undefined) return
+    event.preventDefault() // the slider's own step is a thousandth of a second
+    seek(Math.min(duration, Math.max(0, shown + step)))
+  }
   return (
     <div className="tresic-place">
       {duration > 0 && (
         <Slider
           label="Позиция трека"
+          aria-valuetext={formatPlayerTime(shown / 1000)}
           min={0}
           max={duration}
           step={1}
           value={shown}
           disabled={!canControl}
-          onPointerDown={() => setDragging(true)}
+          onKeyDown={onKeyDown}
+          onPointerDown={() => {
+            hold()
+            setDragging(true)
+          }}
           onPointerUp={() => {
             setDragging(false)
-            setPreview(undefined)
-            if (preview !== undefined) seek(preview)
+            if (chosen !== undefined) seek(chosen)
           }}
           onPointerCancel={() => {
             setDragging(false)
-            setPreview(undefined)
+            choose(undefined)
           }}
-          onChange={(value) => (dragging ? setPreview(value) : seek(value))}
+          onChange={(value) => (dragging ? choose(value) : seek(value))}
         />
       )}
       <p className="tresic-times">

@@ -4,7 +4,7 @@ import { pickMusicHost } from '@/music/host/hostChoice'
 import { hasHost, hearState, isHost, musicHead, type MusicParty } from '@/music/host/musicParty'
 import { applyMusicAction, emptyMusicState, type MusicAction } from '@/music/timeline/hostActions'
 import { fitsMusicMessage } from '@/music/wire/encodeMusic'
-import { MUSIC_WISH_LIMIT } from '@/music/wire/musicMessage'
+import { MAX_REVISION, MUSIC_WISH_LIMIT, nextRevision } from '@/music/wire/musicMessage'
 
 /*
  * Who hosts the music of a room. One member changes the queue and tells it to all, with a revision that only grows.
@@ -129,7 +129,7 @@ async function claim(party: MusicParty): Promise<void> {
   if (isHost(party)) return
   if (hasHost(party)) throw new Error(HOSTED_TEXT)
   if (!world.me()) throw new Error('Сначала войдите в каюту')
-  const state = takenOver(party, (party.state?.rev ?? 0) + 1)
+  const state = takenOver(party, nextRevision(party.state?.rev ?? 0))
   const isOvertaken = (by: number) => hasHost(party) && (party.state?.rev ?? 0) >= state.rev + by
   await world.send({ kind: 'claim', rev: state.rev }, { isWanted: () => !isOvertaken(0) })
   if (isHost(party)) return
@@ -168,7 +168,7 @@ function meetHost(party: MusicParty, from: string, theirs: MusicState): MusicSta
   }
   if (theirs.rev === ours.rev) {
     if (world.me() > from) return []
-    adopt(party, { ...ours, rev: ours.rev + 1 })
+    adopt(party, { ...ours, rev: nextRevision(ours.rev) })
     tellLater(party)
   } else if (now - party.remindedAt >= REMIND_MS) {
     party.remindedAt = now
@@ -185,7 +185,8 @@ export function hearTheirState(party: MusicParty, from: string, theirs: MusicSta
     return []
   }
   if (isHost(party)) return meetHost(party, from, theirs)
-  const isNext = !ours || theirs.rev > ours.rev || (theirs.rev === ours.rev && theirs.dj === ours.dj)
+  const isSameHost = theirs.dj === ours?.dj
+  const isNext = !ours || theirs.rev > ours.rev || (isSameHost && [theirs.rev, MAX_REVISION].includes(ours.rev))
   if (isNext || !hasHost(party)) adopt(party, theirs)
   return []
 }
@@ -222,7 +223,7 @@ export function hearHandover(party: MusicParty, from: string, to: string, rev: n
 export async function handMusicTo(party: MusicParty, to: string, isWanted = () => true): Promise<void> {
   const { state, world } = party
   if (!state || !isHost(party)) return
-  const rev = state.rev + 1
+  const rev = nextRevision(state.rev)
   await world.send({ kind: 'handover', to, rev }, { isWanted: () => isHost(party) && isWanted() })
   if (isHost(party)) follow(party, to, rev)
 }

@@ -5,6 +5,8 @@ import { handMusicTo, claimMusic, successorOf } from '@/music/host/hostProtocol'
 import { nextSong, pauseMusic, queueSong, resumeMusic } from '@/music/host/memberCommands'
 import { evening, modelRoom, type ModelPerson, queueOf, song } from '@/music/testing/modelRoom'
 import { hasHost, isHost, musicHead, musicPlan } from '@/music/host/musicParty'
+import { emptyMusicState } from '@/music/timeline/hostActions'
+import { MAX_REVISION } from '@/music/wire/musicMessage'
 
 /** What sounds at somebody's, and when it began by the true time. */
 function hears({ page, clock }: ModelPerson): { id: string; startAt: number } | null {
@@ -145,4 +147,21 @@ test('the host comes out of a tunnel as a listener, and one press silences every
   await Promise.all([pauseMusic(party(0)), room.pass(2000)])
   expect(people.map(({ page }) => page!.party.state!.paused)).toEqual([true, true, true])
   expect(people.map(hears)).toEqual([null, null, null])
+})
+
+test('somebody hosts with the last revision there is and goes: the others still have their music', async () => {
+  const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
+  const last = { ...emptyMusicState('Вера', MAX_REVISION, 0), queue: [song('s', 'Вера')] }
+  for (const at of [0, 1]) party(at).state = last
+  people[2]!.leave()
+  await room.pass(60_000)
+  void claimMusic(party(0)).catch(() => {})
+  await room.pass(3000)
+  void queueSong(party(1), song('t', '?'))
+  await room.pass(5000)
+  expect(people.slice(0, 2).map(queueOf)).toEqual([
+    ['s', 't'],
+    ['s', 't'],
+  ])
+  expect(party(1).state!.rev).toBeLessThan(100)
 })

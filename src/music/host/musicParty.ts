@@ -220,6 +220,6 @@ export function hearState(party: MusicParty): void {
 /** What the player has to do now. Until the host's clock is known it can fetch the song, but not start it. */
 export function musicPlan({ heard, state, world }: MusicParty, room: string): MusicPlan {
   if (heard) return heard.stoppedAt === undefined ? planMusic(room, heard.state, heard.offsetMs, world.now()) : SILENCE
-  const track = state?.dj && !state.paused ? state.queue[state.cur] : undefined
+  const track = state?.dj ? state.queue[state.cur] : undefined
   return track && !isServiceTrack(track) ? { target: null, preload: track } : SILENCE
 }

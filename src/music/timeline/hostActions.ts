@@ -1,5 +1,6 @@
 import type { MusicState, MusicTrack, MusicWish } from '@/cabins/musicRoomSnapshot'
 import { musicPositionAt } from '@/music/timeline/positionAt'
+import { nextRevision } from '@/music/wire/musicMessage'
 
 /** A start sounds this much later, so that everybody knows of it in time. */
 export const MUSIC_START_LEAD_MS = 1000
@@ -32,7 +33,7 @@ const between = (low: number, value: number, high: number) => Math.max(low, Math
 export function applyMusicAction(state: MusicState, now: number, action: MusicAction): MusicState {
   const head = musicPositionAt(state, now)
   const here = { cur: head.index, pos: Math.max(0, head.positionMs) }
-  const next: MusicState = { ...state, rev: state.rev + 1, t0: now }
+  const next: MusicState = { ...state, rev: nextRevision(state.rev), t0: now }
   const start = now + MUSIC_START_LEAD_MS
   switch (action.kind) {
     case 'play': {

@@ -27,7 +27,8 @@ export function planMusic(room: string, state: MusicState, offsetMs: number, now
   const time = now + offsetMs
   const head = musicPositionAt(state, time)
   const track = state.queue[head.index]
-  if (!track || state.paused || isServiceTrack(track)) return SILENCE
+  if (!track || isServiceTrack(track)) return SILENCE
+  if (state.paused) return { target: null, preload: track } // whoever came meanwhile has it when it goes on
   const isArmed = head.index === state.cur && time < state.t0
   const target = {
     room,

@@ -79,8 +79,11 @@ test('no timer runs away with a mix of many days, nor with a length that nobody 
   expect(planMusic('r', playing([song('a', 0)]), 0, 1000).wakeIn).toBe(50)
 })
 
+test('a pause is silent, and whoever comes meanwhile fetches the song', () => {
+  expect(planMusic('r', playing([a], { paused: true }), 0, 2000)).toEqual({ target: null, preload: a })
+})
+
 test.each([
-  ['paused', playing([a], { paused: true })],
   ['through', playing([a], { t0: -99_000 })],
   ['at a page of the service', playing([onService('x')])],
 ])('silence while the queue is %s', (_case, state) => {

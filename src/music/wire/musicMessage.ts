@@ -33,6 +33,8 @@ export type MusicMessage =
 
 /** Beyond it one more wouldn't change a revision, and nobody could ever take the music over. */
 export const MAX_REVISION = 2 ** 52
+/** Somebody can send the very last one. Then counting begins anew, or nobody would take the next host's word. */
+export const nextRevision = (rev: number): number => (rev < MAX_REVISION ? rev + 1 : 1)
 export const MUSIC_QUEUE_LIMIT = 40
 export const MUSIC_WISH_LIMIT = 40
 
