@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, untilRemembered } from './support/signIn'
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
 const ownNumber = async (page: Page) => {
@@ -17,8 +17,11 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await Promise.all([signIn(phone, anna), signIn(computer, boris)])
 
   await button(computer, 'Линк').click()
-  await button(phone, 'Сервисы').click()
-  await button(phone, /^Линк/).click()
+  const openLink = async () => {
+    await button(phone, 'Сервисы').click()
+    await button(phone, /^Линк/).click()
+  }
+  await openLink()
   const [hers, his] = [await ownNumber(phone), await ownNumber(computer)]
   await expect(computer.getByText(/^\d{8}$/)).toBeVisible()
   const password = await computer.getByText(/^\d{8}$/).innerText()
@@ -63,6 +66,12 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await phone.touchscreen.tap(195, 420)
   const inputs = () => shell.calls.filter(({ member }) => member === 'linkInput').length
   await expect.poll(inputs).toBeGreaterThan(0)
+  await button(phone, 'Клавиши').click()
+  await expect(phone.getByPlaceholder('Введите текст для компьютера…')).toBeFocused()
+  const before = inputs()
+  await phone.touchscreen.tap(195, 300)
+  await expect.poll(inputs).toBeGreaterThan(before)
+  await expect(phone.getByPlaceholder('Введите текст для компьютера…')).toBeFocused() // a phone's keyboard stays
 
   // Nothing keeps the owner from stopping her.
   await button(computer, 'Журнал ошибок').click()
@@ -77,14 +86,41 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   // Nobody has to sit there for whoever knows the password.
   await computer.getByRole('switch', { name: /^Доступ без подтверждения/ }).check()
   await phone.getByRole('tab', { name: /^Подключить/ }).click()
-  await phone.getByLabel('Номер компьютера Windows').fill(his)
-  await phone.getByText('Войти по паролю').click()
-  await phone.getByLabel('Пароль компьютера', { exact: true }).fill(password)
-  await phone.locator('form', { hasText: 'Войти по паролю' }).getByRole('button', { name: 'Подключиться' }).click()
+  const form = phone.locator('form', { hasText: 'Войти по паролю' })
+  const enter = async (typed: string) => {
+    await form.getByLabel('Номер компьютера Windows').fill(his)
+    const field = form.getByLabel('Пароль компьютера', { exact: true })
+    if (!(await field.isVisible())) await form.getByText('Войти по паролю').click()
+    await field.fill(typed)
+    await form.getByRole('button', { name: 'Подключиться' }).click()
+  }
+  await enter(password)
   await expect.poll(width).toBeGreaterThan(0)
   await expect(computer.getByText('Управление включено', { exact: true })).toBeVisible()
   await button(phone, 'Завершить сеанс').click()
   await expect(button(computer, 'Остановить')).toHaveCount(0)
+
+  // Who guesses is held up, by his own program and by the computer.
+  const status = phone.getByRole('status')
+  const reload = async () => {
+    await phone.reload()
+    await openLink()
+  }
+  const guess = async () => {
+    await enter('000000')
+    await expect(status.filter({ hasText: 'PIN не подошёл.' })).toBeVisible()
+  }
+  await untilRemembered(phone)
+  await guess()
+  await enter('000000')
+  await expect(status.filter({ hasText: 'Слишком часто. Подождите минуту' })).toBeVisible()
+  await reload()
+  for (let at = 0; at < 3; at++) await guess()
+  await reload()
+  await guess()
+  await expect(computer.getByText('5 раз ввёл неверный PIN. Вход закрыт на 30 с.')).toBeVisible()
+  await enter(password)
+  await expect(status.filter({ hasText: 'Слишком много неверных PIN. Попробуйте позже.' })).toBeVisible()
 
   // Nor for whom he opened one monitor to.
   await computer.getByText('Доверенный доступ к этому компьютеру').click()
@@ -93,10 +129,16 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await computer.getByLabel('Разрешаю этому помощнику входить без подтверждения').check()
   await button(computer, 'Выдать доступ').click()
   await expect(computer.getByText(/^Доступ выдан до /)).toBeVisible()
-  await phone.getByRole('tab', { name: 'Доступ' }).click()
-  await phone.getByLabel('Владелец компьютера').selectOption(boris.name)
-  await button(phone, 'Подключиться').click()
-  await expect.poll(width).toBeGreaterThan(0)
+  const enterTrusted = async () => {
+    await phone.getByRole('tab', { name: 'Доступ' }).click()
+    await phone.getByLabel('Владелец компьютера').selectOption(boris.name)
+    await button(phone, 'Подключиться').click()
+    await expect.poll(width).toBeGreaterThan(0)
+  }
+  await enterTrusted()
+  await reload()
+  await expect(button(computer, 'Остановить')).toHaveCount(0) // nobody waits for a page that is gone
+  await enterTrusted()
   await expect(phone.getByText('Доверенный просмотр').first()).toBeVisible()
   await expect(computer.getByText(`Доверенный сеанс · ${anna.name}`)).toBeVisible()
   await button(computer, 'Остановить').click()
