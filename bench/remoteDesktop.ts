@@ -127,6 +127,7 @@ const firstFrame = (viewer: Page) =>
 /** From the moment when the owner has allowed it. */
 async function firstPicture({ host, viewer, start }: Awaited<ReturnType<typeof openDeskPages>>): Promise<number> {
   await host.evaluate(() => window.desk.stopDeskTransport())
+  await viewer.bringToFront() // behind another page, pictures are drawn once a second
   const seen = firstFrame(viewer)
   const from = await host.evaluate(() => window.clock())
   await start({ auto: true })
@@ -170,6 +171,7 @@ async function firstBarePicture(host: Page, viewer: Page): Promise<number> {
     await describe()
   }
   await viewer.evaluate(side, false)
+  await viewer.bringToFront()
   const seen = firstFrame(viewer)
   const from = await host.evaluate(() => window.clock())
   await host.evaluate(side, true)
