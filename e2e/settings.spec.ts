@@ -11,6 +11,7 @@ const openSection = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Разделы параметров' }).getByRole('button', { name }).click()
 
 test('everything can be changed in one place, at once and for good', async ({ people, space }) => {
+  test.slow() // she signs in twice
   const [anna] = await people('anna', 'boris')
   const { page, shell } = await anna.opensDesktop({ viewport: { width: 1280, height: 800 } })
   await signIn(page, anna)
@@ -54,6 +55,30 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await expect(field).toHaveValue('раз\n')
   await field.press('Control+Enter')
   await expect(field).toHaveValue('')
+
+  await page.getByRole('button', { name: 'Готово' }).click() // he has no keys yet
+
+  // An address that leads nowhere: the session keeps its own, and who signs in again finds the way back.
+  const sockets: string[] = []
+  page.on('websocket', (socket) => sockets.push(socket.url()))
+  await page
+    .getByRole('button', { name: /паспорт/i })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Параметры' }).click()
+  await openSection(page, 'Расширенные')
+  await dialog.getByLabel('WebSocket URL').fill('wss://chat.another.test/ws')
+  await space.control('cut', anna.jid)
+  await expect.poll(() => sockets.length).toBeGreaterThan(0)
+  expect(sockets.join()).not.toContain('another')
+  await openSection(page, 'Учётные записи')
+  await expect(dialog.getByText('В сети')).toBeVisible()
+  await dialog.getByRole('button', { name: 'Выйти' }).click()
+  await page.getByRole('dialog', { name: 'Подтверждение' }).getByRole('button', { name: 'Выйти' }).click()
+  await page.getByRole('button', { name: 'Войти', exact: true }).click()
+  await expect(page.getByText('по адресу из параметров: wss://chat.another.test/ws')).toBeVisible()
+  await page.getByRole('button', { name: 'Войти по обычному адресу' }).click()
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
 })
 
 test('the web page loads anew for an update, and only then', async ({ people }) => {

@@ -9,9 +9,11 @@ test('the program says what is wrong: hosts abroad that are blocked, and keys th
   const page = await anna.opens({ viewport: { width: 1280, height: 800 } })
   await signIn(page, anna)
   await untilRemembered(page)
-  await page.route(/\.abroad\./, (route) => route.abort())
   await page.getByRole('button', { name: /паспорт$/ }).click()
   await page.getByRole('button', { name: 'Параметры' }).click()
+  await page.getByRole('button', { name: 'Замерить' }).click()
+  await expect(page.getByText('🟢 Заграница открыта.')).toBeVisible()
+  await page.route('**/abroad/**', (route) => route.abort())
   await page.getByRole('button', { name: 'Замерить' }).click()
   await expect(page.getByText('Вердикт: БС ВКЛ (белый список включен, заграница мертва) (ПК браузер)')).toBeVisible()
 

@@ -7,6 +7,8 @@ test.each([
   ['a.test', 'wss://a.test/other', 'wss://a.test/xmpp-websocket'],
   ['a.test', 'ws://a.test:5280/ws', 'ws://a.test:5280/ws'],
   ['a.test', 'wss://b.test/ws', 'wss://b.test/ws'],
+  ['a.test', 'ftp://b.test/ws', 'wss://a.test/xmpp-websocket'],
+  ['a.test', 'wss://b.test/ws#x', 'wss://a.test/xmpp-websocket'],
   ['', 'wss://b.test/ws', ''],
   [DEFAULT_XMPP_DOMAIN, `wss://x.${LEGACY_HOST}/ws`, `wss://${DEFAULT_XMPP_DOMAIN}/xmpp-websocket`],
 ])('address of %j with %j configured', (domain, configured, expected) => {

@@ -32,9 +32,11 @@ export function pickTurnHost(...candidates: unknown[]): string {
 
 export const emptyAccount = () => ({ user: '', password: '', domain: DEFAULT_XMPP_DOMAIN })
 
+/** None for what no socket can open. */
 function urlHost(url: string): string | undefined {
   try {
-    return new URL(url.replace(/^ws/, 'http')).host
+    const { protocol, host } = new URL(url.replace(/^ws/, 'http'))
+    return /^https?:$/.test(protocol) && !url.includes('#') ? host : undefined
   } catch {
     return undefined
   }

@@ -38,10 +38,10 @@ export const PUSH_HOSTS: readonly string[] = (
 /** What the network radar asks: A and B at home, C abroad, W in a cloud at home. By default all are the space's own. */
 export const RADAR_TARGETS: readonly { label: string; address: string }[] = [
   { label: 'A messenger ', address: env.VITE_RADAR_A1 ?? `${DEFAULT_XMPP_DOMAIN}/` },
-  { label: 'A search    ', address: env.VITE_RADAR_A2 ?? `web.${DEFAULT_XMPP_DOMAIN}/` },
+  { label: 'A search    ', address: env.VITE_RADAR_A2 ?? `relay.${DEFAULT_XMPP_DOMAIN}/` },
   { label: 'B static    ', address: env.VITE_RADAR_B ?? `share.${DEFAULT_XMPP_DOMAIN}/` },
-  { label: 'C empty     ', address: env.VITE_RADAR_C1 ?? `one.abroad.${DEFAULT_XMPP_DOMAIN}/generate_204` },
-  { label: 'C trace     ', address: env.VITE_RADAR_C2 ?? `two.abroad.${DEFAULT_XMPP_DOMAIN}/cdn-cgi/trace` },
+  { label: 'C empty     ', address: env.VITE_RADAR_C1 ?? `${UPDATE_HOST}/abroad/generate_204` },
+  { label: 'C trace     ', address: env.VITE_RADAR_C2 ?? `${UPDATE_HOST}/abroad/cdn-cgi/trace` },
   { label: 'W gateway   ', address: env.VITE_RADAR_W ?? `${UPDATE_HOST}/` },
 ]
 

@@ -11,6 +11,8 @@ test.each([
   ],
   ['<x><secret a="1">s</secret></x>', '<x><secret>[redacted]</secret></x>'],
   ['put https://share.test/a?b=c "aesgcm://x/y#k"', 'put [private URL] "[private URL]"'],
+  ['at Menu (http://localhost:1/assets/Menu-aB_-1.js:2:34)', 'at Menu (assets/Menu-aB_-1.js:2:34)'],
+  ['https://share.test/assets/x.js?key=1', '[private URL]'],
   [`fingerprint ${hex}!`, 'fingerprint [redacted key]!'],
   [`${hex.slice(1)} stays`, `${hex.slice(1)} stays`],
   [`/bot${token}/getMe`, '/bot[redacted token]/getMe'],

@@ -1,7 +1,8 @@
 import { type ChangeEvent, type FormEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
-import { emptyAccount, isLegacyAccount } from '@/core/config'
+import { chosenWebsocketUrl, emptyAccount, isLegacyAccount, websocketUrlFor } from '@/core/config'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Field } from '@/look/controls/Field'
 import { Notice } from '@/look/controls/Notice'
@@ -57,6 +58,7 @@ export function LoginScreen() {
   const helpId = useId()
   const connecting = useSession((session) => session.conn === 'connecting')
   const error = useSession((session) => session.error)
+  const chosenAddress = useSettings(chosenWebsocketUrl)
 
   // Only the user's own try locks the fields: the session's further tries would take them away while he types.
   const [locked, setLocked] = useState(false)
@@ -85,12 +87,21 @@ export function LoginScreen() {
     setTyped(true)
     change('password')({ target: { value: remembered ? added : target.value } })
   }
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
+  const enter = () => {
     setReveal(false)
     if (isLegacyAccount(login.trim(), domain.trim())) update({ cutover: true })
     setLocked(true)
     void submitLogin({ login, password, domain }).then(() => setLocked(false))
+  }
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    enter()
+  }
+  /** An address from the settings may lead nowhere, and the settings open only to who is signed in. */
+  const strayed = chosenAddress !== '' && websocketUrlFor(domain, chosenAddress) === chosenAddress
+  const enterDirectly = () => {
+    useSettings.getState().patch({ xmppWsUrl: '' })
+    enter()
   }
   const enterAsGuest = () => {
     abandonLogin()
@@ -183,9 +194,20 @@ export function LoginScreen() {
           <div ref={bringIntoView}>
             <Notice
               tone="error"
-              action={error === PARTLY_LOADED && <Button onClick={() => location.reload()}>Перезапустить</Button>}
+              action={
+                error === PARTLY_LOADED ? (
+                  <Button onClick={() => location.reload()}>Перезапустить</Button>
+                ) : (
+                  strayed && (
+                    <Button small disabled={locked} onClick={enterDirectly}>
+                      Войти по обычному адресу
+                    </Button>
+                  )
+                )
+              }
             >
               {error}
+              {strayed && <p className="login-address">Вход идёт по адресу из параметров: {chosenAddress}</p>}
             </Notice>
           </div>
         )}
