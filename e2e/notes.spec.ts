@@ -11,9 +11,9 @@ const textOf = (page: Page) => page.getByRole('textbox', { name: 'Текст з�
 const titleOf = (page: Page) => page.getByRole('textbox', { name: 'Название заметки' })
 const saved = (page: Page) => expect(page.getByText('Сохранено на устройстве')).toBeVisible()
 
-/** Writes what the keyboard would, with the list of links at each bracket. */
+/** Writes what the keyboard would, with the list of links at each bracket. A double click makes one note, too. */
 async function writeNote(page: Page, title: string, text: string) {
-  await page.getByRole('button', { name: 'Новая', exact: true }).click()
+  await page.getByRole('button', { name: 'Новая', exact: true }).dblclick()
   await expect(titleOf(page)).toBeFocused()
   await page.keyboard.type(title)
   await page.keyboard.press('Enter')

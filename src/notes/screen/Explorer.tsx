@@ -1,4 +1,4 @@
-import { type RefObject, useDeferredValue, useEffect, useMemo } from 'react'
+import { type KeyboardEvent, memo, type RefObject, useDeferredValue, useEffect, useMemo } from 'react'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Row } from '@/look/controls/Row'
@@ -17,28 +17,45 @@ import { readAhead } from '@/notes/text/readAhead'
 import { isLinkableTitle } from '@/notes/text/renameNote'
 
 const SHOWN_TAGS = 12
-function Hits({ hits }: { hits: readonly NoteHit[] }) {
+
+type HitProps = Pick<NoteHit, 'id' | 'title' | 'folder' | 'snippet'> & { selected: boolean }
+
+/** Remembered: a change of one note draws none of the others. */
+const Hit = memo(function Hit({ id, title, folder, snippet, selected }: HitProps) {
   const workspace = useWorkspace()
+  // By the keyboard the text would be as many steps away as there are notes below this one.
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || workspace.state.mode !== 'source') return
+    event.preventDefault()
+    openNote(workspace, id, { start: 0, end: 0 })
+  }
+  return (
+    <li onKeyDown={onKeyDown}>
+      <Row
+        title={title || 'без названия'}
+        detail={
+          (folder || snippet) && (
+            <span className="notes-snippet">
+              {folder && <span className="notes-hit-folder">{folder}</span>}
+              {snippet}
+            </span>
+          )
+        }
+        selected={selected}
+        onClick={() => openNote(workspace, id)}
+      />
+    </li>
+  )
+})
+
+/** `subject`: what was looked for, and where. */
+function Hits({ hits, subject }: { hits: readonly NoteHit[]; subject: string }) {
   const selectedId = useShown((state) => state.selectedId)
-  const { drawn, more, end } = useGrowingRows<NoteHit, HTMLLIElement>(hits)
+  const { drawn, more, end } = useGrowingRows<NoteHit, HTMLLIElement>(hits, subject)
   return (
     <ul className="notes-hits">
       {drawn.map(({ id, title, folder, snippet }) => (
-        <li key={id}>
-          <Row
-            title={title || 'без названия'}
-            detail={
-              (folder || snippet) && (
-                <span className="notes-snippet">
-                  {folder && <span className="notes-hit-folder">{folder}</span>}
-                  {snippet}
-                </span>
-              )
-            }
-            selected={id === selectedId}
-            onClick={() => openNote(workspace, id)}
-          />
-        </li>
+        <Hit key={id} id={id} title={title} folder={folder} snippet={snippet} selected={id === selectedId} />
       ))}
       {more && <li ref={end} key="end" />}
     </ul>
@@ -110,7 +127,11 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
       <p className="notes-count" role="status">
         {status}
       </p>
-      {hits.length > 0 ? <Hits hits={hits} /> : !error && <p className="notes-empty">{emptyText(search, blocked)}</p>}
+      {hits.length > 0 ? (
+        <Hits hits={hits} subject={JSON.stringify([filter, wanted])} />
+      ) : (
+        !error && <p className="notes-empty">{emptyText(search, blocked)}</p>
+      )}
       {canCreate && (
         <Button wide icon="plus" onClick={() => createNote(workspace, search)}>
           Создать «{offered}»

@@ -5,6 +5,7 @@ import { createFromChoice, followLink, openNote } from '@/notes/screen/noteActio
 import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 import { isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
 import { noteContext, titleOf } from '@/notes/text/noteContext'
+import type { OutlineEntry } from '@/notes/text/outline'
 import { buildTitleIndex, resolveNoteTarget } from '@/notes/text/titleIndex'
 
 const ACTIONS = { missing: 'Создать', ambiguous: 'Выбрать', resolved: 'Открыть' }
@@ -58,14 +59,36 @@ function LinkChoice({ target }: { target: string }) {
   )
 }
 
+interface JumpsProps<Link> {
+  links: readonly Link[]
+  /** The note that they are around. */
+  of: string
+  children: (link: Link) => ReactNode
+}
+
 /** A note of all notes has thousands of them. */
-function Jumps<Link>({ links, children }: { links: readonly Link[]; children: (link: Link) => ReactNode }) {
-  const { drawn, more, end } = useGrowingRows<Link, HTMLDivElement>(links)
+function Jumps<Link>({ links, of, children }: JumpsProps<Link>) {
+  const { drawn, more, end } = useGrowingRows<Link, HTMLDivElement>(links, of)
   return (
     <>
       {drawn.map(children)}
       {more && <div ref={end} />}
     </>
+  )
+}
+
+/** The headings of a note, which may be a book. */
+function Outline({ headings, of }: { headings: readonly OutlineEntry[]; of: string }) {
+  const { drawn, more, end } = useGrowingRows<OutlineEntry, HTMLLIElement>(headings, of)
+  return (
+    <ul className="notes-outline">
+      {drawn.map(({ text, level, start }) => (
+        <li key={start} style={{ paddingLeft: Math.min(level - 1, 3) * 8 }}>
+          {text}
+        </li>
+      ))}
+      {more && <li ref={end} key="end" />}
+    </ul>
   )
 }
 
@@ -84,7 +107,7 @@ export function LinksPanel() {
       {linkChoice !== undefined && <LinkChoice target={linkChoice} />}
       <h3>Из этой заметки {outgoing.length}</h3>
       {outgoing.length === 0 && <p>Добавьте [[Название]], чтобы связать мысли.</p>}
-      <Jumps links={outgoing}>
+      <Jumps links={outgoing} of={selectedId}>
         {({ target, resolution }) => (
           <button key={target} type="button" className="notes-jump" onClick={() => followLink(workspace, target)}>
             <span>{target}</span>
@@ -94,7 +117,7 @@ export function LinksPanel() {
       </Jumps>
       <h3>Ссылаются сюда {backlinks.length}</h3>
       {backlinks.length === 0 && <p>Обратные связи появятся здесь.</p>}
-      <Jumps links={backlinks}>
+      <Jumps links={backlinks} of={selectedId}>
         {(source) => (
           <button key={source.id} type="button" className="notes-jump" onClick={() => openNote(workspace, source.id)}>
             <span>{titleOf(source)}</span>
@@ -104,13 +127,7 @@ export function LinksPanel() {
       {outline.length > 0 && (
         <>
           <h3>Содержание</h3>
-          <ul className="notes-outline">
-            {outline.map(({ text, level, start }) => (
-              <li key={start} style={{ paddingLeft: Math.min(level - 1, 3) * 8 }}>
-                {text}
-              </li>
-            ))}
-          </ul>
+          <Outline headings={outline} of={selectedId} />
         </>
       )}
     </aside>

@@ -143,7 +143,15 @@ function NoteView({ note }: { note: Note }) {
       </div>
       <div className="notes-note-foot">
         <span>Связать мысли: [[Название заметки]]</span>
-        <Button small kind="plain" icon="trash" disabled={blocked} onClick={() => trashOpenNote(workspace)}>
+        <Button
+          small
+          kind="plain"
+          icon="trash"
+          disabled={blocked}
+          // The next note stands there at once: a double click, or a key that is held, would take that too.
+          onKeyDown={(event) => event.repeat && event.preventDefault()}
+          onClick={({ detail }) => detail < 2 && trashOpenNote(workspace)}
+        >
           В корзину
         </Button>
       </div>
@@ -157,6 +165,15 @@ export function OpenNote() {
   const blocked = useShown(isWritingBlocked)
   const storageBlocked = useShown(isStorageBlocked)
   const linksOpen = useShown((state) => state.linksOpen)
+  const links = useRef<HTMLButtonElement>(null)
+  // Whoever closed them by the keyboard was inside, and would begin anew at the top of the page.
+  useEffect(() => {
+    if (!linksOpen) return undefined
+    const button = links.current
+    return () => {
+      if (document.activeElement === document.body) button?.focus({ preventScroll: true })
+    }
+  }, [linksOpen])
   return (
     <section className="notes-note" aria-label="Открытая заметка">
       <div className="notes-note-top">
@@ -165,6 +182,7 @@ export function OpenNote() {
         </Button>
         <SaveState />
         <Button
+          ref={links}
           small
           icon="link"
           aria-expanded={linksOpen}
