@@ -134,10 +134,10 @@ it('takes no id of a sender for something of its own', () => {
 
 it('stays where the user has just scrolled to, though a message comes before the browser tells of that', () => {
   unmount()
-  let write = (_id: string) => {}
+  let write = (_id: string, _fields?: Partial<ChatMessage>) => {}
   function Chat() {
     const [all, setAll] = useState(messages)
-    write = (id) => setAll([...all, message(id, { ts: 9 })])
+    write = (id, fields) => setAll([...all, message(id, { ts: 9, ...fields })])
     return <MessageList messages={all} peerJid={peer} peerName="Анна" />
   }
   unmount = mount(<Chat />)
@@ -147,7 +147,10 @@ it('stays where the user has just scrolled to, though a message comes before the
   expect(area.scrollTop).toBe(2000)
   area.scrollTop = 900
   act(() => write('внизу'))
+  act(() => write('фото, чья загрузка кончилась', { mine: true, mediaKind: 'image' }))
   expect(area.scrollTop).toBe(900)
+  act(() => write('своё', { mine: true }))
+  expect(area.scrollTop).toBe(2000)
 })
 
 it('is walked by the arrows, and Enter opens the menu of a message', () => {

@@ -9,7 +9,7 @@ import { createViewAnchor, type ViewAnchor } from '@/chat/messages/viewAnchor'
 import { takeUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
@@ -39,6 +39,8 @@ const DRAW_AHEAD_PX = 1600
 const GAP_PX = 8
 /** A list that became shorter scrolls too, but not this far. */
 const FAR_PX = 8
+/** Whoever sends a file is taken to the end at once. When its upload ends he may read elsewhere. */
+const UPLOADED: readonly (MediaKind | undefined)[] = ['image', 'video', 'file']
 /** By these the user scrolls, also by less. */
 const HANDS = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
@@ -49,6 +51,8 @@ function rowTop(area: HTMLElement, key: string): number | undefined {
   const line = row?.previousElementSibling
   return (line?.classList.contains('msgs-unread') ? line : row)?.getBoundingClientRect().top
 }
+
+const writtenNow = (message: ChatMessage | undefined) => message?.mine && !UPLOADED.includes(message.mediaKind)
 
 const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
   scrollHeight - scrollTop - clientHeight
@@ -158,7 +162,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       return showTarget(target)
     if (searching || (target && !sticks.current)) return
     if (unread.current > 0) showUnread()
-    else if (sticks.current || (grew && (last?.mine || sawEnd()))) toBottom()
+    else if (sticks.current || (grew && (writtenNow(last) || sawEnd()))) toBottom()
   })
   useLayoutEffect(() => settle(), [messages, first, end, unreadKey, searching, target])
 

@@ -89,6 +89,18 @@ test('a file whose connection ended is not sent, and the next try does not uploa
   expect(uploads).toBe(2)
 })
 
+test('what came in during an upload stays unread until the chat is looked at', async () => {
+  const { setActive, incrementUnread } = useSession.getState()
+  const unread = () => useSession.getState().contacts.find(({ jid }) => jid === boris)?.unread
+  setActive(boris)
+  duringUpload = () => {
+    setActive(null)
+    incrementUnread(boris)
+  }
+  await sendFileMessage(boris, new Blob(['x']))
+  expect(unread()).toBe(1)
+})
+
 test('a group without known members gets no file', async () => {
   await expect(sendFileMessage('club@groups.kavinta.test', new Blob(['x']))).rejects.toThrow(
     '🔒 В группе нет получателей OMEMO для файла',

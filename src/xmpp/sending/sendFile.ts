@@ -13,6 +13,7 @@ import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
 import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { markReadIfOnScreen } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
@@ -97,7 +98,7 @@ export async function sendFileMessage(
   mimeType?: string,
   { mediaKind, existingId, skipAdd = false }: SendFileOptions = {},
 ): Promise<void> {
-  const { jid: account, addMessage, patchOwnMessage, markRead } = useSession.getState()
+  const { jid: account, addMessage, patchOwnMessage } = useSession.getState()
   const peer = bareJid(to)
   if (account && signalMode.chatCryptoMode(account, peer))
     throw new Error('Для отправки файла переключите шифрование чата на OMEMO.')
@@ -148,6 +149,6 @@ export async function sendFileMessage(
       ...(!group && { receipt: 'sent' }),
     })
   }
-  markRead(peer)
+  markReadIfOnScreen(peer) // an upload takes its time, and a forwarded file goes to a chat that nobody opened
   refreshAppBadge()
 }
