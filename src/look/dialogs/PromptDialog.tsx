@@ -38,6 +38,7 @@ export function PromptDialog({
     <Dialog
       title={title}
       wide={multiline}
+      keepOnStrayPress={multiline && text !== initial}
       onClose={onClose}
       actions={
         <>

@@ -126,6 +126,14 @@ it('keeps a prompt that the text before it opened', () => {
   expect(document.querySelector('h2')).toBeNull()
 })
 
+const pressBeside = (detail: number) => {
+  const around = document.querySelector('[role="dialog"]')!
+  act(() => {
+    around.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
+    around.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+  })
+}
+
 it('closes at a press beside it, but not at the second half of the double click that opened it', () => {
   const close = vi.fn()
   unmount = mount(
@@ -133,15 +141,18 @@ it('closes at a press beside it, but not at the second half of the double click 
       {null}
     </Dialog>,
   )
-  const pressBeside = (detail: number) => {
-    const around = document.querySelector('[role="dialog"]')!
-    act(() => {
-      around.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
-      around.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
-    })
-  }
   pressBeside(2)
   expect(close).not.toHaveBeenCalled()
   pressBeside(1)
   expect(close).toHaveBeenCalledOnce()
+})
+
+it('loses no changed text by a press beside it', () => {
+  const close = vi.fn()
+  unmount = mount(<PromptDialog title="Изменить" initial="Старое" multiline onSubmit={() => {}} onClose={close} />)
+  const field = document.activeElement as HTMLTextAreaElement
+  Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(field, 'Новое')
+  act(() => void field.dispatchEvent(new Event('input', { bubbles: true })))
+  pressBeside(1)
+  expect(close).not.toHaveBeenCalled()
 })
