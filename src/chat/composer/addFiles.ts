@@ -17,7 +17,11 @@ const add = (files: readonly File[]) =>
  * Adds picked files to the pack. Answers with the one that the server wouldn't take: it can go directly to the other
  * device. Where one file is impossible nothing is added.
  */
-export function addComposerFiles(chat: string, files: readonly File[]): DirectTransferOffer | undefined {
+export function addComposerFiles(chat: string, picked: readonly File[]): DirectTransferOffer | undefined {
+  // In the pack it would hold up all the others.
+  const empty = picked.find(({ size }) => size === 0)
+  if (empty) showToast(`«${empty.name}» не отправить: файл пустой, или это папка`)
+  const files = picked.filter(({ size }) => size > 0)
   const impossible = files.find(({ size }) => size > P2P_MAX_FILE_BYTES)
   if (impossible) {
     showToast(`«${impossible.name}» больше 20 ГБ – сейчас это предел прямой передачи`)

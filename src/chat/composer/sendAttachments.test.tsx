@@ -134,6 +134,7 @@ describe('picked files', () => {
     { chat: room, sizes: { a: 1, b: GB }, kept: ['a', 'b'], direct: undefined },
     { chat: room, sizes: { a: 1, b: 1.6 * GB }, kept: [], direct: undefined },
     { chat: boris, sizes: { a: 1, b: 21 * GB }, kept: [], direct: undefined },
+    { chat: boris, sizes: { empty: 0, b: 1 }, kept: ['b'], direct: undefined },
   ])('go where they fit: $sizes to $chat', ({ chat, sizes, kept, direct }) => {
     const offer = addComposerFiles(
       chat,

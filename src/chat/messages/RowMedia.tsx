@@ -47,9 +47,11 @@ interface MessageImageProps {
   source: string
   name?: string
   onOpen: () => void
+  /** Shows something else in its place. */
+  onError?: () => void
 }
 
-export function MessageImage({ source, name, onOpen }: MessageImageProps) {
+export function MessageImage({ source, name, onOpen, onError }: MessageImageProps) {
   const [failed, setFailed] = useState<string>()
   if (failed === source)
     return (
@@ -64,7 +66,7 @@ export function MessageImage({ source, name, onOpen }: MessageImageProps) {
     )
   return (
     <button type="button" className="msg-image" onClick={onOpen}>
-      <img src={source} alt={name || 'Фото'} onError={() => setFailed(source)} />
+      <img src={source} alt={name || 'Фото'} onError={onError ?? (() => setFailed(source))} />
     </button>
   )
 }
@@ -130,12 +132,13 @@ function isFromStranger(room: string | undefined, { mine, from, mucNick = '', au
 /** The attachment of a message: a picture, a player or a button to save it. */
 export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {
   const { mediaUrl, mime, fileName } = message
-  // A sticker that is no picture, such as "stickers.zip", can at least be saved.
-  const [noSticker, setNoSticker] = useState(false)
+  // What is no picture, such as "stickers.zip", or none that this device can draw, can at least be saved.
+  const [undrawable, setUndrawable] = useState(false)
   const ask = useSession(() => isFromStranger(chat.isRoom ? chat.peer : undefined, message))
   const key = downloadKeyOf(chat.peer, message)
   if (!key || !mediaUrl) return null
-  const url = getBlobUrl(message.id) ?? mediaUrl
+  const preview = getBlobUrl(message.id)
+  const url = preview ?? mediaUrl
 
   const file = () =>
     isSmallTextLink(message) ? null : (
@@ -150,11 +153,11 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
   }
 
   const content = () => {
-    switch (noSticker ? 'file' : shownKind(message)) {
+    switch (undrawable ? 'file' : shownKind(message)) {
       case 'sticker':
         return (
           <EncryptedMedia {...shown} picture={!isMoving(message)}>
-            {(source) => <Sticker source={source} message={message} onError={() => setNoSticker(true)} />}
+            {(source) => <Sticker source={source} message={message} onError={() => setUndrawable(true)} />}
           </EncryptedMedia>
         )
       case 'videonote':
@@ -167,7 +170,12 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
         return (
           <EncryptedMedia {...shown} picture>
             {(source) => (
-              <MessageImage source={source} name={fileName} onOpen={() => chat.actions.openImage(source, fileName)} />
+              <MessageImage
+                source={source}
+                name={fileName}
+                onOpen={() => chat.actions.openImage(source, fileName)}
+                onError={source === preview ? () => setUndrawable(true) : undefined}
+              />
             )}
           </EncryptedMedia>
         )
