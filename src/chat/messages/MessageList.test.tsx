@@ -153,6 +153,25 @@ it('stays where the user has just scrolled to, though a message comes before the
   expect(area.scrollTop).toBe(2000)
 })
 
+it('stays at the end when a picture there shrinks and grows before the browser tells of the scroll', () => {
+  unmount()
+  let write = (_id: string) => {}
+  function Chat() {
+    const [all, setAll] = useState(messages)
+    write = (id) => setAll([...all, message(id, { ts: 9 })])
+    return <MessageList messages={all} peerJid={peer} peerName="Анна" />
+  }
+  unmount = mount(<Chat />)
+  const area = document.querySelector('[role="log"]')!
+  let height = 2000
+  Object.defineProperties(area, { scrollHeight: { get: () => height }, clientHeight: { value: 0 } })
+  act(() => write('фото'))
+  area.scrollTop -= 7
+  height += 121
+  act(() => write('текст'))
+  expect(area.scrollTop).toBe(2121)
+})
+
 it('is walked by the arrows, and Enter opens the menu of a message', () => {
   document.querySelector<HTMLElement>('[role="log"]')!.focus()
   for (const key of ['ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowDown']) press(key)

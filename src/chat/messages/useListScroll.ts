@@ -74,12 +74,15 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const anchor = useRef<ViewAnchor>(undefined)
   /** Where the view stood after the last scroll. */
   const lastTop = useRef(0)
+  /** How high the content was then. */
+  const lastHeight = useRef(0)
   const seen = useRef<{ count: number; newest?: string }>(undefined)
 
   /** Every scroll that isn't the user's goes through here or `keepPlace`. */
   const scrollTo = (element: HTMLElement, top: number) => {
     element.scrollTop = top
     lastTop.current = element.scrollTop
+    lastHeight.current = element.scrollHeight
     anchor.current?.mark()
   }
   const keepPlace = () => {
@@ -195,11 +198,16 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const noteScroll = (element: HTMLElement) => {
     const moved = element.scrollTop - lastTop.current
     if (Math.abs(moved) >= FAR_PX) held.current = undefined
-    // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up.
+    // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up. One
+    // that shrinks before it grows moves the view up too, and both may happen before the browser tells of the scroll.
+    const distance = distanceToEnd(element)
+    const before = distance - Math.max(0, element.scrollHeight - lastHeight.current)
     if (Math.abs(moved) >= 1 && !held.current)
       sticks.current =
-        end === messages.length && (distanceToEnd(element) < STICKY_PX || (sticks.current === true && moved > 0))
+        end === messages.length &&
+        (distance < STICKY_PX || (sticks.current === true && (moved > 0 || before < STICKY_PX)))
     lastTop.current = element.scrollTop
+    lastHeight.current = element.scrollHeight
     anchor.current?.mark()
   }
   /** Browsers tell of a scroll only in the next frame. Rows that came before that would throw the view back. */
@@ -229,6 +237,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (sticks.current && !searching) toBottom()
     else keepView()
     lastTop.current = element.scrollTop // a shorter list moved the view, not the user
+    lastHeight.current = element.scrollHeight
     offerWayBack(element)
   })
   useEffect(() => {
