@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { gatherInCabin, openCabin, showCabin } from './support/cabin'
+import { gatherInCabin, letIn, openCabin, showCabin } from './support/cabin'
 import { expect, expectAllHear, heardBy, type Member, test } from './support/voiceRoom'
 
 /** How somebody shows another one. */
@@ -91,8 +91,10 @@ test('one sees who speaks in a cabin, and who may not', async ({ people }) => {
 
 test('a cabin has its chat and its screens, on a phone too', async ({ people }) => {
   test.setTimeout(300_000)
-  const { room, members } = await gatherInCabin(await people('anna', 'boris', 'vera'))
+  const [gleb, ...present] = await people('gleb', 'anna', 'boris', 'vera')
+  const { room, members } = await gatherInCabin(present)
   const [anna, boris, vera] = members as [Member, Member, Member]
+  await letIn(members, room, gleb) // he never signed in, and holds no text back
   for (const member of members) {
     await openCabin(member, room)
     await member.page.evaluate(() => window.cabinSession.leaveVoice()) // neither needs it

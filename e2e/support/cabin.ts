@@ -45,6 +45,19 @@ export async function makeCabin(members: readonly Guest[], name = 'Гостин�
   return room
 }
 
+/** The first one gives somebody else access, and all of them allow him to read. */
+export async function letIn(members: readonly Guest[], room: string, { jid }: Pick<Visitor, 'jid'>): Promise<void> {
+  await members[0]!.page.evaluate(([where, guest]) => window.grantRoomAccess(where, guest), [room, jid] as const)
+  for (const { page, person } of members)
+    await page.evaluate(
+      ([account, where, guest]) => {
+        const { roomRecipients } = window
+        roomRecipients.save(account, where, [...roomRecipients.load(account, where), guest])
+      },
+      [person.jid, room, jid] as const,
+    )
+}
+
 export const openCabin = ({ page }: Pick<Member, 'page'>, room: string): Promise<void> =>
   page.evaluate((where) => window.cabinSession.open(where), room)
 
