@@ -12,6 +12,13 @@ export function TrashList() {
   const trash = useShown((state) => state.vault.trash)
   const legacyRefused = useShown((state) => state.legacyRefused)
   const blocked = useShown(isWritingBlocked)
+  /** The focus goes to the neighbour: the button leaves with its row. */
+  const restore = (id: string, button: Element) => {
+    const row = button.closest('li')
+    const neighbour = row?.nextElementSibling ?? row?.previousElementSibling
+    restoreFromTrash(workspace, id)
+    neighbour?.querySelector('button')?.focus()
+  }
   return (
     <>
       {legacyRefused && (
@@ -26,7 +33,7 @@ export function TrashList() {
         {trash.map((entry) => (
           <li key={entry.id}>
             <Row title={titleOf(entry)}>
-              <Button small disabled={blocked} onClick={() => restoreFromTrash(workspace, entry.id)}>
+              <Button small disabled={blocked} onClick={({ currentTarget }) => restore(entry.id, currentTarget)}>
                 Вернуть
               </Button>
             </Row>
