@@ -3,21 +3,7 @@ import { Card } from '@/look/controls/Card'
 import { SettingRow } from '@/look/controls/SettingRow'
 import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { announceNickColor } from '@/xmpp/rooms/joinRoom'
-import { nickColorPalette } from '@/xmpp/rooms/nickColor'
-
-/** For who can't see them. */
-const COLOUR_NAMES: Record<(typeof nickColorPalette)[number], string> = {
-  '#f4d99c': 'Песочный',
-  '#d6ad60': 'Золотой',
-  '#a9d3ff': 'Голубой',
-  '#72baff': 'Синий',
-  '#3fce75': 'Зелёный',
-  '#ff9d94': 'Коралловый',
-  '#d3a6ff': 'Сиреневый',
-  '#7fe3d8': 'Бирюзовый',
-  '#ffb87f': 'Оранжевый',
-  '#f0eee7': 'Белый',
-}
+import { nickColorNames, nickColorPalette } from '@/xmpp/rooms/nickColor'
 
 function NickColours() {
   const chosen = useSettings((settings) => settings.nickColor)
@@ -44,7 +30,7 @@ function NickColours() {
           className="settings-colour"
           style={{ background: colour }}
           title={colour}
-          aria-label={COLOUR_NAMES[colour]}
+          aria-label={nickColorNames[colour]}
           aria-pressed={chosen === colour}
           onClick={() => choose(colour)}
         />

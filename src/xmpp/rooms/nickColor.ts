@@ -16,6 +16,20 @@ export const nickColorPalette = [
   '#f0eee7',
 ] as const
 
+/** For who can't see them. */
+export const nickColorNames: Record<(typeof nickColorPalette)[number], string> = {
+  '#f4d99c': 'Песочный',
+  '#d6ad60': 'Золотой',
+  '#a9d3ff': 'Голубой',
+  '#72baff': 'Синий',
+  '#3fce75': 'Зелёный',
+  '#ff9d94': 'Коралловый',
+  '#d3a6ff': 'Сиреневый',
+  '#7fe3d8': 'Бирюзовый',
+  '#ffb87f': 'Оранжевый',
+  '#f0eee7': 'Белый',
+}
+
 export function normalizeNickColor(text: string | null | undefined): string | null {
   const digits = /^#?([0-9a-f]{6})$/i.exec((text ?? '').trim())?.[1]
   return digits ? `#${digits.toLowerCase()}` : null
