@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { redactLogData, redactLogText } from '@/core/log/redaction'
 
 const hex = '0aF9'.repeat(16)
 const token = `123456789:${'aB_-'.repeat(9)}`
+
+beforeAll(() => void vi.stubGlobal('location', { origin: 'http://localhost:1' }))
+afterAll(() => void vi.unstubAllGlobals())
 
 test.each([
   [
@@ -13,6 +16,7 @@ test.each([
   ['put https://share.test/a?b=c "aesgcm://x/y#k"', 'put [private URL] "[private URL]"'],
   ['at Menu (http://localhost:1/assets/Menu-aB_-1.js:2:34)', 'at Menu (assets/Menu-aB_-1.js:2:34)'],
   ['https://share.test/assets/x.js?key=1', '[private URL]'],
+  ['https://share.test/assets/anna-petrova.js', '[private URL]'],
   [`fingerprint ${hex}!`, 'fingerprint [redacted key]!'],
   [`${hex.slice(1)} stays`, `${hex.slice(1)} stays`],
   [`/bot${token}/getMe`, '/bot[redacted token]/getMe'],

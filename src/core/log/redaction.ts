@@ -2,8 +2,7 @@
 
 const PRIVATE_ELEMENT = /<(body|secret|password|identityKey|preKeyPublic|signedPreKeyPublic)(?=[\s>])/gi
 const PRIVATE_URL = /\b(?:https?|aesgcm|blob):\/\/[^\s<>"']+/gi
-/** Where in the program something failed; all that a stack says. */
-const OWN_CODE = /^https?:\/\/[^/]+\/(assets\/[\w.-]+\.js(?::\d+){0,2}\)?)$/
+const OWN_CODE = /^\/(assets\/[\w.-]+\.js(?::\d+){0,2}\)?)$/
 const HEX_KEY = /\b[0-9a-f]{64,}\b/gi
 /** Bot tokens, also with letters right before them, as in a path. */
 const BOT_TOKEN = /(?<!\d)\d{8,}:[\w-]{30,}/g
@@ -33,9 +32,15 @@ function redactElements(text: string): string {
   }
 }
 
+/** Where in the program something failed; all that a stack says. Elsewhere a file's name may be a person's or a token. */
+function placeInProgram(url: string): string | undefined {
+  const origin = globalThis.location?.origin
+  return origin && url.startsWith(`${origin}/`) ? OWN_CODE.exec(url.slice(origin.length))?.[1] : undefined
+}
+
 export function redactLogText(text: string): string {
   return redactElements(text)
-    .replace(PRIVATE_URL, (url) => OWN_CODE.exec(url)?.[1] ?? '[private URL]')
+    .replace(PRIVATE_URL, (url) => placeInProgram(url) ?? '[private URL]')
     .replace(HEX_KEY, '[redacted key]')
     .replace(BOT_TOKEN, '[redacted token]')
     .replace(SECRET_ASSIGNMENT, `$1${REDACTED}`)
