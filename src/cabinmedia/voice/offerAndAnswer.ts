@@ -93,8 +93,9 @@ export async function connectPeer(stay: Stay, nick: string): Promise<void> {
     noteOwnDescription(peer, sdp)
     peer.initiateSentAt = Date.now()
     const sent = await deliver(peer, 'session-initiate', sdp, getLocalJid() ?? '')
-    if (!sent || (peer.state === 'failed' && !canCompleteInitialNegotiation(peer))) return
+    if (!sent) return
     if (peer.state === 'failed') {
+      if (!canCompleteInitialNegotiation(peer)) return
       revive(peer) // the member has the offer only now, and answers or is called again
       armPeerConnectTimer(peer)
     }

@@ -16,7 +16,7 @@ export const isSubscribedPerson = (contact: Contact | undefined): contact is Con
 export const isInvitingContact = (from: string, own: string, contacts: readonly Contact[]): boolean =>
   bareJid(from) !== bareJid(own) && isSameDomain(from, own) && isSubscribedPerson(findContact(contacts, from))
 
-export const affiliationIn = (room: Contact | undefined, jid: string): string =>
+export const affiliationIn = (room: { mucMembers?: readonly MucMember[] } | undefined, jid: string): string =>
   room?.mucMembers?.find((member) => member.jid === bareJid(jid))?.affiliation ?? ''
 
 /** Right after the start an invitation may come before the program has entered its cabins and knows their people. */
@@ -29,7 +29,6 @@ async function membersOf(room: string): Promise<readonly MucMember[]> {
 export async function isTrustedInvite({ room }: PlainInvite, from: string): Promise<boolean> {
   if (!isSubscribedPerson(findContact(useSession.getState().contacts, from)) || !isOwnCabin(room)) return false
   // Only they can invite: anybody else would just give a cabin that we know the look of another one.
-  const members = await membersOf(room)
-  const isLeader = ({ jid, affiliation }: MucMember) => jid === bareJid(from) && MODERATORS.includes(affiliation)
-  return members.length === 0 || members.some(isLeader)
+  const mucMembers = await membersOf(room)
+  return mucMembers.length === 0 || MODERATORS.includes(affiliationIn({ mucMembers }, from))
 }

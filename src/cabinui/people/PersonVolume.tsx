@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import type { MusicMember } from '@/cabins/musicRoomSnapshot'
 import { Slider } from '@/look/controls/Slider'
-import { isEnabled } from '@/look/menu/keyboard'
+import { headerControls, isEnabled, moveTarget } from '@/look/menu/keyboard'
 
 const MAX_MEMBER_VOLUME_PERCENT = 300
 const HINT =
@@ -24,10 +24,9 @@ function useShortRound(header: RefObject<HTMLElement | null>): void {
       event.preventDefault()
       event.stopPropagation() // the menu would go on to the next action
       const firstAction = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')].find(isEnabled)
-      const stops = [...own.querySelectorAll<HTMLElement>('input, button'), ...(firstAction ? [firstAction] : [])]
-      const at = stops.findIndex((stop) => stop === document.activeElement)
-      const from = at < 0 ? stops.length - 1 : at
-      stops[(from + (event.shiftKey ? stops.length - 1 : 1)) % stops.length]?.focus()
+      const stops = [...headerControls(own), ...(firstAction ? [firstAction] : [])]
+      const from = own.contains(document.activeElement) ? document.activeElement : (firstAction ?? null)
+      moveTarget(stops, from, event.shiftKey ? 'previous' : 'next')?.focus()
     }
     menu.addEventListener('keydown', onKeyDown, true)
     return () => menu.removeEventListener('keydown', onKeyDown, true)

@@ -149,6 +149,7 @@ export function ScreenPicker({ onStart, onClose, onStop, loadSources, sound: may
             <ShareSound
               android={android}
               silent={silent}
+              on={soundOn}
               apps={apps}
               state={heard}
               onChange={(change) => setHeard((state) => ({ ...state, ...change }))}

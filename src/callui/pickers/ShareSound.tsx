@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import {
   type AudioApps,
-  isSoundOn,
   MAX_AUDIO_APPS,
   nativeExclusionBadge,
   perAppUnsupported,
@@ -23,6 +22,8 @@ interface ShareSoundProps {
   android: boolean
   /** What is shown can't have a sound. */
   silent: boolean
+  /** It goes along, as things are chosen now. */
+  on: boolean
   apps: AudioApps
   state: ShareSoundState
   onChange: (change: Partial<ShareSoundState>) => void
@@ -33,9 +34,8 @@ interface ShareSoundProps {
 
 /** Which sound goes along with the picture. */
 export function ShareSound(props: ShareSoundProps) {
-  const { android, silent, apps, state, onChange } = props
+  const { android, silent, on, apps, state, onChange } = props
   const unsupported = perAppUnsupported(apps, state)
-  const on = isSoundOn(apps, state) && !silent
   const mayBeSeparate = apps !== 'none' && detectPlatform() === 'desktop' && 'mediaDevices' in navigator
   const help = android ? ANDROID_AUDIO_HELP : apps === 'none' ? BROWSER_AUDIO_HELP : NATIVE_AUDIO_HELP
   return (
