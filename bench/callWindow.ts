@@ -8,7 +8,7 @@ import { namesForBrowser, type Space } from '../space/server'
 import { anna, type Desk, type Program } from './desk'
 import { countAskedFrames, workOf } from './idle'
 import { chatRow, installProbes, untilMarker, untilUncovered } from './probes'
-import { ratioRow, type Row, RUNS } from './row'
+import { noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
 const boris = { name: 'boris', password: 'secret' }
@@ -140,12 +140,6 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       bar,
       chat,
     ),
-    {
-      what: 'frames of the call while the window is hidden',
-      beside: '',
-      measured: `${hidden}`,
-      goal: 'none',
-      reached: hidden === 0,
-    },
+    noneRow('frames of the call while the window is hidden', hidden),
   ]
 }

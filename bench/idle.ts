@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { type BackdropId, defaultLook } from '@/core/theme/palettes'
 import type { Desk, Program } from './desk'
 import { mainThreadClock, untilUncovered } from './probes'
-import { ratioRow, type Row, RUNS } from './row'
+import { noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
 const SKY = '.workspace-backdrop'
@@ -105,12 +105,6 @@ export async function idle(desk: Desk): Promise<Row[]> {
   return [
     row('leaves it open, idle, under the moving stars: main-thread time', usual),
     row('the same under the richest sky, the supernova', richest),
-    {
-      what: 'frames while the window is hidden',
-      beside: '',
-      measured: `${hidden}`,
-      goal: 'none',
-      reached: hidden === 0,
-    },
+    noneRow('frames while the window is hidden', hidden),
   ]
 }

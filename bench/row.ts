@@ -45,6 +45,15 @@ export function limitRow(what: string, value: number, unit: string, most: number
   }
 }
 
+/** For what mustn't happen at all. */
+export const noneRow = (what: string, count: number): Row => ({
+  what,
+  beside: '',
+  measured: `${count}`,
+  goal: 'none',
+  reached: count === 0,
+})
+
 /** The worst of all runs counts. */
 export function longestTaskRow(what: string, longest: readonly number[], most: number): Row {
   const worst = Math.max(...longest)

@@ -1,4 +1,5 @@
 import { useRelaysOnly } from './support/callConditions'
+import { keysReady } from './support/signIn'
 import {
   enterRoom,
   expect,
@@ -90,8 +91,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   await expectAllHear(members)
   expect(isReported('перезапуск ICE')).toBe(true)
 
-  const ready = gleb.page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await Promise.all([ready, gleb.page.reload()])
+  await Promise.all([keysReady(gleb.page), gleb.page.reload()])
   const others = someone.map(({ jid }) => jid).filter((jid) => jid !== gleb.person.jid)
   await enterRoom(gleb, room, others)
   await speakUp(gleb, room)

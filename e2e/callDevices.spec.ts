@@ -1,11 +1,12 @@
 import { callState, expect, loudness, test, withPhone } from './support/callJourney'
 import type { Someone } from './support/journey'
+import { keysReady } from './support/signIn'
 import { vouchForContact, vouchForOwnDevices } from './support/trust'
 
 /** Also tells under which number others know its keys. */
 async function phoneOf(person: Someone) {
   const page = await person.opens()
-  const ready = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  const ready = keysReady(page)
   await withPhone(person, page)
   return { page, id: /"deviceId":(\d+)/.exec((await ready).text())![1]! }
 }

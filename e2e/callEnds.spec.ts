@@ -1,6 +1,6 @@
 import { answerMicrophone } from './support/callConditions'
 import { callState, expect, listenToCalls, loudness, test, withPhone } from './support/callJourney'
-import { signInWithKeys, untilRemembered } from './support/signIn'
+import { keysReady, signInWithKeys, untilRemembered } from './support/signIn'
 
 test('who opens the program while he is called hears it; after a crash he calls back at once; signing out says goodbye', async ({
   people,
@@ -18,9 +18,7 @@ test('who opens the program while he is called hears it; after a crash he calls 
   await there.evaluate(() => window.calls.acceptIncoming())
   await expect.poll(() => callState(here)).toBe('active')
 
-  const ready = there.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await there.reload()
-  await ready
+  await Promise.all([keysReady(there), there.reload()])
   await there.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), anna.jid)
   await expect.poll(() => callState(here)).toBe('ringing')
   await listenToCalls(there)

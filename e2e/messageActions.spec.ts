@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, signInWithKeys } from './support/signIn'
 
 /** The row whose own words these are; a quote of them doesn't count. */
 const message = (page: Page, text: string) =>
@@ -117,9 +117,7 @@ test('a text waits for a new device of its reader, and goes by itself once that 
   await expect(there.getByRole('button', { name: anna.name })).toContainText('Первое')
 
   const phone = await boris.opens()
-  const published = phone.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await signIn(phone, boris)
-  await published
+  await signInWithKeys(phone, boris)
   await write(here, 'Втрое')
   await expect(here.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
   await here.keyboard.press('Escape')

@@ -1,5 +1,6 @@
 import { cabinOf, expectCabin, gatherInCabin, makeCabin, openCabin } from './support/cabin'
 import { openSection, says } from './support/cabinScreens'
+import { keysReady } from './support/signIn'
 import { expect, type Member, test } from './support/voiceRoom'
 
 /** Everybody has the songs, so that the journey is about who hosts them, and when they begin. */
@@ -88,8 +89,7 @@ test('the music outlives its hosts: one leaves, one reloads, one gives it away',
   expect(await expectOneMusic(members)).toBe(second)
 
   // The next host reloads.
-  const ready = second.page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await Promise.all([ready, second.page.reload()])
+  await Promise.all([keysReady(second.page), second.page.reload()])
   await come(second)
   expect(await expectOneMusic(members)).toBe(first)
 

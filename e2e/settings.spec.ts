@@ -1,9 +1,9 @@
 import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { Page } from '@playwright/test'
 import { listen, pageFiles } from '../devshell/pageServer'
+import { portBlocks } from '../space/portBlocks'
 import { expect, test } from './support/journey'
 import { signIn, untilRemembered } from './support/signIn'
 
@@ -88,9 +88,9 @@ test('the web page loads anew for an update, and only then', async ({ people }) 
   for (const name of readdirSync('dist-web'))
     if (name !== 'sw.js') symlinkSync(resolve('dist-web', name), join(folder, name))
   copyFileSync('dist-web/sw.js', join(folder, 'sw.js'))
-  const site = await listen(pageFiles(folder), [0])
+  const site = await listen(pageFiles(folder), portBlocks())
   const page = await anna.opens({ serviceWorkers: 'allow' })
-  await page.goto(`http://localhost:${(site.server.address() as AddressInfo).port}/`)
+  await page.goto(`http://localhost:${site.port}/`)
   let loads = 0
   page.on('load', () => loads++)
   await signIn(page, anna)

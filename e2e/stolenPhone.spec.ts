@@ -1,11 +1,11 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { keysReady, signIn } from './support/signIn'
 
 /** Signs in and answers the id of the new device. */
 async function signInAs(page: Page, person: Someone): Promise<string> {
-  const ready = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+  const ready = keysReady(page)
   await signIn(page, person)
   return /"deviceId":(\d+)/.exec((await ready).text())![1]!
 }

@@ -16,15 +16,8 @@ setUp({ tests: true })
 process.chdir(join(import.meta.dirname, '..'))
 const { runnerImport } = await import('vite')
 const seed = Number(values.seed ?? Date.now() % 100_000)
-const load = async (/** @type {string} */ path) =>
-  (await runnerImport(path, { resolve: { tsconfigPaths: true } })).module
+const run = async (/** @type {string} */ program, /** @type {object} */ options) =>
+  (await runnerImport(program, { resolve: { tsconfigPaths: true } })).module.run(options)
 
-if (values.voices) await (await load('./soak/voices.ts')).run({ faults: Number(values.voices), seed })
-else
-  await (
-    await load('./soak/program.ts')
-  ).run({
-    texts: Number(values.texts ?? 200),
-    seed,
-    faults: values.faults?.split(','),
-  })
+if (values.voices) await run('./soak/voices.ts', { faults: Number(values.voices), seed })
+else await run('./soak/program.ts', { texts: Number(values.texts ?? 200), seed, faults: values.faults?.split(',') })

@@ -5,6 +5,7 @@ import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import { gatherInCabin, openCabin } from '../e2e/support/cabin'
 import { useRelaysOnly } from '../e2e/support/callConditions'
 import { giveEars } from '../e2e/support/hearing'
+import { keysReady } from '../e2e/support/signIn'
 import { startVoiceCast, type VoiceCast } from '../e2e/support/voiceCast'
 import { heardBy, links, type Member } from '../e2e/support/voiceRoom'
 import { oneAtATime } from './waiting'
@@ -53,8 +54,7 @@ const deeds: Record<string, Deed> = {
   async reload({ room, talkers }, random) {
     const talker = random.pick(talkers)
     await talker.inTurn(async () => {
-      const ready = talker.page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-      await Promise.all([ready, talker.page.reload()])
+      await Promise.all([keysReady(talker.page), talker.page.reload()])
       await giveEars(talker.page)
       await openCabin(talker, room)
     })

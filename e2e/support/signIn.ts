@@ -22,8 +22,10 @@ export async function untilRemembered(page: Page): Promise<void> {
 /** From then on nothing more comes of what was written before the page loaded. */
 export const caughtUp = (page: Page) => page.waitForEvent('console', (line) => line.text().includes('MAM_CATCHUP_DONE'))
 
-/** Also waits until the device's keys are published: what is sealed for it earlier fails, where a text would wait. */
+/** The device's keys are published: what is sealed for it earlier fails, where a text would wait. */
+export const keysReady = (page: Page) =>
+  page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
+
 export async function signInWithKeys(page: Page, person: Person): Promise<void> {
-  const published = page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
-  await Promise.all([published, signIn(page, person)])
+  await Promise.all([keysReady(page), signIn(page, person)])
 }

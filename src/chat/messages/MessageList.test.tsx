@@ -132,43 +132,42 @@ it('takes no id of a sender for something of its own', () => {
   expect(document.querySelectorAll('[data-msg-id]')).toHaveLength(2)
 })
 
-it('stays where the user has just scrolled to, though a message comes before the browser tells of that', () => {
+/** The answer brings one more message. */
+function openGrowingChat() {
   unmount()
-  let write = (_id: string, _fields?: Partial<ChatMessage>) => {}
+  let add = (_message: ChatMessage) => {}
   function Chat() {
     const [all, setAll] = useState(messages)
-    write = (id, fields) => setAll([...all, message(id, { ts: 9, ...fields })])
+    add = (newest) => setAll([...all, newest])
     return <MessageList messages={all} peerJid={peer} peerName="Анна" />
   }
   unmount = mount(<Chat />)
+  return (id: string, fields?: Partial<ChatMessage>) => act(() => add(message(id, { ts: 9, ...fields })))
+}
+
+it('stays where the user has just scrolled to, though a message comes before the browser tells of that', () => {
+  const write = openGrowingChat()
   const area = document.querySelector('[role="log"]')!
   Object.defineProperties(area, { scrollHeight: { value: 2000 }, clientHeight: { value: 500 } })
-  act(() => write('у края'))
+  write('у края')
   expect(area.scrollTop).toBe(2000)
   area.scrollTop = 900
-  act(() => write('внизу'))
-  act(() => write('фото, чья загрузка кончилась', { mine: true, mediaKind: 'image' }))
+  write('внизу')
+  write('фото, чья загрузка кончилась', { mine: true, mediaKind: 'image' })
   expect(area.scrollTop).toBe(900)
-  act(() => write('своё', { mine: true }))
+  write('своё', { mine: true })
   expect(area.scrollTop).toBe(2000)
 })
 
 it('stays at the end when a picture there shrinks and grows before the browser tells of the scroll', () => {
-  unmount()
-  let write = (_id: string) => {}
-  function Chat() {
-    const [all, setAll] = useState(messages)
-    write = (id) => setAll([...all, message(id, { ts: 9 })])
-    return <MessageList messages={all} peerJid={peer} peerName="Анна" />
-  }
-  unmount = mount(<Chat />)
+  const write = openGrowingChat()
   const area = document.querySelector('[role="log"]')!
   let height = 2000
   Object.defineProperties(area, { scrollHeight: { get: () => height }, clientHeight: { value: 0 } })
-  act(() => write('фото'))
+  write('фото')
   area.scrollTop -= 7
   height += 121
-  act(() => write('текст'))
+  write('текст')
   expect(area.scrollTop).toBe(2121)
 })
 

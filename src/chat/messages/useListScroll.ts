@@ -78,11 +78,14 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const lastHeight = useRef(0)
   const seen = useRef<{ count: number; newest?: string }>(undefined)
 
+  const noteView = (element: HTMLElement) => {
+    lastTop.current = element.scrollTop
+    lastHeight.current = element.scrollHeight
+  }
   /** Every scroll that isn't the user's goes through here or `keepPlace`. */
   const scrollTo = (element: HTMLElement, top: number) => {
     element.scrollTop = top
-    lastTop.current = element.scrollTop
-    lastHeight.current = element.scrollHeight
+    noteView(element)
     anchor.current?.mark()
   }
   const keepPlace = () => {
@@ -206,8 +209,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       sticks.current =
         end === messages.length &&
         (distance < STICKY_PX || (sticks.current === true && (moved > 0 || before < STICKY_PX)))
-    lastTop.current = element.scrollTop
-    lastHeight.current = element.scrollHeight
+    noteView(element)
     anchor.current?.mark()
   }
   /** Browsers tell of a scroll only in the next frame. Rows that came before that would throw the view back. */
@@ -236,8 +238,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (!element) return
     if (sticks.current && !searching) toBottom()
     else keepView()
-    lastTop.current = element.scrollTop // a shorter list moved the view, not the user
-    lastHeight.current = element.scrollHeight
+    noteView(element) // a shorter list moved the view, not the user
     offerWayBack(element)
   })
   useEffect(() => {

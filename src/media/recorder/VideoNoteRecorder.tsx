@@ -8,7 +8,7 @@ import { createNoteRecording } from '@/media/recorder/noteRecording'
 import { NoteStage } from '@/media/recorder/NoteStage'
 import './recorder.css'
 
-export interface RecorderProps {
+interface RecorderProps {
   onClose: () => void
   onRecorded: (note: Blob) => void
 }

@@ -3,21 +3,8 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 const NS_NICK_COLOR = 'urn:tremzor:nick-color'
 
-export const nickColorPalette = [
-  '#f4d99c',
-  '#d6ad60',
-  '#a9d3ff',
-  '#72baff',
-  '#3fce75',
-  '#ff9d94',
-  '#d3a6ff',
-  '#7fe3d8',
-  '#ffb87f',
-  '#f0eee7',
-] as const
-
-/** For who can't see them. */
-export const nickColorNames: Record<(typeof nickColorPalette)[number], string> = {
+/** What one may choose for his nick, with names for who can't see the colours. */
+export const nickColorNames: Readonly<Record<string, string>> = {
   '#f4d99c': 'Песочный',
   '#d6ad60': 'Золотой',
   '#a9d3ff': 'Голубой',
@@ -29,6 +16,7 @@ export const nickColorNames: Record<(typeof nickColorPalette)[number], string> =
   '#ffb87f': 'Оранжевый',
   '#f0eee7': 'Белый',
 }
+export const nickColorPalette: readonly string[] = Object.keys(nickColorNames)
 
 export function normalizeNickColor(text: string | null | undefined): string | null {
   const digits = /^#?([0-9a-f]{6})$/i.exec((text ?? '').trim())?.[1]
