@@ -95,7 +95,9 @@ export function Dancers() {
   const wanted = query.get('moves')?.split(',')
   const own = figureColors({ gold: palette.gold.rgb, goldLight: palette.goldLight.rgb })
   const { rgb } = palette.paper
-  const colors = silhouette ? { rod: rgb, outline: rgb, seam: rgb, ink: rgb, cheek: rgb, shell: rgb } : own
+  const colors = silhouette
+    ? { rod: rgb, outline: rgb, seam: rgb, ink: rgb, cheek: rgb, shell: rgb, letters: rgb }
+    : own
   const height = Number(query.get('height')) || (silhouette ? 60 : 96)
   return (
     <section className="book-dancers">

@@ -55,7 +55,7 @@ function drawNameTag(
   pen.font = font
   pen.textAlign = 'center'
   pen.textBaseline = 'middle'
-  pen.fillStyle = inks.shell
+  pen.fillStyle = inks.letters
   pen.fillText(text, (width / 2) * scale, (height / 2 + 0.04 * size) * scale, (width - 5) * scale)
   return { picture, width: picture.width / scale, height: picture.height / scale, unit }
 }

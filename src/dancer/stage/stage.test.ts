@@ -1,7 +1,9 @@
 import { describe, expect, it } from 'vitest'
+import { BLACK, contrastRatio, mix, READABLE, WHITE } from '@/core/theme/colour'
 import { stillMoment } from '@/dancer/danceDirector'
 import type { DanceMoment } from '@/dancer/danceMoment'
 import { danceFace, NEUTRAL_FACE } from '@/dancer/figure/danceFace'
+import { figureColors } from '@/dancer/figure/figureColors'
 import { standingLegs } from '@/dancer/figure/limbs'
 import { shortName, tagFontSize } from '@/dancer/figure/nameTag'
 import { NEUTRAL_POSE, setTurn } from '@/dancer/moves/dancePose'
@@ -91,6 +93,13 @@ describe('a figure', () => {
     ['🪐'.repeat(16), '🪐'.repeat(16)],
     ['🪐'.repeat(17), `${'🪐'.repeat(15)}…`],
   ])('wears the name %s as %s', (name, shown) => expect(shortName(name)).toBe(shown))
+  it.each([
+    ['a dark page', BLACK, [216, 170, 91], [244, 216, 155]],
+    ['a light page', WHITE, [58, 91, 208], [44, 69, 156]],
+  ] as const)('has a name that can be read through the translucent picture on %s', (_where, page, gold, goldLight) => {
+    const { letters, ink } = figureColors({ gold, goldLight })
+    expect(contrastRatio(mix(page, letters, 0.7), mix(page, ink, 0.7))).toBeGreaterThan(READABLE)
+  })
   it.each([
     [0.2, 24],
     [1, 9.5],
