@@ -165,7 +165,7 @@ test('lists: chat, votes, pins, what is too often', () => {
     replyTo: null,
   })
   const known = said('b', 2)
-  const merged = mergeChat([known], [said('c', 2), said('a', 2), said('b', 9)])
+  const merged = mergeChat([known], [said('c', 2), said('a', 2), said('b', 9), said('no time', 1e20)])
   expect(merged.map(({ id }) => id)).toEqual(['a', 'b', 'c'])
   expect(merged[1]).toBe(known)
   const many = Array.from({ length: 201 }, (_, at) => said(`m${at}`, at))

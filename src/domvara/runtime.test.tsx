@@ -9,7 +9,7 @@ import {
 import { channelHasPassword, saltedPasswordHash, setChannelPassword } from '@/domvara/channels/channelPassword'
 import { leaveChannel } from '@/domvara/people/leaveChannel'
 import { refreshParticipants } from '@/domvara/people/participants'
-import { takeDjSign } from '@/domvara/player/djSign'
+import { releaseDjSign, takeDjSign } from '@/domvara/player/djSign'
 import { setSleepTimer } from '@/domvara/player/sleepTimer'
 import { pressQuiz, startQuiz } from '@/domvara/player/quiz'
 import { syncAudioElement } from '@/domvara/player/runPlayer'
@@ -198,6 +198,11 @@ test('the quiz is decided once, and the sleep timer lets the music fade', async 
     quiz: { result: { winner: 'Гость', title: 'a.wav' } },
     playback: { paused: true },
   })
+
+  startQuiz()
+  releaseDjSign()
+  expect(getShuttleState().quiz).toBeNull() // without a DJ nobody would decide it
+  takeDjSign()
 
   playTrack('a')
   setSleepTimer(1)

@@ -77,21 +77,49 @@ function MessageList({ onAnswer }: { onAnswer: (message: ShuttleChatMessage) => 
   )
 }
 
-/** What the people of the channel write. */
-export function ChannelChat() {
+interface ComposeProps {
+  answering: ShuttleChatMessage | null
+  onAnswered: () => void
+}
+
+/** By itself: a key press must not draw all messages anew. */
+function Compose({ answering, onAnswered }: ComposeProps) {
   const { report, messageField } = useView()
   const [draft, setDraft] = useViewField('message')
-  const [answering, setAnswering] = useState<ShuttleChatMessage | null>(null)
   const send = () =>
     report(sendChat(draft, answering?.id ?? null), undefined, () => {
       setDraft('')
-      setAnswering(null)
+      onAnswered()
     })
   const sendByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     send()
   }
+  return (
+    <div className="household-line household-compose">
+      <TextArea
+        ref={messageField}
+        label="Сообщение в каюту"
+        hideLabel
+        placeholder="Сообщение в каюту · @имя, чтобы упомянуть"
+        rows={2}
+        maxLength={2000}
+        value={draft}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={sendByKey}
+      />
+      <Button disabled={draft.trim() === ''} onClick={send}>
+        Отправить
+      </Button>
+    </div>
+  )
+}
+
+/** What the people of the channel write. */
+export function ChannelChat() {
+  const { messageField } = useView()
+  const [answering, setAnswering] = useState<ShuttleChatMessage | null>(null)
   return (
     <Card title="Чат каюты">
       <MessageList
@@ -110,22 +138,7 @@ export function ChannelChat() {
           </Button>
         </p>
       )}
-      <div className="household-line household-compose">
-        <TextArea
-          ref={messageField}
-          label="Сообщение в каюту"
-          hideLabel
-          placeholder="Сообщение в каюту · @имя, чтобы упомянуть"
-          rows={2}
-          maxLength={2000}
-          value={draft}
-          onChange={(event) => setDraft(event.target.value)}
-          onKeyDown={sendByKey}
-        />
-        <Button disabled={draft.trim() === ''} onClick={send}>
-          Отправить
-        </Button>
-      </div>
+      <Compose answering={answering} onAnswered={() => setAnswering(null)} />
     </Card>
   )
 }

@@ -35,6 +35,7 @@ function TalkButton() {
   }))
   const form = { kind: 'filled', wide: true, 'aria-pressed': onAir, className: 'household-talk' } as const
   useEffect(() => (onAir && !openMic ? () => report(DONE) : undefined), [onAir, openMic, report])
+  useEffect(() => stopTalking, []) // another screen opened while the button was held
   const talk = async () => {
     const answer = await startTalking()
     if (!answer.ok) report(answer)

@@ -1,5 +1,6 @@
 import { announceQueue } from '@/domvara/ports'
 import { hostNow, isDj, trackDuration } from '@/domvara/player/hostClock'
+import { closeQuiz } from '@/domvara/player/quiz'
 import { releaseDjPlayback, setPlaybackDj } from '@/domvara/player/playbackRecord'
 import { commitPlayback } from '@/domvara/player/runPlayer'
 import { getShuttleState } from '@/domvara/state/shuttleState'
@@ -17,7 +18,8 @@ export function takeDjSign(): ShuttleResult {
 /** The music pauses where it is, and anybody may go on. */
 export function releaseDjSign(): ShuttleResult {
   if (!isDj()) return ONLY_DJ
-  const { playback } = getShuttleState()
+  const { playback, quiz } = getShuttleState()
+  if (quiz && !quiz.result) closeQuiz() // nobody would decide it
   commitPlayback(releaseDjPlayback(playback, trackDuration(playback.trackId), hostNow()))
   return DONE
 }

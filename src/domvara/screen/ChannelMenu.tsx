@@ -196,7 +196,7 @@ export function ChannelMenu({ channel, muted, invitable, onOpenChat, onCreate, o
           Включить уведомления каюты
         </MenuItem>
       ) : (
-        <MenuSection icon="speaker-off" title="Заглушить каюту" {...section('mute')}>
+        <MenuSection icon="speaker-off" title="Заглушить каюту" arrow="›" {...section('mute')}>
           <div className="household-buttons">
             {MUTE_CHOICES.map(([minutes, label]) => (
               <Button

@@ -25,19 +25,20 @@ export const MenuItem = ({ icon, danger, onClick, children }: MenuItemProps) => 
 interface MenuSectionProps {
   icon: IconName
   title: string
+  arrow?: string
   open: boolean
   onToggle: () => void
   children: ReactNode
 }
 
 /** An item that unfolds what belongs to it. */
-export const MenuSection = ({ icon, title, open, onToggle, children }: MenuSectionProps) => (
+export const MenuSection = ({ icon, title, open, arrow = open ? '▴' : '▾', onToggle, children }: MenuSectionProps) => (
   <>
     <button type="button" className="ui-menu-item" aria-expanded={open} onClick={onToggle}>
       <Icon name={icon} size={18} />
       <span className="household-grow">{title}</span>
       <span className="household-arrow" aria-hidden="true">
-        {open ? '▴' : '▾'}
+        {arrow}
       </span>
     </button>
     {open && (

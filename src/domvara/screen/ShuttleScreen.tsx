@@ -1,10 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useModuleContext } from '@/core/host/hostAdapter'
 import { dismissNotice } from '@/domvara/people/ownName'
 import { ChannelRail } from '@/domvara/screen/ChannelRail'
 import { ChannelView } from '@/domvara/screen/ChannelView'
 import { PasswordPrompt } from '@/domvara/screen/PasswordPrompt'
-import { newScreenView, useViewField, ViewContext } from '@/domvara/screen/screenView'
+import { newScreenView, useView, useViewField, ViewContext } from '@/domvara/screen/screenView'
 import { useShuttle } from '@/domvara/screen/useShuttle'
 import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { stopTalking } from '@/domvara/voice/transmission'
@@ -32,9 +32,19 @@ function useOpenMicSetting(): void {
 
 /** What the last action answered. Always there, so that screen readers hear of what comes into it. */
 function ReportLine() {
+  const { page } = useView()
   const [said] = useViewField('said')
+  const line = useRef<HTMLDivElement>(null)
+  const height = useRef(0)
+  // Browsers hold a page still when something comes in above what is seen, but not at its very top.
+  useLayoutEffect(() => {
+    if (!line.current || !page.current) return
+    const grown = line.current.offsetHeight - height.current
+    height.current += grown
+    if (page.current.scrollTop === 0 && grown > 0) page.current.scrollTo(0, grown)
+  }, [page, said])
   return (
-    <div className="household-report" aria-live="polite">
+    <div ref={line} className="household-report" aria-live="polite">
       {said && <Notice tone={said.failed ? 'error' : 'ok'}>{said.message}</Notice>}
     </div>
   )
@@ -101,9 +111,10 @@ function MainColumn() {
 
 function Household() {
   useOpenMicSetting()
+  const { page } = useView()
   const isInChannel = useShuttle(({ channels, channelId }) => channels.some(({ id }) => id === channelId))
   return (
-    <div className={isInChannel ? 'household household-inside' : 'household'}>
+    <div ref={page} className={isInChannel ? 'household household-inside' : 'household'}>
       <ReportLine />
       <div className="household-columns">
         <ChannelRail />

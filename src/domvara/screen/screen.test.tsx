@@ -102,6 +102,10 @@ it('is silent once the talk button is let go, by whatever way', async () => {
     send(talk, up)
     expect([track.enabled, talk.textContent], up.type).toEqual([false, 'Зажмите, чтобы говорить'])
   }
+  await act(async () => button('Зажмите, чтобы говорить')!.dispatchEvent(ways[0]![0]))
+  expect(track.enabled).toBe(true)
+  unmount() // another screen opens under the finger
+  expect(track.enabled).toBe(false)
 })
 
 it('switches an open microphone on, off and on again', async () => {

@@ -29,6 +29,8 @@ interface ScreenView {
   join: (channelId: string, password?: string) => void
   /** Calls somebody in the message that is being written. */
   mention: (name: string) => void
+  /** What scrolls. */
+  page: RefObject<HTMLDivElement | null>
   messageField: RefObject<HTMLTextAreaElement | null>
   newChannelField: RefObject<HTMLInputElement | null>
 }
@@ -43,6 +45,7 @@ export function newScreenView(): ScreenView {
     passwordTerm: '1h',
     facing: isMobileShell() ? 'environment' : 'user',
   })
+  const page: ScreenView['page'] = { current: null }
   const messageField: ScreenView['messageField'] = { current: null }
   const tell = (result: ShuttleResult, success?: string, onSuccess?: () => void) => {
     const message = result.ok ? success : result.message
@@ -58,13 +61,17 @@ export function newScreenView(): ScreenView {
     report,
     join(channelId, password = '') {
       if (!password && channelHasPassword(channelId)) return fields.set({ askedFor: channelId })
-      report(joinChannel(channelId, password), undefined, () => fields.set({ askedFor: null }))
+      report(joinChannel(channelId, password), undefined, () => {
+        fields.set({ askedFor: null })
+        if (page.current) page.current.scrollTop = 0 // on a phone the channel opens above its list
+      })
     },
     mention(name) {
       const { message } = fields.get()
       fields.set({ message: `${message}${message === '' || message.endsWith(' ') ? '' : ' '}@${name} ` })
       messageField.current?.focus()
     },
+    page,
     messageField,
     newChannelField: { current: null },
   }

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { useModuleContext } from '@/core/host/hostAdapter'
 import { setPersonSettings } from '@/domvara/people/personSettings'
 import { useView } from '@/domvara/screen/screenView'
@@ -12,6 +12,7 @@ import { setWatching, setWatchVolume, stopShuttleScreen } from '@/domvara/voice/
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Slider } from '@/look/controls/Slider'
+import { bringIntoView } from '@/media/stickers/bringIntoView'
 
 const KIND_WORDS = { screen: 'экран', camera: 'камера', avatar: 'без видео' } as const
 
@@ -68,6 +69,10 @@ export function StageTile({ tile, large, aside, pointing, onEnlarge, onPointing 
   const { navigate } = useModuleContext()
   const frame = useRef<HTMLDivElement>(null)
   const video = useRef<HTMLVideoElement>(null)
+  // It becomes the first one, which on a phone may be several screens above.
+  useEffect(() => {
+    if (large) bringIntoView(frame.current)
+  }, [large])
   const { person, name, kind, feed } = tile
   const peerId = person?.peerId ?? feed?.peerId ?? ''
   const { connected, speaks, micOn, watchers } = useShuttleMedia((media) => ({

@@ -7,13 +7,16 @@ import { DONE, NOT_ACTIVE, refused, type ShuttleResult } from '@/domvara/state/s
 const MOST_MESSAGES = 200
 const TEXT_LENGTH = 2000
 
+/** A time that is none would take the whole screen down. */
+const isDated = ({ at }: ShuttleChatMessage) => !Number.isNaN(new Date(at).getTime())
+
 /** In the order of writing; of two with one id the known one stays. */
 export function mergeChat(
   current: readonly ShuttleChatMessage[],
   incoming: readonly ShuttleChatMessage[],
 ): ShuttleChatMessage[] {
   const byId = new Map(current.map((message) => [message.id, message]))
-  for (const message of incoming) if (!byId.has(message.id)) byId.set(message.id, message)
+  for (const message of incoming.filter(isDated)) if (!byId.has(message.id)) byId.set(message.id, message)
   return [...byId.values()].toSorted((a, b) => a.at - b.at || a.id.localeCompare(b.id)).slice(-MOST_MESSAGES)
 }
 
