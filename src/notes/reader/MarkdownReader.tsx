@@ -99,15 +99,35 @@ const BlockView = memo(function BlockView({
         </blockquote>
       )
     default:
-      return <p>{renderInline(block.content, onWikiLink)}</p>
+      return <p className={block.goesOn ? 'notes-part' : undefined}>{renderInline(block.content, onWikiLink)}</p>
   }
 })
 
 /** Lines drawn in one go: a long note grows by as many at a time, and the page answers in between. */
 const PORTION = 300
 
-const linesOf = (block: Block): number =>
-  block.kind === 'list' ? block.items.length : block.kind === 'quote' ? block.lines.length : 1
+/** Pieces of a paragraph that are laid out without a noticeable wait. */
+const LONG_PARAGRAPH = 1000
+
+/** Of a paragraph with thousands of links the browser lays out the parts in view, also when the column changes. */
+function inParts(block: Block): Block[] {
+  if (block.kind !== 'paragraph' || block.content.length <= LONG_PARAGRAPH) return [block]
+  const parts: Inline[][] = []
+  let part: Inline[] = []
+  for (const piece of block.content) {
+    if (part.length === 0) parts.push(part)
+    part.push(piece)
+    const endsWord = typeof piece === 'string' && /\s$/.test(piece)
+    if (part.length >= (endsWord ? PORTION : 2 * PORTION)) part = []
+  }
+  return parts.map((content, index) => ({ kind: 'paragraph', content, goesOn: index < parts.length - 1 }))
+}
+
+function linesOf(block: Block): number {
+  if (block.kind === 'list') return block.items.length
+  if (block.kind === 'quote') return block.lines.length
+  return block.kind === 'paragraph' && block.goesOn ? PORTION : 1
+}
 
 function firstLines(block: Block, count: number): Block {
   if (linesOf(block) <= count) return block
@@ -139,7 +159,10 @@ function useGrowingBlocks(blocks: readonly Block[]): readonly Block[] {
 
 /** A note as its text means it. HTML and pictures stay text. */
 export const MarkdownReader = memo(function MarkdownReader({ body, onWikiLink }: ReaderProps) {
-  const { blocks, rest } = useMemo(() => formatMarkdown(body), [body])
+  const { blocks, rest } = useMemo(() => {
+    const formatted = formatMarkdown(body)
+    return { ...formatted, blocks: formatted.blocks.flatMap(inParts) }
+  }, [body])
   const drawn = useGrowingBlocks(blocks)
   return (
     <article className="notes-reader" aria-label="Чтение заметки">

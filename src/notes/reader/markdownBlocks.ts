@@ -13,7 +13,8 @@ export type Block =
   /** `first`: the number of an ordered list's first item. */
   | { kind: 'list'; first?: number; items: readonly ListItem[] }
   | { kind: 'quote'; lines: readonly (readonly Inline[])[] }
-  | { kind: 'paragraph'; content: readonly Inline[] }
+  /** `goesOn`: the next block belongs to the same paragraph. */
+  | { kind: 'paragraph'; content: readonly Inline[]; goesOn?: boolean }
 
 const READER_MAX_CHARS = 200_000
 const READER_MAX_BLOCKS = 2000

@@ -7,12 +7,14 @@ import {
   accountOf,
   acquireVaultWriter,
   hasPendingVault,
+  isBeingSaved,
   openVault,
   ownsVaultWriter,
   readCurrentVault,
   readVaultState,
   subscribeVault,
   vaultKey,
+  vaultOnDisk,
   type WriteStatus,
 } from '@/notes/store/vaultStore'
 import type { Workspace } from '@/notes/screen/workspace'
@@ -36,7 +38,7 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
     const { saveState } = workspace.state
     workspace.store.setState({
       saveState: saveState === 'conflict' && status !== 'ok' ? saveState : status,
-      pending: status !== 'ok',
+      pending: status !== 'ok' || isBeingSaved(account),
       ...(status === 'busy' && { writerState: 'unavailable' }),
       ...(status !== 'ok' && { storageState: readVaultState(account).status }),
     })
@@ -100,7 +102,10 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   const undo = [
     installFlushHooks(() => void saver.flush(), { win: window, doc: document, pause: onAppPause }),
     subscribeVault(account, (vault) => {
-      workspace.follow(vault, { storageState: 'ok', saveState: 'ok', pending: false })
+      workspace.follow(vault, { storageState: 'ok', saveState: 'ok', pending: isBeingSaved(account) })
+      void vaultOnDisk(account).then(
+        () => workspace.isOpen && workspace.store.setState({ pending: isBeingSaved(account) }),
+      )
     }),
     useSession.subscribe(({ jid }) => {
       if (accountOf(jid) !== account) accountChanged = true

@@ -35,10 +35,9 @@ export const notesDatabase = (): Promise<IDBDatabase> =>
 /** Resolves once the transaction is on the disk. */
 function finished(transaction: IDBTransaction): Promise<void> {
   return new Promise((resolve, reject) => {
-    const fail = () => reject(transaction.error ?? new Error('notes not stored'))
     transaction.oncomplete = () => resolve()
-    transaction.onerror = fail
-    transaction.onabort = fail
+    // Follows every error of a request, and knows the reason only then.
+    transaction.onabort = () => reject(transaction.error ?? new Error('notes not stored'))
   })
 }
 

@@ -116,6 +116,8 @@ export const hasPendingVault = (account: string): boolean => pending.has(account
 export const pendingVault = (account: string): NotesVault | undefined => pending.get(accountOf(account))?.vault
 export const editBase = (account: string): EditBase | undefined => pending.get(accountOf(account))?.base
 export const pendingAccounts = (): string[] => [...pending.keys()]
+/** Something waits for its write, or is on its way to a database that alone has room for it. */
+export const isBeingSaved = (account: string): boolean => vaultWriterLocks.isPinned(vaultKey(account))
 export const ownsVaultWriter = (account: string): boolean => vaultWriterLocks.owns(vaultKey(account))
 
 /**

@@ -88,6 +88,10 @@ export class VaultWriterLocks {
     }
   }
 
+  isPinned(key: string): boolean {
+    return this.pins.has(key)
+  }
+
   private isHeld(entry: WriterLockEntry): boolean {
     return entry.state === 'held' && this.entries.get(entry.key) === entry
   }
