@@ -81,6 +81,10 @@ test('a chat opens at its first unread message, and goes on from there', async (
 
 test('a quote leads to its message however far up that is, and a button leads back', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
+  await signIn(page, anna)
+  const row = page.getByRole('button', { name: boris.name })
+  await expect(row).toBeVisible()
   const there = await boris.connects()
   const say = (id: string, body: string, quoted?: string) =>
     there.send(
@@ -89,10 +93,6 @@ test('a quote leads to its message however far up that is, and a button leads ba
   for (let n = 100; n < 170; n++) say(`n${n}`, `Запись ${n}. ${'Длинная строка о погоде. '.repeat(n % 9)}`)
   say('q1', 'О давнем', 'n105')
   say('q2', 'О недавнем', 'n145')
-  await there.iq('get', '<query xmlns="jabber:iq:roster"/>') // the server has seen them all
-  const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
-  await signIn(page, anna)
-  const row = page.getByRole('button', { name: boris.name })
   await expect(row).toContainText('О недавнем', { timeout: 60_000 })
 
   await row.click()

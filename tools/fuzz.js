@@ -1,4 +1,4 @@
-// Runs every test of broken and hostile input with many more inputs, and with new ones.
+// Runs every test of broken and hostile input, and every simulation, with many more inputs, and with new ones.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -11,7 +11,7 @@ setUp({ tests: true })
 const root = join(import.meta.dirname, '..')
 const env = { ...process.env, FUZZ_SEED: seed, FUZZ_TIMES: times }
 const failed = [
-  ['vitest', 'run', 'hostile', '--testTimeout=0'],
+  ['vitest', 'run', 'hostile', 'simulated', '--testTimeout=0'],
   ['playwright', 'test', 'hostile', '--timeout=0'],
 ].filter(([program = '', ...args]) => {
   const { status } = spawnSync(join(root, 'node_modules', '.bin', program), args, { cwd: root, env, stdio: 'inherit' })

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOfMessage } from '@/core/session/messageOrder'
 
 const FIRST_ROWS = 60
@@ -26,8 +27,10 @@ export function useDrawnRows(messages: readonly ChatMessage[]) {
   const part = stored.oldest ? stored : newestPart()
   if (part !== stored && part.oldest) setPart(part) // the first messages came
 
-  const first = part.oldest ? placeOfMessage(messages, part.oldest) : 0
-  const end = part.newest ? placeOfMessage(messages, part.newest) + 1 : messages.length
+  // The archive may have moved them.
+  const now = (message: ChatMessage) => findSameIdentity(messages, message) ?? message
+  const first = part.oldest ? placeOfMessage(messages, now(part.oldest)) : 0
+  const end = part.newest ? placeOfMessage(messages, now(part.newest)) + 1 : messages.length
   const draw = (from: number, to: number) =>
     setPart({
       oldest: messages[Math.max(0, from)],

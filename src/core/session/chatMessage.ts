@@ -27,6 +27,8 @@ export interface ChatMessage {
   body: string
   /** Milliseconds. */
   ts: number
+  /** Where it stands in its chat; see `messagePlaces.ts`. Records of earlier versions have none. */
+  place?: number
   mine: boolean
   mediaKind?: MediaKind
   mediaUrl?: string

@@ -37,6 +37,8 @@ export interface Contact {
   mamLoaded?: boolean
   mamComplete?: boolean
   mamFirstId?: string
+  /** Where the last page that was read begins: the next one ends before it. */
+  mamFirstPlace?: number
   mucNick?: string
   /** Chosen when this account created the room. */
   mucRole?: 'group' | 'channel'

@@ -1,7 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
-import { isSameMessage } from '@/core/session/messageOrder'
+import { isSameMessage, placeOf } from '@/core/session/messageOrder'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
 function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
@@ -64,7 +64,7 @@ export function joinStanzaIds(
  * A sender who missed the server's confirmation sends again, and the archive then holds the text under two ids. The
  * first id that a record has of an archive is that of the entry whose time it has.
  */
-function isOtherEntry(stored: ChatMessage, incoming: ChatMessage): boolean {
+export function isOtherEntry(stored: ChatMessage, incoming: ChatMessage): boolean {
   const firstBy = ({ stanzaIds }: ChatMessage, archive: string) => stanzaIds?.find(({ by }) => by === archive)?.id
   return (stored.stanzaIds ?? []).some(({ by }) => {
     const id = firstBy(incoming, by)
@@ -82,7 +82,13 @@ function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
   return incoming.ts < stored.ts && (!stored.mine || Boolean(stored.originId))
 }
 
-const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || receipt === 'failed'
+/** Only the archive moves a text, and one that was sent twice never down. */
+function placeFrom(stored: ChatMessage, incoming: ChatMessage): number | undefined {
+  if (!incoming.fromArchive || incoming.place === undefined) return stored.place
+  return isOtherEntry(stored, incoming) ? Math.min(placeOf(stored), incoming.place) : incoming.place
+}
+
+export const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || receipt === 'failed'
 
 /** The stored message with what another copy of it adds; undefined when it adds nothing. */
 export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): ChatMessage | undefined {
@@ -95,6 +101,8 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
     merged = { ...merged, ts: incoming.ts }
     if (isOtherEntry(stored, incoming)) merged.stanzaIds = joinStanzaIds(incoming.stanzaIds, stored.stanzaIds)
   }
+  const place = placeFrom(stored, incoming)
+  if (place !== stored.place) merged = { ...merged, place }
   // What a server's archive holds has reached it, whatever this device missed of that.
   if (stored.mine && incoming.mine && isUnsent(stored) && !stored.returned && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }

@@ -6,11 +6,15 @@ import { sortedPlace } from '@/core/sortedPlace'
 export const messageIdentity = (message: ChatMessage): string =>
   `${message.mine ? 'me' : message.mucNick || message.from || '?'} ${message.id}`
 
-const time = (message: ChatMessage) => (Number.isFinite(message.ts) ? message.ts : 0)
+/** Places between two neighbouring milliseconds: room for texts that the archive knows between others. */
+export const PLACE_STEP = 1024
 
-/** By time, then by identity, so that every device shows the same order. */
+/** Records of earlier versions stand by their times. */
+export const placeOf = ({ place, ts }: ChatMessage): number => place ?? (Number.isFinite(ts) ? ts * PLACE_STEP : 0)
+
+/** By place, then by identity, so that every device shows the same order. */
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
-  const difference = time(a) - time(b)
+  const difference = placeOf(a) - placeOf(b)
   if (difference) return difference
   const left = messageIdentity(a)
   const right = messageIdentity(b)

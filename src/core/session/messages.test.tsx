@@ -37,7 +37,7 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().addMessage(theirs({}))).toBe(true)
   expect(session().addMessage(theirs({ fromArchive: true, stanzaIds }))).toBe(false)
   expect(session().prependMessages(olga, [theirs({ fromArchive: true, stanzaIds })])).toBe(0)
-  expect(list()).toEqual([theirs({ stanzaIds })])
+  expect(list()).toMatchObject([theirs({ stanzaIds })])
   const before = session().messages
   session().addMessage(theirs({ fromArchive: true, stanzaIds }))
   expect(session().messages).toBe(before)
@@ -64,10 +64,11 @@ test('a second text with a used id is a text of its own, on every reading; one t
 })
 
 test('messages stand in order however they come; one id from two people stays two messages', () => {
-  for (const nick of ['Яна', 'Анна']) session().addMessage(inRoom(nick))
-  session().addMessage(inRoom('Яна', { id: 'm2', ts: 500 }))
-  session().prependMessages(room, [inRoom('Анна', { id: 'm3', ts: 700 }), inRoom('Анна', { id: 'm3', ts: 700 })])
-  session().addMessage(inRoom('Анна', { id: 'm4', ts: 600 }))
+  const at = (place: number) => ({ place, fromArchive: true as const })
+  for (const nick of ['Яна', 'Анна']) session().addMessage(inRoom(nick, at(1000)))
+  session().addMessage(inRoom('Яна', { id: 'm2', ...at(500) }))
+  session().prependMessages(room, [inRoom('Анна', { id: 'm3', ...at(700) }), inRoom('Анна', { id: 'm3', ...at(700) })])
+  session().addMessage(inRoom('Анна', { id: 'm4', ...at(600) }))
   expect(list(room).map(({ mucNick, id }) => `${mucNick} ${id}`)).toEqual([
     'Яна m2',
     'Анна m4',

@@ -18,6 +18,7 @@ import {
 } from '@/core/session/messageIndex'
 import { mergeMessageUpdate } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { placeAtEnd } from '@/core/session/messagePlaces'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import { asItself } from '@/core/session/reusedIds'
@@ -40,6 +41,8 @@ const retracted = (message: ChatMessage): ChatMessage => ({
 })
 
 const MAX_TAKEN_EDITS = 50
+
+const hasMoved = (old: ChatMessage, message: ChatMessage) => message.ts !== old.ts || message.place !== old.place
 
 export function messageOperations(set: SetSession, get: GetSession): MessageOperations {
   const conversation = (peer: string) => openConversation(set, get, peer)
@@ -86,11 +89,15 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
         if (!merged) return false
         const next = replaceMessage(chat.list, stored, merged)
         chat.store(next)
-        if (merged.ts !== stored.ts) showAsLast(peer, next.at(-1)!)
+        if (hasMoved(stored, merged)) showAsLast(peer, next.at(-1)!)
         if (stored.omemoError && !merged.omemoError) showInChatList(peer, merged)
         return false
       }
-      chat.store(insertMessages(chat.list, [withKnownReaders(peer, message)]))
+      const placed =
+        message.place === undefined && !message.fromArchive
+          ? { ...message, place: placeAtEnd(peer, chat.list) }
+          : message
+      chat.store(insertMessages(chat.list, [withKnownReaders(peer, placed)]))
       const lastTs = findContact(get().contacts, peer)?.lastTs
       if (!message.fromArchive || lastTs === undefined || message.ts >= lastTs) showInChatList(peer, message)
       return true
@@ -125,7 +132,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
       const next = insertMessages(replaceMessages(chat.list, merged), [...added.values()])
       chat.store(next)
-      if ([...merged].some(([stored, { ts }]) => ts !== stored.ts)) showAsLast(peer, next.at(-1)!)
+      if ([...merged].some(([stored, update]) => hasMoved(stored, update))) showAsLast(peer, next.at(-1)!)
       if (next !== chat.list) showInChatList(peer, next.at(-1))
       return added.size
     },

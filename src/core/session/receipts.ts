@@ -5,6 +5,7 @@ import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
 import { findByAnyId, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
+import { placeOf } from '@/core/session/messageOrder'
 import { rememberReader } from '@/core/session/readers'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
@@ -19,7 +20,8 @@ function raiseReceipts(list: ChatMessage[], id: string, receipt: Receipt): ChatM
   const anchor = meant[0]
   if (!anchor) return undefined
   // Whoever saw a message has seen the earlier ones too, but not those that never left this device.
-  const seen = (message: ChatMessage) => message.mine && message.ts <= anchor.ts && rankOf(message) >= rankOf({})
+  const seen = (message: ChatMessage) =>
+    message.mine && placeOf(message) <= placeOf(anchor) && rankOf(message) >= rankOf({})
   const reached = receipt === 'displayed' ? [...meant, ...list.filter(seen)] : meant
   const raised = reached.filter((message) => rankOf(message) < rankOf({ receipt }))
   return replaceMessages(list, new Map(raised.map((message) => [message, { ...message, receipt }])))

@@ -59,7 +59,7 @@ export interface ContactOperations {
   /** The device to call first. */
   getBestResource: (jid: string) => string | undefined
   setChatState: (jid: string, state: string | undefined) => void
-  setMamMeta: (jid: string, fields: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId'>) => void
+  setMamMeta: (jid: string, fields: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId' | 'mamFirstPlace'>) => void
   setMamLoading: (jid: string, loading: boolean) => void
   /** Lets a removed chat into the list again. */
   allowChatBack: (jid: string) => void

@@ -2,7 +2,9 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
 import { findContact } from '@/core/session/contactList'
+import { placeAtEnd, placedOnce } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
 import { isReady } from '@/crypto/manager/readiness'
 import { isAction } from '@/xmpp/actions/applyAction'
@@ -22,8 +24,9 @@ interface Origin {
 
 interface HeldStanza extends Origin {
   stanza: Element
-  /** A live message stands in the chat by this time, however late it opens. */
+  /** When a live message came and where it stands, however late it opens. */
   arrivedAt: number
+  place: number
 }
 
 const held = new Map<string, HeldStanza>()
@@ -31,7 +34,9 @@ const held = new Map<string, HeldStanza>()
 /** Keeps a group message until its sender is known. */
 export function holdMucStanza(stanza: Element, origin: Origin): void {
   const { id, from } = stanza.attrs
-  held.set(id ?? `${from}:${held.size}`, { ...origin, stanza, arrivedAt: serverNow() })
+  const room = bareJid(from)
+  const place = placeAtEnd(room, messagesWith(room))
+  held.set(id ?? `${from}:${held.size}`, { ...origin, stanza, arrivedAt: serverNow(), place })
   while (held.size > MAX_HELD) held.delete(held.keys().next().value!)
 }
 
@@ -42,7 +47,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
   const { deviceId, account } = omemo
   if (held.size === 0 || deviceId === null || !isReady()) return
   const capture = captureReceiveOperation(deviceId)
-  for (const [key, { stanza, stamp, historyReplay, live, arrivedAt }] of held) {
+  for (const [key, { stanza, stamp, historyReplay, live, arrivedAt, place }] of held) {
     if (!groupAuthorOf(stanza)) continue
     held.delete(key)
     const room = bareJid(stanza.attrs.from)
@@ -58,7 +63,10 @@ export async function retryPendingMucDecrypt(): Promise<void> {
       capture.check()
       if (!parsed) continue
       if (isAction(parsed)) applyArchivedAction({ peer: room, parsed }, { fromArchive: stamp !== undefined })
-      else useSession.getState().addMessage(stamp === undefined ? parsed.msg : { ...parsed.msg, fromArchive: true })
+      else {
+        const message = placedOnce(parsed.msg, place, messagesWith(room))
+        useSession.getState().addMessage(stamp === undefined ? message : { ...message, fromArchive: true })
+      }
     } catch (error) {
       capture.check()
       log.warn('omemo', 'pending muc decrypt failed', error)

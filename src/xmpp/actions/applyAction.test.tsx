@@ -41,9 +41,9 @@ test.each<[string, ChatMessage]>([
 ])('%s under the same id protects nothing from its author or a moderator', (_case, decoy) => {
   session().addMessage(decoy)
   applyAction(room, parsed(said('r1', mallory), { retraction: { targetId: 'm1' } }))
-  expect(gone()).toEqual(['mallory there', 'boris there'])
+  expect(gone()).toEqual(['boris there', 'mallory there'])
   applyAction(room, parsed(said('r2', boris), { retraction: { targetId: 'S1' } }))
-  expect(gone()).toEqual(['mallory there', 'boris gone'])
+  expect(gone()).toEqual(['boris gone', 'mallory there'])
 })
 
 test('a text in the clear in the author’s name protects nothing in a private chat either', () => {
@@ -60,7 +60,7 @@ test('a text in the clear in the author’s name protects nothing in a private c
 test('a moderator removes the text to which the room gave the id', () => {
   session().addMessage(said('S1', mallory))
   applyModeration(room, 'S1')
-  expect(gone()).toEqual(['mallory there', 'boris gone'])
+  expect(gone()).toEqual(['boris gone', 'mallory there'])
 })
 
 test('an edit that the archive holds twice is taken once', () => {

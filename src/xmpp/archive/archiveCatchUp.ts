@@ -11,6 +11,7 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
+import { placePage } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { isAction } from '@/xmpp/actions/applyAction'
@@ -197,6 +198,28 @@ function takeItem(run: Run, { item, parsed, lost }: ReadItem, news: ReadonlySet<
   return undefined
 }
 
+/** The page's messages at their places in the chats as these are now: another reading may have ended meanwhile. */
+function withPlaces(page: readonly ReadItem[], account: string): ReadItem[] {
+  const byChat = new Map<string, { read: ReadItem; message: ChatMessage }[]>()
+  for (const read of page) {
+    const { item, parsed } = read
+    if (!parsed || isAction(parsed)) continue
+    const chat = archivePeerOf(item.msg, account)
+    const message = asArchived(parsed.msg, item.archiveId, parsed.msg.receipt)
+    byChat.set(chat, [...(byChat.get(chat) ?? []), { read, message }])
+  }
+  const placed = new Map<ReadItem, ReadItem>()
+  for (const [chat, found] of byChat) {
+    const messages = placePage(
+      messagesWith(chat),
+      found.map(({ message }) => message),
+    )
+    for (const [n, { read }] of found.entries())
+      placed.set(read, { ...read, parsed: { ...read.parsed!, msg: messages[n]! } })
+  }
+  return page.map((read) => placed.get(read) ?? read)
+}
+
 const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
   encryption.openTogether(items.map(({ msg }) => msg).filter(({ attrs }) => attrs.type !== 'groupchat'))
 
@@ -213,7 +236,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const news = noteHeard(account, incoming)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
-    for (const read of page) {
+    for (const read of withPlaces(page, account)) {
       const { item } = read
       const mark = readElsewhere(item.msg, account)
       if (mark) readMarks.push(mark)

@@ -1,12 +1,11 @@
-import { perAccount } from '@/core/account/perAccount'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { messageStableId } from '@/xmpp/receiving/messageElement'
 
 /*
- * Servers tell whole seconds, and chats are ordered by time. So the messages of one second get milliseconds that keep
- * the order in which the server tells them.
+ * Servers tell whole seconds, and read marks hold up to a time. So the messages of one second get milliseconds that
+ * keep the order in which the server tells them.
  */
 
 const SECOND_MS = 1000
@@ -33,42 +32,3 @@ export function createArchiveClock(): ArchiveClock {
 
 export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
   item.ts === undefined ? item : { ...item, ts: clock(chat, item.msg, item.ts) }
-
-/** More than the longest reading of a room's gap takes, which would push out where the other chats go on. */
-const PAGES_KEPT = 1000
-
-/** The last pages that were read, by their first archive id: when each began then, and the ids of its messages. */
-const readPages = perAccount(() => new Map<string, { ts: number | undefined; ids: string[] }>())
-
-function notePage(chat: string, page: readonly ArchiveItem[]): void {
-  if (!page[0]) return
-  const key = `${chat} ${page[0].archiveId}`
-  const pages = readPages()
-  pages.delete(key) // read again, it is the newest
-  pages.set(key, { ts: page[0].ts, ids: page.map(({ msg }) => messageStableId(msg)) })
-  if (pages.size > PAGES_KEPT) pages.delete(pages.keys().next().value!)
-}
-
-/** Where such a page begins now: a catch-up that ran beside it may have moved its messages behind older ones. */
-function startOfPage(chat: string, archiveId: string): number | undefined {
-  const { ts, ids = [] } = readPages().get(`${chat} ${archiveId}`) ?? {}
-  for (const id of ids) {
-    const stored = findStoredMessage(chat, id)
-    if (stored) return stored.ts
-  }
-  return ts
-}
-
-/** One page of a chat with its times. Pages come newest first, so it also has to end before the one at `beforeId`. */
-export function timeChatPage(chat: string, items: readonly ArchiveItem[], beforeId?: string): ArchiveItem[] {
-  const clock = createArchiveClock()
-  const page = items.map((item) => timedBy(clock, chat, item))
-  let next = beforeId ? startOfPage(chat, beforeId) : undefined
-  for (let place = page.length - 1; place >= 0 && next !== undefined; place--) {
-    const item = page[place]!
-    if (item.ts === undefined || item.ts < next || item.ts - next >= NEAR_MS) break
-    page[place] = { ...item, ts: --next }
-  }
-  notePage(chat, page)
-  return page
-}

@@ -8,6 +8,7 @@ import { isRoom } from '@/core/session/contact'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
 import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { compareMessages } from '@/core/session/messageOrder'
+import { placePage } from '@/core/session/messagePlaces'
 import { asItself } from '@/core/session/reusedIds'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -22,7 +23,7 @@ import {
   storeReplacement,
   takePeersReceipt,
 } from '@/xmpp/archive/archivedMessages'
-import { timeChatPage } from '@/xmpp/archive/archiveOrder'
+import { createArchiveClock, timedBy } from '@/xmpp/archive/archiveOrder'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -38,6 +39,8 @@ interface HistoryOptions {
   max?: number
   /** The page before this archive id; the newest one without it. */
   beforeId?: string
+  /** Where that page begins in the chat. */
+  beforePlace?: number
   group?: boolean
   /** Leaves the chat's paging marks alone. */
   keepCursor?: boolean
@@ -46,6 +49,7 @@ interface HistoryOptions {
 export interface HistoryPage {
   messages: ChatMessage[]
   firstId?: string
+  firstPlace?: number
   lastId?: string
   complete: boolean
   count: number
@@ -141,7 +145,7 @@ function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessa
   const same = (other: ChatMessage) =>
     other.id === message.id && other.mine === message.mine && bareJid(other.from) === bareJid(message.from)
   return messages.some(same)
-    ? messages.map((other) => (same(other) ? { ...message, ts: other.ts } : other))
+    ? messages.map((other) => (same(other) ? { ...message, ts: other.ts, place: other.place } : other))
     : [...messages, message]
 }
 
@@ -149,9 +153,17 @@ function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessa
 const touchedBy = ({ messages, actions }: PageContent) =>
   new Set([...messages.flatMap(messageIds), ...actions.flatMap(({ parsed }) => parsed.correction?.replaceId ?? [])])
 
-async function storePage(chat: string, account: string, page: PageContent, isOlder: boolean, owner: ArchiveOwner) {
-  let messages = withoutDeletedHere(account, chat, page.messages).toSorted(compareMessages)
+async function storePage(
+  chat: string,
+  account: string,
+  page: PageContent,
+  before: number | undefined,
+  owner: ArchiveOwner,
+) {
+  const isOlder = before !== undefined
   const known = messagesWith(chat)
+  let messages = placePage(known, withoutDeletedHere(account, chat, page.messages), before)
+  const firstPlace = messages[0]?.place ?? before
   const find = (message: ChatMessage) => findSameIdentity(known, message)
   const added = messages.filter((message) => !find(asItself(message, find)))
   inOneChange(() => {
@@ -170,12 +182,12 @@ async function storePage(chat: string, account: string, page: PageContent, isOld
     messages = replaceInPage(messages, message)
   }
   applyPendingMds()
-  return { messages: messages.toSorted(compareMessages), added }
+  return { messages: messages.toSorted(compareMessages), added, firstPlace }
 }
 
 /** Reads one page of a chat's archive into the store. */
 export async function fetchMamHistory(jid: string, options: HistoryOptions = {}): Promise<HistoryPage> {
-  const { max = PAGE_SIZE, beforeId, group = false, keepCursor = false } = options
+  const { max = PAGE_SIZE, beforeId, beforePlace = Infinity, group = false, keepCursor = false } = options
   const client = getXmpp()
   const account = bareJid(useSession.getState().jid)
   if (!client || !account) throw new Error('Not connected')
@@ -196,14 +208,19 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       before: beforeId ?? '',
     })
     owner.check()
-    const page = await parsePage(chat, account, timeChatPage(chat, found.items, beforeId), access, group, owner)
-    const { messages, added } = await storePage(chat, account, page, Boolean(beforeId), owner)
+    const clock = createArchiveClock()
+    const items = found.items.map((item) => timedBy(clock, chat, item))
+    const page = await parsePage(chat, account, items, access, group, owner)
+    const before = beforeId ? beforePlace : undefined
+    const { messages, added, firstPlace } = await storePage(chat, account, page, before, owner)
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
     const cleared = clearedUpTo(account, chat)
     const nothingOlder = found.complete || (cleared > 0 && page.messages.some(({ ts }) => ts <= cleared))
     const complete = access === 'all' && isArchiveExhausted(nothingOlder, found.items.length, max)
     if (access === 'all' && !keepCursor)
-      useSession.getState().setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId })
+      useSession
+        .getState()
+        .setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId, mamFirstPlace: firstPlace })
     const count = found.count ?? found.items.length
     log.info('mam', 'query done', {
       peer: chat,
@@ -216,6 +233,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     return {
       messages,
       firstId,
+      firstPlace,
       lastId: found.last,
       complete,
       count,
@@ -251,7 +269,11 @@ export async function loadOlderChatHistory(chat: string): Promise<boolean> {
   const contact = contactOf(chat)
   if (contact?.mamComplete || isHistoryQueryCurrent(chat)) return false
   try {
-    const page = await fetchMamHistory(chat, { beforeId: contact?.mamFirstId, group: isRoom(contact) })
+    const page = await fetchMamHistory(chat, {
+      beforeId: contact?.mamFirstId,
+      beforePlace: contact?.mamFirstPlace,
+      group: isRoom(contact),
+    })
     // A page may hold nothing but receipts; older texts lie behind it.
     return !page.complete && contactOf(chat)?.mamFirstId !== contact?.mamFirstId
   } catch {

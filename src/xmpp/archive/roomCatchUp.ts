@@ -5,15 +5,17 @@ import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { placeOf } from '@/core/session/messageOrder'
+import { placeByTime } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
-import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
-import { getDelayStamp, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
@@ -73,10 +75,11 @@ const untried = new Map<string, number>()
 /** The newest activity known of a room before it was joined: everything up to there has been counted. */
 const countedUntil = perAccount(() => new Map<string, number>())
 
-const replayClocks = new Map<string, ArchiveClock>()
+/** By room, where the last text stands that it replayed. */
+const replayedTo = perAccount(() => new Map<string, number>())
 
 export function expectRoomHistory(room: string): void {
-  replayClocks.set(room, createArchiveClock())
+  replayedTo().delete(room)
   withAbsentAuthors.delete(room)
   const gapWasClosed = complete.delete(room)
   if (gapWasClosed || !countedUntil().has(room)) countedUntil().set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
@@ -99,7 +102,16 @@ export function noteRoomReplay(message: Element): number | undefined {
   if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors.add(room)
   if (withAbsentAuthors.has(room)) complete.delete(room)
   else if (archiveIdIn(message, room) === newestKnown(room)) complete.set(room, getXmpp())
-  return replayClocks.get(room)?.(room, message, stamp) ?? stamp
+  return stamp
+}
+
+/** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */
+export function placeOfReplay(message: Element, stamp: number): number {
+  const room = bareJid(message.attrs.from)
+  const known = findStoredMessage(room, messageStableId(message))
+  const place = known ? placeOf(known) : placeByTime(messagesWith(room), stamp, replayedTo().get(room) ?? 0)
+  replayedTo().set(room, place)
+  return place
 }
 
 /** A text of the room stayed locked and may open later: the newest known one stays before it. */
@@ -130,14 +142,16 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
   const wasHere = Boolean(known ?? countedUntil().get(room))
   let beforeId: string | undefined
+  let beforePlace: number | undefined
   let newest: string | undefined
   try {
     for (let pages = 0; pages < (known ? PAGES_OF_A_GAP : FIRST_PAGES); pages++) {
-      const page = await fetchMamHistory(room, { group: true, beforeId, keepCursor: true })
+      const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
       newest ??= page.lastId
       for (const message of page.added)
         if (wasHere && isMissedInRoom(room, message)) useSession.getState().incrementUnread(room)
       beforeId = page.firstId
+      beforePlace = page.firstPlace
       if (page.complete || !beforeId || (known && page.archiveIds.includes(known))) break
     }
   } catch (error) {

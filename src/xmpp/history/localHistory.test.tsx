@@ -147,7 +147,7 @@ test('a text that was under way when the program was killed can be sent again, u
 
 test('texts that waited and left just before the program was killed are sent, and no more read than they were', async () => {
   const own = { from: me, to: olga, mine: true, mediaKind: 'text', receipt: 'sending' } as const
-  fakeShell({ [chat]: [message('first', 1, own), message('second', 2, own)] })
+  fakeShell({ [chat]: [message('first', 1, own), message('second', 2, own), message('hers', 20_000)] })
   const { session } = await started(async () => {
     const { noteSent } = await import('@/xmpp/history/sentTexts')
     noteSent(me, { id: 'first', ts: 30_100 })
@@ -157,6 +157,7 @@ test('texts that waited and left just before the program was killed are sent, an
   session().addMessage(message('first', 30_000, { ...own, receipt: 'delivered', fromArchive: true }))
   session().updateReceipt('first', 'displayed', olga)
   expect(session().messages[chat]).toMatchObject([
+    { id: 'hers' },
     { id: 'first', receipt: 'displayed' },
     { id: 'second', receipt: 'sent' },
   ])

@@ -6,6 +6,7 @@ import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -152,7 +153,8 @@ function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatM
   if (!message.mine || message.receipt !== 'sending' || outbox?.has(message.id)) return message
   // At the time of its writing, a text that waited would pass for read with those that left before it.
   const ts = sent.get(message.id) ?? (outbox?.hasLeft(message.id) ? message.ts : undefined)
-  if (ts !== undefined) return { ...message, ts, receipt: 'sent', encrypted: true, sendError: undefined }
+  const place = Math.max(placeOf(message), (ts ?? 0) * PLACE_STEP)
+  if (ts !== undefined) return { ...message, ts, place, receipt: 'sent', encrypted: true, sendError: undefined }
   return message.mediaKind === 'text' ? { ...message, receipt: 'failed', sendError: 'Не отправилось' } : message
 }
 

@@ -51,7 +51,7 @@ export function mergeChatLists(current: ChatMessage[], other: readonly ChatMessa
       ? message
       : heals(known, message)
         ? { ...message, stanzaIds: joinStanzaIds(known.stanzaIds, message.stanzaIds) }
-        : mergeMessageUpdate(known, message)
+        : mergeMessageUpdate(known, { ...message, place: undefined }) // what is shown moves for an archive only
     if (!next) continue
     merged.set(identity, next)
     changed = true

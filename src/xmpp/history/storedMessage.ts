@@ -27,6 +27,7 @@ const NEEDED = {
 } satisfies Partial<Record<keyof ChatMessage, Check>>
 
 const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> = {
+  place: isNumber,
   mediaKind: isOneOf('text', 'image', 'video', 'audio', 'file', 'sticker', 'videonote'),
   mediaUrl: isText,
   fileName: isText,

@@ -41,17 +41,23 @@ test.each([
   expect(messagesWith(boris)).toMatchObject([{ receipt: after }])
 })
 
-test('texts that waited to be opened keep their order, though an own one took a later time meanwhile', async () => {
-  vi.useFakeTimers({ now: 10_000, toFake: ['Date'] })
-  const open = (id: string, arrivedAt: number) =>
-    handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, xml('body', {}, id)), arrivedAt)
-  useSession.getState().addMessage({ id: 'own', from: anna, to: boris, body: 'Привет', ts: 10_020, mine: true })
-  await open('m1', 7000)
-  vi.setSystemTime(11_000)
-  await open('m3', 9000) // it opens faster than the one before it
-  await open('m2', 8000)
-  await open('m4', 9500)
-  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['own', 'm1', 'm2', 'm3', 'm4'])
+test('texts stand in the order in which they came, in whichever they open', async () => {
+  const opens = new Map<string, () => void>()
+  plug(encryption.decryptMessage, (message) => {
+    const text = message.attrs.id!
+    return new Promise((resolve) => opens.set(text, () => resolve(text)))
+  })
+  const encrypted = () => xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid: '1' }), xml('payload', {}, 'x'))
+  const came = ['m1', 'm2', 'm3'].map((id) =>
+    handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, encrypted())),
+  )
+  await vi.waitUntil(() => opens.size === 3)
+  for (const id of ['m3', 'm1', 'm2']) {
+    opens.get(id)!()
+    await vi.waitUntil(() => messagesWith(boris).some((message) => message.id === id))
+  }
+  await Promise.all(came)
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['m1', 'm2', 'm3'])
 })
 
 test('a group text that came before its sender was known shows once it opens, not as locked', async () => {

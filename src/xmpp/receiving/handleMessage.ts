@@ -1,5 +1,4 @@
 import type { Element } from '@xmpp/client-core'
-import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { withoutMarkPiles } from '@/core/incomingBounds'
@@ -10,11 +9,12 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { placeAtEnd, placedOnce } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
+import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
-import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
+import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay, placeOfReplay } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf, publishDisplayedMds } from '@/xmpp/markers/displayedSync'
@@ -38,7 +38,6 @@ import { unwrapCarbon } from '@/xmpp/session/carbons'
 const ROOM_HISTORY_MS = 10_000
 const COMPOSING_MS = 10_000
 const PAUSED_MS = 30_000
-const PUT_OFF_KEPT = 100
 const PROTECTED = 'Защищённое сообщение'
 
 const session = () => useSession.getState()
@@ -86,20 +85,6 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
     replyToBody: quoted.body.slice(0, 200),
     replyToFrom: message.replyToFrom ?? bareJid(quoted.from),
   }
-}
-
-/** The last live texts that were given a later time than that of their arrival. They may open in another order. */
-const putOff = perAccount((): { peer: string; id: string; arrivedAt: number; ts: number }[] => [])
-
-/** Texts wait to be opened. When one of them is put off, those that came after it must not keep their earlier times. */
-function timeOfLive(peer: string, id: string, arrivedAt: number): number {
-  const before = putOff()
-    .filter((other) => other.peer === peer && other.arrivedAt <= arrivedAt && other.ts >= arrivedAt)
-    .map((other) => findStoredMessage(peer, other.id)?.ts ?? 0) // the archive may have corrected it since
-  const ts = Math.max(timeOfNew(peer, arrivedAt), ...before.map((time) => time + 1))
-  if (ts > arrivedAt && !findStoredMessage(peer, id) && putOff().push({ peer, id, arrivedAt, ts }) > PUT_OFF_KEPT)
-    putOff().shift()
-  return ts
 }
 
 /** The room's or the own archive's id for the message: what other devices and people know it by. */
@@ -214,7 +199,9 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
     return
   }
   const group = message.attrs.type === 'groupchat'
+  const chat = !group && carbonSent ? bareJid(message.attrs.to) : sender
   const replayedAt = group ? noteRoomReplay(message) : undefined
+  const place = replayedAt === undefined ? placeAtEnd(chat, messagesWith(chat)) : placeOfReplay(message, replayedAt)
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
   const parsed = await parseChatMessageEl(message, {
     meBare: me,
@@ -240,8 +227,9 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
 
   const roomHistory =
     replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
-  const ts = parsed.msg.ts === arrivedAt ? timeOfLive(peer, parsed.msg.id, arrivedAt) : parsed.msg.ts
-  const msg = withQuote({ ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }, peer)
+  const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
+  const dated = { ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }
+  const msg = withQuote(placedOnce(dated, place, messagesWith(peer)), peer)
   log.info('msg', 'recv', {
     mine: msg.mine,
     from: msg.from,

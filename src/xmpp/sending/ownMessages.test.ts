@@ -26,7 +26,7 @@ test('texts that had to wait stand after one that the archive knows by a later t
   addMessage(own('second', now - 8000, 'sending'))
   addMessage(own('third', now - 7000, 'sending'))
   dateByLeaving('second', boris)
-  addMessage(own('first', now - 5000, 'delivered'))
+  addMessage({ ...own('first', now - 5000, 'delivered'), fromArchive: true }) // by its time, as before places
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['first', 'second', 'third'])
 })
 

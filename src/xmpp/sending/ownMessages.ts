@@ -3,8 +3,10 @@ import { inOneChange } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
+import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
+import { placeAtEnd } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
-import { messagesWith } from '@/core/session/storedMessages'
+import { messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { isFileLink } from '@/xmpp/receiving/messageMedia'
@@ -52,21 +54,21 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
 }
 
 /**
- * A text that had to wait takes the time at which it leaves, and those that wait behind it follow. The archive knows
- * the ones before it by such times, and it would stand above them.
+ * A text that had to wait stands at the end when it leaves, and those that wait behind it follow. Others may have come
+ * meanwhile that this device hasn't heard of yet.
  */
 export function dateByLeaving(id: string, peer: string): void {
-  const own = messagesWith(peer).filter(({ mine, receipt }) => mine && receipt !== 'failed')
-  const waiting = own.filter(({ receipt }) => receipt === 'sending')
-  const place = waiting.findIndex((message) => message.id === id)
-  const earliest = (own.findLast(({ receipt }) => receipt !== 'sending')?.ts ?? 0) + 1
-  const now = serverNow()
-  // Within its own second it may stay: the archive's times are no finer.
-  if (place < 0 || waiting[place]!.ts >= Math.max(earliest, now - (now % 1000))) return
-  let ts = Math.max(earliest, now)
+  const list = messagesWith(peer)
+  const isWaiting = ({ mine, receipt }: ChatMessage) => mine && receipt === 'sending'
+  const index = list.findIndex((message) => message.id === id && isWaiting(message))
+  const waiting = list.slice(index).filter(isWaiting)
+  const thisSecond = Math.floor(serverNow() / 1000) * 1000 * PLACE_STEP
+  if (index < 0 || (waiting.length === list.length - index && placeOf(list[index]!) >= thisSecond)) return
   inOneChange(() => {
-    for (const message of waiting.slice(place))
-      if (message.ts <= ts) useSession.getState().patchOwnMessage(message.id, { ts: ts++ })
+    for (const message of waiting)
+      useSession
+        .getState()
+        .patchOwnMessage(message.id, { ts: timeOfNew(peer), place: placeAtEnd(peer, messagesWith(peer)) })
   })
 }
 

@@ -137,7 +137,7 @@ test('a video note that is too short, or gone, says so', async () => {
   expect(uploads).toBe(0)
   useSession.getState().addMessage({ id: 'old', from: anna, to: boris, body: '', ts: 1, mine: true })
   await retryVideoNote('old', boris)
-  expect(messages()[0]).toMatchObject({ receipt: 'failed', sendError: expect.stringMatching('Снимите каку ещё раз') })
+  expect(messages()[1]).toMatchObject({ receipt: 'failed', sendError: expect.stringMatching('Снимите каку ещё раз') })
 })
 
 test.each([

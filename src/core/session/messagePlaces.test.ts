@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { compareMessages, PLACE_STEP } from '@/core/session/messageOrder'
+import { placePage } from '@/core/session/messagePlaces'
+
+const SECOND = 1000
+const text = (id: string, ts: number, place?: number): ChatMessage => ({
+  id,
+  from: 'boris@a.test',
+  to: 'anna@a.test',
+  body: id,
+  ts,
+  mine: false,
+  ...(place !== undefined && { place: place * PLACE_STEP }),
+})
+
+/** The order of a chat after an archive page, oldest first, was placed in it. */
+function after(known: ChatMessage[], page: string, before?: number): string {
+  const placed = placePage(
+    known.toSorted(compareMessages),
+    page.split(' ').map((id) => text(id, Number(id) * SECOND)),
+    before,
+  )
+  const others = known.filter(({ id }) => !placed.some((message) => message.id === id))
+  return [...others, ...placed]
+    .toSorted(compareMessages)
+    .map(({ id }) => id)
+    .join(' ')
+}
+
+test.each<[string, ChatMessage[], string, string]>([
+  ['a new chat', [], '1 2 3', '1 2 3'],
+  ['what was missed comes between', [text('1', 0, 1000), text('4', 0, 4500)], '2 3 4', '1 2 3 4'],
+  ['also without room', [text('1', 0, 1000), text('4', 0, 1000.5)], '1 2 3 4', '1 2 3 4'],
+  [
+    'one that stands wrong moves, the others stay',
+    [text('2', 0, 900), text('1', 0, 901), text('3', 0, 902)],
+    '1 2 3',
+    '1 2 3',
+  ],
+  ['what came late was still said before the page', [text('1', 1000, 3500)], '2 3', '1 2 3'],
+  [
+    'a text that the page does not know stays below it',
+    [text('9', 9000, 9000), text('2', 8000, 8000)],
+    '1 2 3',
+    '1 2 3 9',
+  ],
+])('%s', (_case, known, page, order) => {
+  expect(after(known, page)).toBe(order)
+})
+
+test('a page that is read backwards ends before the one that was read last', () => {
+  const known = [text('3', 0, 1000), text('4', 0, 1001)]
+  expect(after(known, '1 2', 1000 * PLACE_STEP)).toBe('1 2 3 4')
+  expect(placePage(known, [], 1000 * PLACE_STEP)).toEqual([]) // it held read marks alone
+})

@@ -1,0 +1,114 @@
+import { perAccount } from '@/core/account/perAccount'
+import { bareJid } from '@/core/jid'
+import { serverNow } from '@/core/serverTime'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { findSameIdentity } from '@/core/session/messageIndex'
+import { isOtherEntry, isUnsent } from '@/core/session/messageMerge'
+import { messageIdentity, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
+import { asItself } from '@/core/session/reusedIds'
+
+/*
+ * A text keeps the place that it got when it came. The archive tells seconds and an order: it places what it brings
+ * around the texts that stand well already.
+ */
+
+const SECOND_MS = 1000
+
+const lastPlaces = perAccount(() => new Map<string, number>())
+
+/** The end of a chat, for a text that comes, is written or leaves now. Texts may open in another order. */
+export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
+  const chat = bareJid(peer)
+  const last = Math.max(lastPlaces().get(chat) ?? 0, list.length ? placeOf(list.at(-1)!) : 0)
+  const place = Math.max(serverNow() * PLACE_STEP, last + PLACE_STEP)
+  lastPlaces().set(chat, place)
+  return place
+}
+
+/** The message at that place, unless it is there already: what merely comes again stays where it stands. */
+export const placedOnce = (message: ChatMessage, place: number, list: readonly ChatMessage[]): ChatMessage =>
+  findSameIdentity(list, message) ? message : { ...message, place }
+
+/** The place of the last message that has left, or came, and fits. */
+function lastPlace(list: readonly ChatMessage[], fits: (message: ChatMessage) => boolean): number {
+  const last = list.findLast((message) => !isUnsent(message) && fits(message))
+  return last ? placeOf(last) : 0
+}
+
+/** The first place below `last` in the second in which the server dates a text, or right after it. */
+const placeInSecond = (ts: number, last: number): number =>
+  Math.max((ts - (ts % SECOND_MS)) * PLACE_STEP, last + PLACE_STEP)
+
+/** Where a text stands that somebody else than the archive repeats with its time, below the one at `after`. */
+export const placeByTime = (list: readonly ChatMessage[], time: number, after: number): number =>
+  placeInSecond(
+    time,
+    Math.max(
+      after,
+      lastPlace(list, ({ ts }) => ts <= time),
+    ),
+  )
+
+/** The indexes of a longest rising run, the last first. */
+function longestRise(values: readonly (number | undefined)[]): number[] {
+  const lengths: number[] = []
+  const before: number[] = []
+  let top = -1
+  for (const [n, value] of values.entries()) {
+    if (value === undefined) continue
+    lengths[n] = 1
+    before[n] = -1
+    for (let m = 0; m < n; m++)
+      if (values[m] !== undefined && values[m]! < value && lengths[m]! >= lengths[n]!) {
+        lengths[n] = lengths[m]! + 1
+        before[n] = m
+      }
+    if (top < 0 || lengths[n]! >= lengths[top]!) top = n
+  }
+  const run: number[] = []
+  for (let n = top; n >= 0; n = before[n]!) run.push(n)
+  return run
+}
+
+/**
+ * Gives the messages of one archive page, oldest first, their places in the chat. Of those that are known already, the
+ * longest run in the archive's order stays. Where one that was sent twice stands says nothing about its other entry.
+ * The whole page lies above the place `before`.
+ */
+export function placePage(
+  list: readonly ChatMessage[],
+  page: readonly ChatMessage[],
+  before = Infinity,
+): ChatMessage[] {
+  const find = (message: ChatMessage) => findSameIdentity(list, message)
+  const same = page.map((message) => asItself(message, find))
+  const inPage = new Set(same.map(messageIdentity))
+  const isOther = (message: ChatMessage) => !inPage.has(messageIdentity(message))
+  const known = same.map((message) => {
+    const stored = find(message)
+    return stored && !isOtherEntry(stored, message) ? placeOf(stored) : undefined
+  })
+  const run = longestRise(known.map((place) => (place !== undefined && place < before ? place : undefined)))
+  const kept = new Set(run)
+
+  // What stands above the first one that stays, and isn't in the page, was said before the whole page.
+  const firstKept = known[run.at(-1)!]
+  const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
+  const isOlder = (other: ChatMessage) =>
+    firstKept === undefined ? other.ts <= begins && placeOf(other) < before : placeOf(other) < firstKept
+  let last = lastPlace(list, (other) => isOther(other) && isOlder(other))
+  return page.map((message, n) => {
+    if (kept.has(n)) return { ...message, place: (last = known[n]!) }
+    let end = n
+    while (end < page.length && !kept.has(end)) end++
+    const next = end < page.length ? known[end]! : before
+    const wanted = placeInSecond(message.ts, last)
+    if (wanted + (end - n) * PLACE_STEP < next) last = wanted
+    else {
+      const neighbour = list.findLast((other) => placeOf(other) < next && isOther(other))
+      const from = Math.max(last, neighbour ? placeOf(neighbour) : 0)
+      last = from + (next - from) / (end - n + 1)
+    }
+    return { ...message, place: last }
+  })
+}
