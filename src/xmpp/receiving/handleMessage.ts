@@ -31,6 +31,7 @@ import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
+import { followOtherDevice } from '@/xmpp/sending/ownMessages'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
@@ -202,6 +203,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
   const chat = !group && carbonSent ? bareJid(message.attrs.to) : sender
   const replayedAt = group ? noteRoomReplay(message) : undefined
   const place = replayedAt === undefined ? placeAtEnd(chat, messagesWith(chat)) : placeOfReplay(message, replayedAt)
+  if (carbonSent) followOtherDevice(chat)
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
   const parsed = await parseChatMessageEl(message, {
     meBare: me,

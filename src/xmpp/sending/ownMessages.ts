@@ -53,23 +53,35 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
   }
 }
 
+const isWaiting = ({ mine, receipt }: ChatMessage) => mine && receipt === 'sending'
+
+function moveToEnd(peer: string, texts: readonly ChatMessage[]): void {
+  inOneChange(() => {
+    for (const { id } of texts)
+      useSession.getState().patchOwnMessage(id, { ts: timeOfNew(peer), place: placeAtEnd(peer, messagesWith(peer)) })
+  })
+}
+
 /**
  * A text that had to wait stands at the end when it leaves, and those that wait behind it follow. Others may have come
  * meanwhile that this device hasn't heard of yet.
  */
 export function dateByLeaving(id: string, peer: string): void {
   const list = messagesWith(peer)
-  const isWaiting = ({ mine, receipt }: ChatMessage) => mine && receipt === 'sending'
   const index = list.findIndex((message) => message.id === id && isWaiting(message))
   const waiting = list.slice(index).filter(isWaiting)
   const thisSecond = Math.floor(serverNow() / 1000) * 1000 * PLACE_STEP
   if (index < 0 || (waiting.length === list.length - index && placeOf(list[index]!) >= thisSecond)) return
-  inOneChange(() => {
-    for (const message of waiting)
-      useSession
-        .getState()
-        .patchOwnMessage(message.id, { ts: timeOfNew(peer), place: placeAtEnd(peer, messagesWith(peer)) })
-  })
+  moveToEnd(peer, waiting)
+}
+
+/**
+ * What another own device wrote is told before the server's word about texts of this one: it got there first. They
+ * stand below it, or whoever reads it would seem to have read them too.
+ */
+export function followOtherDevice(peer: string): void {
+  const waiting = messagesWith(peer).filter(isWaiting)
+  if (waiting.length > 0) moveToEnd(peer, waiting)
 }
 
 /** Whoever writes in a chat has read it. */
