@@ -12,9 +12,12 @@ export const PLACE_STEP = 1024
 /** Records of earlier versions stand by their times. */
 export const placeOf = ({ place, ts }: ChatMessage): number => place ?? (Number.isFinite(ts) ? ts * PLACE_STEP : 0)
 
-/** By place, then by identity, so that every device shows the same order. */
+/**
+ * By place, then by identity, so that every device shows the same order. Where many texts had to be squeezed between
+ * two neighbours, they may share a place: then their times decide.
+ */
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
-  const difference = placeOf(a) - placeOf(b)
+  const difference = placeOf(a) - placeOf(b) || a.ts - b.ts
   if (difference) return difference
   const left = messageIdentity(a)
   const right = messageIdentity(b)

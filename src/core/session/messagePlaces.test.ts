@@ -54,3 +54,9 @@ test('a page that is read backwards ends before the one that was read last', () 
   expect(after(known, '1 2', 1000 * PLACE_STEP)).toBe('1 2 3 4')
   expect(placePage(known, [], 1000 * PLACE_STEP)).toEqual([]) // it held read marks alone
 })
+
+test('texts that are squeezed into no room at all stand by their times', () => {
+  const ids = Array.from({ length: 30 }, (_, n) => String(n + 10))
+  const known = [text('9', 0, 1e9), { ...text('99', 0), place: 1e9 * PLACE_STEP + 1 }]
+  expect(after(known, ['9', ...ids, '99'].join(' '))).toBe(['9', ...ids, '99'].join(' '))
+})

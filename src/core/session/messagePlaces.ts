@@ -25,6 +25,12 @@ export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
   return place
 }
 
+/** Where a text stands that came at that time and was put off since: above what was written meanwhile. */
+export function placeOfArrival(list: readonly ChatMessage[], arrivedAt: number): number {
+  const before = list.findLast((message) => placeOf(message) < (arrivedAt + 1) * PLACE_STEP)
+  return Math.max(arrivedAt * PLACE_STEP, before ? placeOf(before) + 1 : 0)
+}
+
 /** The message at that place, unless it is there already: what merely comes again stays where it stands. */
 export const placedOnce = (message: ChatMessage, place: number, list: readonly ChatMessage[]): ChatMessage =>
   findSameIdentity(list, message) ? message : { ...message, place }

@@ -186,3 +186,23 @@ test('a pile of marks, which would take the window for a minute, stays as low as
   await handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id: 'm1' }, xml('body', {}, pile)))
   expect(messagesWith(boris)).toMatchObject([{ body: `е\u0308${'\u0301'.repeat(19)} é` }])
 })
+
+test('reading what another own device wrote doesn’t mark the text as read that was on its way here', async () => {
+  const { addMessage, updateReceipt } = useSession.getState()
+  addMessage({ id: 'here', from: anna, to: boris, body: 'Отсюда', ts: Date.now() - 50, mine: true, receipt: 'sending' })
+  const there = xml('message', { type: 'chat', from: `${anna}/2`, to: boris, id: 'there' }, xml('body', {}, 'Оттуда'))
+  const copy = xml('sent', { xmlns: NS.CARBONS }, xml('forwarded', { xmlns: NS.FORWARD }, there))
+  await handleChatMessage(xml('message', { from: anna, to: `${anna}/1` }, copy))
+  updateReceipt('here', 'sent', boris)
+  updateReceipt('there', 'displayed', boris)
+  expect(messagesWith(boris).map(({ id, receipt }) => `${id} ${receipt}`)).toEqual(['there displayed', 'here sent'])
+})
+
+test('texts that waited for the keys stand above what was written meanwhile, in the order in which they came', async () => {
+  const came = Date.now() - 5000
+  const own = { from: anna, to: boris, mine: true, receipt: 'sent' } as const
+  useSession.getState().addMessage({ ...own, id: 'own', body: 'Отсюда', ts: Date.now() })
+  for (const id of ['b', 'a'])
+    await handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, xml('body', {}, id)), came)
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['b', 'a', 'own'])
+})

@@ -9,7 +9,7 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { placeAtEnd, placedOnce } from '@/core/session/messagePlaces'
+import { placeAtEnd, placedOnce, placeOfArrival } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
@@ -179,8 +179,14 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   return true
 }
 
-/** Takes every live message that no feature took. */
-export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()): Promise<void> {
+function placeOfLive(chat: string, deferredSince: number | undefined): number {
+  const list = messagesWith(chat)
+  return deferredSince === undefined ? placeAtEnd(chat, list) : placeOfArrival(list, deferredSince)
+}
+
+/** Takes every live message that no feature took. What had to wait for the keys says since when. */
+export async function handleChatMessage(stanza: Element, deferredSince?: number): Promise<void> {
+  const arrivedAt = deferredSince ?? serverNow()
   const { sameAccount } = captureSession()
   const localJid = getLocalJid()
   const me = bareJid(localJid ?? session().jid)
@@ -202,7 +208,7 @@ export async function handleChatMessage(stanza: Element, arrivedAt = serverNow()
   const group = message.attrs.type === 'groupchat'
   const chat = !group && carbonSent ? bareJid(message.attrs.to) : sender
   const replayedAt = group ? noteRoomReplay(message) : undefined
-  const place = replayedAt === undefined ? placeAtEnd(chat, messagesWith(chat)) : placeOfReplay(message, replayedAt)
+  const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
   if (carbonSent) followOtherDevice(chat)
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
   const parsed = await parseChatMessageEl(message, {
