@@ -13,6 +13,7 @@ import { firstVisit } from './firstVisit'
 import { idle } from './idle'
 import { listening } from './listening'
 import { longChat } from './longChat'
+import { manyCabins } from './manyCabins'
 import { manyChats } from './manyChats'
 import { manyNotes } from './manyNotes'
 import { remoteDesktop } from './remoteDesktop'
@@ -33,6 +34,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   cabinChat,
   cabinVoice,
   dancers,
+  manyCabins,
   manyChats,
   manyNotes,
   firstVisit,

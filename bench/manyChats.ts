@@ -11,8 +11,8 @@ const withChats = (desk: Desk, messages: number) => {
   return desk.prepare((sitting) => storeChats(sitting, Object.fromEntries(lengths)))
 }
 
-/** From the page's first moment until every chat has its row, with this last line. */
-const startUp = (desk: Desk, lastLine: string) =>
+/** From the page's first moment until that many chats have their rows, with this last line. */
+export const startUp = (desk: Desk, count: number, lastLine: string): Promise<number> =>
   desk.measure(({ run }) =>
     run(({ page }) =>
       page.evaluate(
@@ -20,7 +20,7 @@ const startUp = (desk: Desk, lastLine: string) =>
           const lines = () => [...document.querySelectorAll('.chat-row:not(.saved) .chat-row-preview')]
           return probes.paintedWith(() => lines().filter((line) => line.textContent.includes(text)).length >= chats)
         },
-        [CHATS, lastLine] as const,
+        [count, lastLine] as const,
       ),
     ),
   )
@@ -30,8 +30,8 @@ export async function manyChats(desk: Desk): Promise<Row[]> {
   const [full, empty] = [await withChats(desk, MESSAGES), await withChats(desk, 0)]
   const [long, short]: [number[], number[]] = [[], []]
   for (let run = 0; run < RUNS; run++) {
-    long.push(await startUp(full, NEWEST_TEXT))
-    short.push(await startUp(empty, ''))
+    long.push(await startUp(full, CHATS, NEWEST_TEXT))
+    short.push(await startUp(empty, CHATS, ''))
   }
   const what =
     'starts the program with 300 chats and 20,000 stored messages, until the rows stand with their last lines'
