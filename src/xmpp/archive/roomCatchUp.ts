@@ -9,6 +9,7 @@ import { placeOf } from '@/core/session/messageOrder'
 import { placeByTime } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
+import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -75,10 +76,14 @@ const untried = new Map<string, number>()
 /** The newest activity known of a room before it was joined: everything up to there has been counted. */
 const countedUntil = perAccount(() => new Map<string, number>())
 
+/** Of one second's texts some may be read and others not: they need times of their own. */
+const replayClocks = new Map<string, ArchiveClock>()
+
 /** By room, where the last text stands that it replayed. */
 const replayedTo = perAccount(() => new Map<string, number>())
 
 export function expectRoomHistory(room: string): void {
+  replayClocks.set(room, createArchiveClock())
   replayedTo().delete(room)
   withAbsentAuthors.delete(room)
   const gapWasClosed = complete.delete(room)
@@ -102,7 +107,7 @@ export function noteRoomReplay(message: Element): number | undefined {
   if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors.add(room)
   if (withAbsentAuthors.has(room)) complete.delete(room)
   else if (archiveIdIn(message, room) === newestKnown(room)) complete.set(room, getXmpp())
-  return stamp
+  return replayClocks.get(room)?.(room, message, stamp) ?? stamp
 }
 
 /** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */
