@@ -1,5 +1,6 @@
 import { type MenuAnchor, openChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems, only } from '@/chat/menus/chatMenuItems'
+import { chatName } from '@/chat/menus/chatName'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { sameBareJid } from '@/core/jid'
@@ -49,6 +50,7 @@ interface ChatHeaderMenuProps {
 export const ChatHeaderMenu = ({ peer, at, opener }: ChatHeaderMenuProps) => (
   <ContextMenu
     {...at}
+    title={chatName(peer)}
     items={headerItems(peer, at)}
     opener={opener}
     onClose={() => patchChatScreen({ headerMenu: null })}

@@ -11,7 +11,7 @@ export const startsNewDay = (message: ChatMessage, previous: ChatMessage | undef
 /** Whether a message joins the one before it: the same sender went on within minutes. */
 export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefined): boolean =>
   previous !== undefined &&
-  message.ts - previous.ts < FOLLOW_UP_MS &&
+  Math.abs(message.ts - previous.ts) < FOLLOW_UP_MS &&
   !message.retracted &&
   !previous.retracted &&
   message.mine === previous.mine &&

@@ -43,6 +43,16 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().messages).toBe(before)
 })
 
+test('of two texts that were sent under one id, a deletion takes the one that is meant, and for good', () => {
+  const text = (body: string, entry: string, ts: number) =>
+    theirs({ id: '1', body, ts, stanzaIds: [{ by: me, id: entry }], fromArchive: true })
+  const page = [text('Сервер упал', 's1', 1000), text('Сервер поднялся', 's2', 2000)]
+  for (const message of page) session().addMessage(message)
+  session().deleteMessageLocal(olga, 's2')
+  session().prependMessages(olga, page)
+  expect(list().map(({ body }) => body)).toEqual(['Сервер упал'])
+})
+
 test('a second text with a used id is a text of its own, on every reading; one that was sent again is not', () => {
   const text = (body: string, entry: string, fields: Partial<ChatMessage> = {}) =>
     theirs({ id: '1', body, stanzaIds: [{ by: me, id: entry }], ...fields })

@@ -120,6 +120,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const find = (same: ChatMessage) => findSameIdentity(chat.list, same) ?? added.get(messageIdentity(same))
       for (const received of page) {
         const message = asItself(received, find)
+        if (message !== received && withoutDeletedHere(chat.account, peer, [message]).length === 0) continue
         const stored = findSameIdentity(chat.list, message)
         if (stored) {
           const update = mergeMessageUpdate(merged.get(stored) ?? stored, message)
@@ -171,7 +172,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     deleteMessageLocal(peer, id) {
       const chat = conversation(peer)
       if (!chat) return
-      const gone = findByAnyId(chat.list, id)
+      const named = findByAnyId(chat.list, id)
+      const exact = named.filter((message) => message.id === id) // a later text may have been sent under its id
+      const gone = exact.length > 0 ? exact : named
       if (!mayForget(peer, [...new Set([id, ...gone.flatMap(messageIds)])], 'Message deletion deferred')) return
       dropQueuedText(id)
       if (!gone.length) return

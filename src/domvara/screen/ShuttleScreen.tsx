@@ -45,7 +45,11 @@ function ReportLine() {
   }, [page, said])
   return (
     <div ref={line} className="household-report" aria-live="polite">
-      {said && <Notice tone={said.failed ? 'error' : 'ok'}>{said.message}</Notice>}
+      {said && (
+        <div className="household-said">
+          <Notice tone={said.failed ? 'error' : 'ok'}>{said.message}</Notice>
+        </div>
+      )}
     </div>
   )
 }

@@ -207,6 +207,15 @@ test('an imported chat is merged once, without texts of the Signal mode, and wri
   expect(Object.keys((await history.exportAllHistory()).chats)).toEqual([chat])
 })
 
+test('a history from another device brings its order along, also for what the archive has told already', async () => {
+  const { history, ids } = await started()
+  await settle()
+  const at = (id: string, place: number) => message(id, 5000, { place: 5000 * 1024 + place })
+  history.importHistory({ [chat]: [at('answer', 1), at('later', 9)] })
+  history.importHistory({ [chat]: [at('question', 5), at('answer', 6)] })
+  expect(ids()).toEqual(['question', 'answer', 'later'])
+})
+
 test('without a store of the shell the history is ready at once', async () => {
   const { history, session } = await started()
   expect([history.isLocalHistoryReady(), await history.waitForLocalHistory(0)]).toEqual([true, true])

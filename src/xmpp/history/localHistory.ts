@@ -341,7 +341,7 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
     imported.push(chatKey)
     if (list.some(({ mine }) => mine)) noteWritten(peerOf(account, chatKey), false)
     const current = messages[chatKey] ?? []
-    const next = mergeChatLists(current, list)
+    const next = mergeChatLists(current, list, { movesShown: true })
     if (next === current) continue
     merged[chatKey] = next
     added += Math.max(0, next.length - current.length)

@@ -35,8 +35,23 @@ function heals(failed: ChatMessage, copy: ChatMessage): boolean {
   return !failed.authenticatedSender || bareJid(failed.authenticatedSender) === bareJid(copy.from)
 }
 
+/** What is shown moves for an archive only. A history from another device brings its order along. */
+interface MergeOptions {
+  movesShown?: boolean
+}
+
+function update(known: ChatMessage, copy: ChatMessage, { movesShown = false }: MergeOptions): ChatMessage | undefined {
+  const merged = mergeMessageUpdate(known, { ...copy, place: undefined })
+  if (!movesShown || copy.place === undefined || copy.place === known.place) return merged
+  return { ...(merged ?? known), place: copy.place }
+}
+
 /** One list out of two of the same conversation; `current` itself when the other adds nothing. */
-export function mergeChatLists(current: ChatMessage[], other: readonly ChatMessage[]): ChatMessage[] {
+export function mergeChatLists(
+  current: ChatMessage[],
+  other: readonly ChatMessage[],
+  options: MergeOptions = {},
+): ChatMessage[] {
   const shown = withoutHiddenMessages(current)
   const added = withoutHiddenMessages(other)
   // So it is at every start, with all that is stored.
@@ -51,7 +66,7 @@ export function mergeChatLists(current: ChatMessage[], other: readonly ChatMessa
       ? message
       : heals(known, message)
         ? { ...message, stanzaIds: joinStanzaIds(known.stanzaIds, message.stanzaIds) }
-        : mergeMessageUpdate(known, { ...message, place: undefined }) // what is shown moves for an archive only
+        : update(known, message, options)
     if (!next) continue
     merged.set(identity, next)
     changed = true

@@ -20,6 +20,7 @@ import {
   upsertItem,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
+import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { browserDatabase, openQueueCopies, type QueueCopies, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 
@@ -348,7 +349,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       syncAccount()
       const item = find(id)
       if (!item || mayHaveLeft(item)) return false
-      store(upsertItem(items, { ...item, body: body.slice(0, OUTBOX_BODY_LIMIT) }))
+      if (body.length > OUTBOX_BODY_LIMIT) throw new StanzaTooLarge()
+      store(upsertItem(items, { ...item, body }))
       return true
     },
     /** "queued" only for a text that surely never went out. */

@@ -10,6 +10,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { getLocalJid, getXmpp, secureTransportClients } from '@/xmpp/client/sessionRuntime'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
@@ -62,6 +63,7 @@ async function sendPlainStanza(
   try {
     await sendConfirmed(client, stanza)
   } catch (error) {
+    if (error instanceof StanzaTooLarge) throw error
     throw new Error('Не удалось отправить сообщение. Проверьте подключение.', { cause: error })
   }
 }
