@@ -3,18 +3,19 @@ import { clampUnit, wrap } from '@/dancer/moves/easing'
 import type { DanceRhythm } from '@/dancer/rhythm/danceRhythm'
 import { MeterVote } from '@/dancer/rhythm/meterFit'
 import { QuarterEvidence } from '@/dancer/rhythm/quarterPattern'
+import { Resonance } from '@/dancer/rhythm/resonance'
 import { DEFAULT_PERIOD, SHORTEST_PERIOD, TempoEvidence } from '@/dancer/rhythm/tempoEvidence'
 
 const LONGEST_STEP_MS = 65
 const ATTACK_SPACING_MS = 95
 const DENSITY_MS = 2000
-/** A hit is at its loudest some frames after it began. */
-const SWELL_MS = 60
+/** So long a hit grows, since the spectrum looks back as far. */
+const SWELL_MS = 94
 const LOCKED = 0.38
-/** So much stronger are the true beats than what lies between them. */
-const CLEARLY = 1.5
 
 const within = (limit: number, value: number) => Math.min(limit, Math.max(-limit, value))
+/** How far it is to the nearest whole beat, -0.5 to 0.5. */
+const nearest = (beats: number) => beats - Math.round(beats)
 const share = (part: number, whole: number) => (whole > 0.65 ? clampUnit(part / whole) : 0)
 const settled = (step: number, time: number) => 1 - Math.exp(-step / time)
 
@@ -24,9 +25,6 @@ const NOTHING_RECENT = {
   offbeats: 0,
   bassAttacks: 0,
   bassAnchors: 0,
-  /** How much of the sound begins on the beats, and between them. */
-  beatPulse: 0,
-  offPulse: 0,
 }
 const NO_AVERAGE = { flux: 0, level: 0, bass: 0 }
 
@@ -50,12 +48,13 @@ export class BeatTracker {
   readonly #tempo = new TempoEvidence()
   readonly #bars = new MeterVote()
   readonly #quarters = new QuarterEvidence()
+  readonly #resonance = new Resonance()
   #sourceRevision: number | undefined
+  /** The ear may give one reading to two pictures. */
+  #lastHeard: DanceAudioFrame | null = null
   #lastFrame: number | undefined
   #lastBeat = -Infinity
   #lastAttack = -Infinity
-  /** When the newest accent began. */
-  #accentAt = -Infinity
   #period = DEFAULT_PERIOD
   #phase = 0
   /** What the phase still has to catch up with. */
@@ -84,11 +83,11 @@ export class BeatTracker {
       level: level + a * (hit.level - level),
       bass: bass + a * (hit.bass - bass),
     }
-    const heading = this.#phase + this.#correction
-    this.#recent[Math.abs(heading - Math.round(heading)) <= 0.25 ? 'beatPulse' : 'offPulse'] += hit.strength ** 2 * step
-    const accent = 0.65 * hit.strength + 0.35 * hit.bass
-    if (now - this.#accentAt <= SWELL_MS) this.#bars.strengthen(accent)
-    else this.#bars.vote()
+    this.#resonance.hear(step, hit.strength)
+    const accent = 0.3 * hit.strength + 0.7 * hit.bass
+    if (now - this.#lastAttack > SWELL_MS) this.#bars.vote()
+    else if (frame !== this.#lastHeard) this.#bars.strengthen(accent)
+    this.#lastHeard = frame
     if (frame?.onsets && !frame.levelOnly && hit.level >= AUDIBLE_LEVEL) {
       const isMid = hit.mid > Math.max(0.012, 0.8 * hit.bass, 0.55 * hit.treble)
       this.#quarters.observe(now, this.#phase, this.#period, this.regularity(now), {
@@ -140,12 +139,13 @@ export class BeatTracker {
   #followSource(revision: number | undefined): void {
     if (revision === undefined) return
     if (this.#sourceRevision !== undefined && revision !== this.#sourceRevision) {
-      this.#lastBeat = this.#lastAttack = this.#accentAt = -Infinity
+      this.#lastBeat = this.#lastAttack = -Infinity
       this.#tempo.targetPeriod = DEFAULT_PERIOD
       this.#correction = this.#accent = this.#attackDensity = 0
       this.#average = NO_AVERAGE
       this.#recent = { ...NOTHING_RECENT }
       this.#quarters.forgetSound()
+      this.#resonance.clear()
       this.#clearTempoEvidence()
     }
     this.#sourceRevision = revision
@@ -180,19 +180,17 @@ export class BeatTracker {
     if (isLocked && off > 0.24 && !isBass) recent.offbeats++
     if (isBass) recent.bassAttacks++
 
-    const heading = this.#phase + this.#correction
-    const toBeat = Math.round(heading) - heading
-    if (isLocked && Math.abs(toBeat) > 0.25) {
-      // The first hit decided, and often that's merely where the ear opened: the louder half of the beat is the true one.
-      if (recent.offPulse > CLEARLY * recent.beatPulse) {
-        this.#lastBeat = now
-        this.#correction += toBeat
-        ;[recent.beatPulse, recent.offPulse] = [recent.offPulse, recent.beatPulse]
-        this.#bars.forgetAccents()
+    this.#bars.hear(now, accent)
+    const swing = this.#resonance.beat
+    if (swing) {
+      // The first hits decided, and often they merely lay where the ear opened.
+      const apart = nearest(swing.phase - this.#phase - this.#correction)
+      this.#correction += apart
+      if (this.#tempo.correct(swing.period) || Math.abs(apart) > 0.25) {
+        this.#bars.recount(now, this.#phase + this.#correction, swing.period)
         this.#quarters.clear()
-        return
       }
-      if (recent.beatPulse > CLEARLY * recent.offPulse && interval < 2.25 * this.#period) return
+      if (Math.abs(nearest(swing.phase)) > 0.25) return
     }
 
     const { targetPeriod } = this.#tempo
@@ -200,12 +198,11 @@ export class BeatTracker {
     const fits = Math.abs(interval - targetPeriod) < 0.18 * targetPeriod
     if (isLocked && off > 0.25 && !isBass && !fits && interval < 2.25 * this.#period) return
     if (isBass) recent.bassAnchors++
-    const goesOn = this.#tempo.note(interval, this.#period, isLocked)
+    const goesOn = this.#tempo.note(interval, swing?.period ?? this.#period, isLocked || swing !== undefined)
     if (!goesOn) this.#clearTempoEvidence()
     this.#lastBeat = now
-    this.#correction = 0.95 * (beat - this.#phase)
-    if (off > 0.24 || !goesOn) return // beside silence, or where the ear opened, anything is loud
-    this.#bars.record(beat, accent)
-    this.#accentAt = now
+    if (!swing) this.#correction = 0.95 * (beat - this.#phase)
+    if (!goesOn || (!swing && off > 0.24)) return // beside silence, or where the ear opened, anything is loud
+    this.#bars.record(Math.round(this.#phase + this.#correction))
   }
 }

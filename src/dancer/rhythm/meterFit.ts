@@ -14,6 +14,7 @@ export interface MeterEstimate {
 }
 
 const MOST_ACCENTS = 24
+const MOST_HITS = 64
 const FEWEST_PER_SLOT = 3
 const AUDIBLE_ACCENT = 0.014
 const CLEAR_MARGIN = 0.18
@@ -37,34 +38,61 @@ export function fitMeter(accents: readonly BeatAccent[], size: 3 | 4): MeterEsti
   return { size, offset, confidence: clampUnit((1.5 * (top - runnerUp)) / top) * share }
 }
 
+/** A hit between the beats has no index. */
+interface Hit {
+  at: number
+  index: number | undefined
+  strength: number
+}
+
 /** Learns from the accents where the bars begin. */
 export class MeterVote {
-  #accents: BeatAccent[] = []
+  #hits: Hit[] = []
   #candidate = ''
   #votes = 0
   /** The newest accent may still get stronger. */
   #swells = false
   meter = UNKNOWN
 
-  record(index: number, strength: number): void {
-    const last = this.#accents.at(-1)
-    if (last && index <= last.index) return
-    this.#accents = [...this.#accents, { index, strength }].slice(-MOST_ACCENTS)
+  hear(at: number, strength: number): void {
+    this.#hits = [...this.#hits, { at, index: undefined, strength }].slice(-MOST_HITS)
+  }
+
+  /** A hit swells for some frames; only all of them together tell how strong it is. */
+  strengthen(more: number): void {
+    const last = this.#hits.at(-1)
+    if (last) last.strength += more
+  }
+
+  /** The newest hit is that beat. */
+  record(index: number): void {
+    const last = this.#hits.at(-1)
+    if (!last || this.#hits.some((hit) => hit !== last && hit.index !== undefined && hit.index >= index)) return
+    last.index = index
     this.#swells = true
   }
 
-  /** A hit swells for some frames. */
-  strengthen(strength: number): void {
-    const last = this.#accents.at(-1)
-    if (last) last.strength = Math.max(last.strength, strength)
+  /** Where the beats were counted wrongly, the hits are still right. */
+  recount(now: number, phase: number, period: number): void {
+    let before = -Infinity
+    for (const hit of this.#hits) {
+      const beat = phase - (now - hit.at) / period
+      const index = Math.round(beat)
+      const isBeat = Math.abs(beat - index) <= 0.25 && index > before
+      hit.index = isBeat ? index : undefined
+      if (isBeat) before = index
+    }
   }
 
   /** Once for each accent, as soon as it is as strong as it gets: half a hit on "one" would speak against it. */
   vote(): void {
     if (!this.#swells) return
     this.#swells = false
-    const three = fitMeter(this.#accents, 3)
-    const four = fitMeter(this.#accents, 4)
+    const accents = this.#hits
+      .flatMap(({ index, strength }) => (index === undefined ? [] : [{ index, strength }]))
+      .slice(-MOST_ACCENTS)
+    const three = fitMeter(accents, 3)
+    const four = fitMeter(accents, 4)
     const best = three.confidence > four.confidence ? three : four
     const margin = Math.max(0, best.confidence - 0.85 * Math.min(three.confidence, four.confidence))
     if (margin < CLEAR_MARGIN) {
@@ -79,14 +107,9 @@ export class MeterVote {
     if (this.#votes >= VOTES) this.meter = { ...best, confidence: margin }
   }
 
-  /** The beats were counted wrongly; the bars may still be right. */
-  forgetAccents(): void {
-    this.#accents = []
-    this.#swells = false
-  }
-
   clear(): void {
-    this.forgetAccents()
+    this.#hits = []
+    this.#swells = false
     this.#candidate = ''
     this.#votes = 0
     this.meter = UNKNOWN

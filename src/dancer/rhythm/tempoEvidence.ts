@@ -4,9 +4,10 @@ import { clampUnit } from '@/dancer/moves/easing'
 export const DEFAULT_PERIOD = 500
 /** 57 to 214 beats a minute. */
 export const SHORTEST_PERIOD = 280
-const LONGEST_PERIOD = 1050
+export const LONGEST_PERIOD = 1050
 const SILENCE_MS = 1700
 const MOST_INTERVALS = 7
+const MISTAKEN = 0.08
 
 /** Learns the tempo from the time between beats. All in ms. */
 export class TempoEvidence {
@@ -39,6 +40,14 @@ export class TempoEvidence {
     const deviation = off / (this.count * this.targetPeriod)
     const late = Math.max(0, sinceBeat - 1.35 * this.targetPeriod)
     return clampUnit(1 - 3 * deviation) * Math.min(1, this.count / 4) * clampUnit(1 - late / 1300)
+  }
+
+  /** Begins anew where the tempo was mistaken, and says so. */
+  correct(period: number): boolean {
+    if (Math.abs(this.targetPeriod / period - 1) < MISTAKEN) return false
+    this.targetPeriod = period
+    this.clear()
+    return true
   }
 
   clear(): void {

@@ -7,14 +7,18 @@ it.each<[kind: Song['kind'], bpm: number, from: number, style: string, noise?: n
   ['house', 118, 2.6, '', -20],
   ['house', 125, 0.35, 'electro'],
   ['house', 136, 0.6, 'electro'],
+  ['march', 106, 0.35, ''],
   ['march', 112, 0.35, ''],
   ['march', 116, 2.6, '', -20],
   ['waltz', 110, 0.35, 'waltz'],
   ['waltz', 130, 2.6, 'waltz'],
-  ['waltz', 150, 0.35, ''],
-  ['waltz', 170, 2.6, ''],
+  ['waltz', 150, 2.6, 'waltz'],
+  ['waltz', 170, 0.35, 'waltz'],
+  ['waltz', 180, 2.6, 'waltz'],
   ['ballad', 66, 0.35, ''],
   ['shuffle', 120, 2.6, ''],
+  ['shuffle', 135, 0.35, ''],
+  ['shuffle', 140, 2.6, ''],
   ['rock', 126, 0.35, 'rock'],
   ['rock', 140, 2.6, ''],
 ])('dances in time to %s at %d from beat %d', (kind, bpm, from, style, noise) => {
@@ -29,6 +33,7 @@ it.each<[kind: Song['kind'], bpm: number, from: number, style: string, noise?: n
 it.each([
   ['metal', 150, 'metal'],
   ['lament', 66, 'minor'],
-] as const)('knows %s', (kind, bpm, style) => {
-  expect(judgeBeat({ kind, bpm, from: 0.35, seconds: 13 }).style).toBe(style)
+  ['waltz', 150, 'waltz'],
+] as const)('knows %s within ten seconds', (kind, bpm, style) => {
+  expect(judgeBeat({ kind, bpm, from: 0.35, seconds: 10 }).style).toBe(style)
 })
