@@ -11,6 +11,9 @@ const CLEAR = 0.1
 const STRONGER = 0.3
 const KNOWN_MS = 15_000
 
+/** A hit plucks for as long as it grows, and its middle counts: the beat was that much earlier. */
+const LATE_MS = 45
+
 /** The beat that swings. */
 interface Swing {
   period: number
@@ -74,7 +77,7 @@ export class Resonance {
   get beat(): Swing | undefined {
     const string = this.#loudest
     if (!string || Math.hypot(string.x, string.y) < CLEAR * this.#plucked) return undefined
-    return { period: string.period, phase: Math.atan2(string.y, string.x) / (2 * Math.PI) }
+    return { period: string.period, phase: Math.atan2(string.y, string.x) / (2 * Math.PI) + LATE_MS / string.period }
   }
 
   clear(): void {
