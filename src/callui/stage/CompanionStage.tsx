@@ -1,9 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { type AudioFlags, audioBadgeLabel, participantAudioFlags } from '@/callui/stage/audioBadges'
 import { ParticipantAudioBadges } from '@/callui/stage/ParticipantAudioBadges'
 import { CABIN_VOICE_LIMIT } from '@/core/jid'
 import { windowMode } from '@/core/window/windowMode'
-import { animate } from '@/look/canvas/frameLoop'
 import { PlanetAvatar } from '@/look/planets/PlanetAvatar'
 import './stage.css'
 
@@ -51,28 +50,6 @@ function useSpeaking(people: readonly CompanionPerson[], readLevels?: () => Voic
   })
 }
 
-/** How far dashes go in a second, in the picture's units. */
-const DASH_SPEEDS = { '.companions-orbit-moving': 12.6, '.companions-voice': 8 }
-
-/** Dashes run along orbit and voices. As animations of the style sheet they would cost each frame of the screen. */
-function useRunningDashes() {
-  const picture = useRef<SVGSVGElement>(null)
-  useEffect(() => {
-    let seconds = 0
-    return animate(picture.current!, {
-      fps: { full: 12, light: 12 },
-      longestStep: 0.2,
-      draw(passed, light) {
-        seconds += light ? passed / 2 : passed
-        for (const [lines, speed] of Object.entries(DASH_SPEEDS))
-          for (const line of picture.current!.querySelectorAll<SVGElement>(lines))
-            line.style.strokeDashoffset = String(-seconds * speed)
-      },
-    })
-  }, [])
-  return picture
-}
-
 interface CompanionStageProps {
   people: readonly CompanionPerson[]
   /** Always the same function. */
@@ -85,10 +62,9 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
   const speaking = useSpeaking(shown, readLevels)
   const places = shown.map((person, i) => ({ ...companionPlace(i, shown.length), person }))
   const compact = shown.length > 6
-  const picture = useRunningDashes()
   return (
     <div className={`companions${compact ? ' companions-compact' : ''}`} role="group" aria-label="Тремзоры разговора">
-      <svg ref={picture} viewBox="0 0 100 100" aria-hidden>
+      <svg viewBox="0 0 100 100" aria-hidden>
         <ellipse className="companions-orbit" cx={50} cy={48} rx={33} ry={31} />
         <ellipse className="companions-orbit companions-orbit-moving" cx={50} cy={48} rx={33} ry={31} />
         <ellipse className="companions-orbit companions-orbit-inner" cx={50} cy={48} rx={24} ry={22} />
