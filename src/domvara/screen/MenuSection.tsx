@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { Icon, type IconName } from '@/look/icons/Icon'
-import { bringIntoView } from '@/media/stickers/bringIntoView'
+import { bringIntoView } from '@/look/controls/bringIntoView'
 
 /** Which section of a menu is open: one at most. */
 export function useSections<Id extends string>() {

@@ -12,7 +12,7 @@ import { setWatching, setWatchVolume, stopShuttleScreen } from '@/domvara/voice/
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Slider } from '@/look/controls/Slider'
-import { bringIntoView } from '@/media/stickers/bringIntoView'
+import { bringIntoView } from '@/look/controls/bringIntoView'
 
 const KIND_WORDS = { screen: 'экран', camera: 'камера', avatar: 'без видео' } as const
 

@@ -3,6 +3,7 @@ import { chosenWebsocketUrl, emptyAccount, isLegacyAccount, websocketUrlFor } fr
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { bringIntoView } from '@/look/controls/bringIntoView'
 import { Button } from '@/look/controls/Button'
 import { Field } from '@/look/controls/Field'
 import { Notice } from '@/look/controls/Notice'
@@ -41,11 +42,6 @@ function useRestoredLogin() {
 
 /** On a touch screen the keyboard would cover the form before anyone asked for it. */
 const typesAtOnce = () => matchMedia('(pointer: fine)').matches
-
-/** On a low screen the end of the form lies below its edge. */
-function bringIntoView(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
-}
 
 const onlySplash = () => /[?&]boot=1(&|$)/.test(location.search)
 

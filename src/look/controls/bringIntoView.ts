@@ -1,4 +1,4 @@
-/** As a `ref`: the panel is small, and what appears in it may lie beyond its edge. */
+/** As a `ref`: what appears in a small panel, or at the end of a page, may lie beyond its edge. */
 export function bringIntoView(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
