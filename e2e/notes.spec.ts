@@ -110,6 +110,12 @@ test('one window writes, the other follows; when both wrote, both texts stay', a
   await expect(page.getByRole('button', { name: /^Общая \(конфликт\) наш текст/ })).toBeVisible()
 
   await page.close()
+  const writers = () =>
+    second.evaluate(async () => {
+      const { held = [] } = await navigator.locks.query()
+      return held.filter(({ name }) => name?.startsWith('tremzorchat-zozazud-writer:')).length
+    })
+  await expect.poll(writers).toBe(0) // the browser takes a moment to give the lock of a closed window back
   await second.getByRole('button', { name: 'Разрешить запись' }).click()
   await expect(textOf(second)).toBeEditable()
 })
