@@ -16,8 +16,9 @@ declare global {
 /** The browser's made-up microphone only beeps: this one hums, so that it is heard at once. */
 async function prepareVoice(page: Page): Promise<void> {
   await page.evaluate(() => {
+    let context: AudioContext | undefined // one left behind by each entry would go on working
     navigator.mediaDevices.getUserMedia = async () => {
-      const context = new AudioContext()
+      context ??= new AudioContext()
       await context.resume()
       const output = context.createMediaStreamDestination()
       const tone = new OscillatorNode(context)
@@ -35,6 +36,10 @@ async function prepareVoice(page: Page): Promise<void> {
   })
 }
 
+/** Handing each line of the log to whoever drives the browser costs a good part of an entry. */
+const muteConsole = ({ page }: Member): Promise<void> =>
+  page.evaluate(() => void Object.assign(console, { debug() {}, info() {} }))
+
 /** Until the user hears that many others, in ms. */
 const enterVoice = ({ page }: Member, others: number): Promise<number> =>
   page.evaluate(
@@ -50,7 +55,7 @@ const enterVoice = ({ page }: Member, others: number): Promise<number> =>
     [others, PATIENCE_MS] as const,
   )
 
-/** Whoever left must be gone from the others' lists before he comes back. */
+/** Whoever left must be gone from the others' lists before he comes back, and their connections closed. */
 async function leaveVoice(member: Member, others: readonly Member[]): Promise<void> {
   await member.page.evaluate(() => window.cabinSession.leaveVoice())
   for (const { page } of others)
@@ -59,6 +64,7 @@ async function leaveVoice(member: Member, others: readonly Member[]): Promise<vo
       member.nick,
       { polling: 100 },
     )
+  await member.page.waitForTimeout(SPAN_MS)
 }
 
 const signalsOf = async (members: readonly Member[]): Promise<number> => {
@@ -88,6 +94,7 @@ export async function cabinVoice(): Promise<Row[]> {
   const cast = await startVoiceCast(['anna', 'boris', 'vera', 'gleb', 'dasha', 'egor', 'zhanna', 'ivan'])
   try {
     const { room, members } = await gatherInCabin(cast.people, prepareVoice)
+    await Promise.all(members.map(muteConsole))
     const [anna, boris, ...crowd] = members as [Member, Member, ...Member[]]
     for (const member of [anna, boris]) await openCabin(member, room)
     await enterVoice(anna, 1)

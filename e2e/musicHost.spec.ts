@@ -1,5 +1,5 @@
-import { cabinOf, expectCabin, gatherInCabin, makeCabin, openCabin } from './support/cabin'
-import { openSection, says } from './support/cabinScreens'
+import { cabinOf, expectCabin, gatherInCabin, makeCabin, openCabin, showCabin } from './support/cabin'
+import { says } from './support/cabinScreens'
 import { keysReady } from './support/signIn'
 import { expect, type Member, test } from './support/voiceRoom'
 
@@ -173,7 +173,7 @@ test('somebody brings his music to another cabin while he talks here, also over 
   await add(anna, 'song0')
   await expectSong(boris, 'song0')
 
-  await openSection(page)
+  await showCabin(anna)
   await page.getByRole('button', { name: 'К списку, разговор идёт' }).click()
   await page.getByRole('button', { name: 'TREsic', exact: true }).click()
   const panel = (title: string) => page.getByRole('dialog', { name: title, exact: true })

@@ -10,6 +10,7 @@ import { mujiElement, preparingElement } from '@/cabinmedia/presence/cabinElemen
 import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
 import { setCabinScreenRoom } from '@/cabinmedia/state/cabinMediaState'
 import { beginCallAudio } from '@/cabinmedia/voice/callAudioUse'
+import { callInTurn } from '@/cabinmedia/voice/callInTurn'
 import {
   captureTurn,
   currentStay,
@@ -171,7 +172,7 @@ async function enter(stay: Stay): Promise<void> {
   emitVoice()
   if (ready.length === 0 && !options.silent)
     announceInChat().catch((error: unknown) => log.warn('call', '[room] announce failed', error))
-  for (const nick of ready) stay.callMember(nick)
+  for (const nick of ready) void callInTurn(stay, nick)
 }
 
 /** The microphone, or silence for somebody who only listens. */

@@ -91,7 +91,15 @@ test('who left while our line was down isn’t taken for a broken session', () =
   expect(sessionsOf(stay)).toEqual(['boris', 'vera away'])
 })
 
-test('a member enters once, however often he tells something new, and is called then', () => {
+test('of two offers that would cross only one is made, unless the other side never calls', async () => {
+  enter()
+  for (const nick of ['agata', 'boris']) talks(nick)
+  expect(called).toEqual(['agata'])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(called).toEqual(['agata', 'boris'])
+})
+
+test('a member enters once, however often he tells something new', () => {
   const stay = enter()
   const at = () => stay.enteredAt.get(occupantJid(stay, 'boris'))
   talks('boris')
@@ -103,5 +111,4 @@ test('a member enters once, however often he tells something new, and is called 
   presence('boris') // out of the voice, and in again
   talks('boris')
   expect(at()).toBe(entered! + 1000)
-  expect(called).toEqual(['boris'])
 })

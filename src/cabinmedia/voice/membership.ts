@@ -1,6 +1,7 @@
 import { onMujiPresence, type MujiPresenceInfo } from '@/cabinmedia/presence/readRoomVoice'
 import { robotStream } from '@/cabinmedia/ports'
 import { beginAway } from '@/cabinmedia/voice/away'
+import { callInTurn } from '@/cabinmedia/voice/callInTurn'
 import { occupantJid, preparingMembers, readyMembers } from '@/cabinmedia/voice/currentStay'
 import { closePeer, stopPeerTimer } from '@/cabinmedia/voice/peers'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
@@ -54,7 +55,7 @@ function onMemberPresence(stay: Stay, nick: string, info: MujiPresenceInfo): voi
   // Also whoever was just dropped because he came back.
   if (!ready || !stay.localStream || stay.joining || stay.byOccupant.has(jid)) return
   callReport('info', `поздно вошёл ${nick} – звоним`)
-  stay.callMember(nick)
+  void callInTurn(stay, nick)
 }
 
 /** Follows who comes into the room's voice and who leaves it. */

@@ -18,6 +18,7 @@ import { callReport } from '@/calls/report/callReport'
 import { firstJingleCredentials, jingleAnswerToSdp, jingleToSdp } from '@/calls/sdp/jingleToSdp'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { sdpToJingleContents } from '@/calls/sdp/sdpToJingle'
+import { prepareToSeal } from '@/calls/sealing/sealCallIq'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
@@ -86,6 +87,7 @@ export async function connectPeer(stay: Stay, nick: string): Promise<void> {
   log.marker('ROOM_CALL_INITIATE', { room: stay.room, nick, sid })
   callReport('info', `→ звоним ${nick}`)
   const peer = addPeer(stay, nick, sid, 'outgoing')
+  void prepareToSeal(to) // while the addresses gather
   try {
     const { sdp } = await peer.webrtc.createOffer(false, NEGOTIATION_GATHER_MS)
     if (!isCurrentPeer(peer)) return
@@ -169,6 +171,7 @@ export async function onSessionInitiate(stay: Stay | null, from: string, jingle:
 
 async function answer(peer: PeerSession, jingle: Element): Promise<void> {
   const { webrtc } = peer
+  void prepareToSeal(peer.occupantJid) // while the addresses gather
   const sdp = jingleToSdp(jingle, 'offer', 'initiator')
   noteRemoteUfrag(peer, jingle)
   await webrtc.setRemoteDescription({ type: 'offer', sdp })

@@ -45,10 +45,15 @@ export function findVideoSender(connection: RTCPeerConnection, mid?: string): RT
   return named?.sender ?? sending ?? free?.sender ?? null
 }
 
+/** What each one was tuned for: asking and setting hold the page up while connections are made. */
+const tunedFor = new WeakMap<RTCRtpSender, string>()
+
 async function tuneSender(sender: RTCRtpSender, screen: boolean): Promise<void> {
   const { track } = sender
+  const purpose = track && `${track.id} ${screen} ${track.contentHint}`
+  if (!purpose || tunedFor.get(sender) === purpose) return
   const parameters = sender.getParameters() as RTCRtpSendParameters & { degradationPreference?: string }
-  if (!track || !parameters.encodings?.length) return
+  if (!parameters.encodings?.length) return
   if (track.kind === 'audio') {
     for (const encoding of parameters.encodings) Object.assign(encoding, { priority: 'high', networkPriority: 'high' })
   } else {
@@ -58,6 +63,7 @@ async function tuneSender(sender: RTCRtpSender, screen: boolean): Promise<void> 
     parameters.degradationPreference = screen && track.contentHint !== 'motion' ? 'maintain-resolution' : 'balanced'
   }
   await sender.setParameters(parameters)
+  tunedFor.set(sender, purpose)
 }
 
 /** The voice goes first, and writing on a screen stays readable. Never fails. */

@@ -6,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { CABIN_VOICE_KEYS_NS } from '@/calls/sealing/callEnvelope'
 import { isCallJid } from '@/calls/sealing/callParties'
 import { isDeviceInCabin, ownPlaceIn, roomOf } from '@/crypto/control/controlParties'
-import { cabinCallPublicBundle, encryptCabinCall } from '@/crypto/manager/cabinCall'
+import { type CabinDevice, cabinCallPublicBundle } from '@/crypto/manager/cabinCall'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -23,10 +23,7 @@ const MAX_ANSWERS = 64
 const MAX_ID = 2 ** 31 - 1
 const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-interface CabinDevice {
-  deviceId: number
-  bundle: PeerBundle
-}
+type DeviceKeys = Pick<CabinDevice, 'deviceId' | 'bundle'>
 
 /** Whether two devices, by full JID, stand at these two places of one cabin that we are in. */
 export function isCabinKeyRoute(local: unknown, device: unknown, ownPlace: unknown, place: unknown): boolean {
@@ -102,7 +99,7 @@ function readKey(keys: Element, name: string, lengths: readonly number[]): strin
 
 const PUBLIC_KEY = [32, 33]
 
-export function parseCabinKeysBundle(keys: Element): CabinDevice | null {
+export function parseCabinKeysBundle(keys: Element): DeviceKeys | null {
   const deviceId = readId(keys.attrs.device)
   const signedId = readId(keys.attrs.signed)
   const identityKey = readKey(keys, 'identity', PUBLIC_KEY)
@@ -127,7 +124,7 @@ interface Route {
   device: string
 }
 
-async function askForKeys(client: XmppClient, route: Route, isCurrent: () => boolean): Promise<CabinDevice> {
+async function askForKeys(client: XmppClient, route: Route, isCurrent: () => boolean): Promise<DeviceKeys> {
   const { ownPlace, place, device } = route
   const nonce = crypto.randomUUID()
   const id = makeId('cvk')
@@ -150,10 +147,10 @@ async function askForKeys(client: XmppClient, route: Route, isCurrent: () => boo
 }
 
 /** Answers of one connection: a burst of signals asks only once. */
-const answers = new WeakMap<XmppClient, Map<string, { expires: number; result: Promise<CabinDevice> }>>()
+const answers = new WeakMap<XmppClient, Map<string, { expires: number; result: Promise<DeviceKeys> }>>()
 
-function keysOf(client: XmppClient, route: Route, isCurrent: () => boolean): Promise<CabinDevice> {
-  const known = answers.get(client) ?? new Map<string, { expires: number; result: Promise<CabinDevice> }>()
+function keysOf(client: XmppClient, route: Route, isCurrent: () => boolean): Promise<DeviceKeys> {
+  const known = answers.get(client) ?? new Map<string, { expires: number; result: Promise<DeviceKeys> }>()
   answers.set(client, known)
   const key = JSON.stringify([route.local, route.ownPlace, route.device, route.place])
   const kept = known.get(key)
@@ -169,20 +166,15 @@ function keysOf(client: XmppClient, route: Route, isCurrent: () => boolean): Pro
 }
 
 /**
- * Seals a text for the one device at a place in our cabin; null when that place or the trust in it is gone. Rejects
- * when the device doesn't confirm its keys.
+ * The device at a place in our cabin, with its keys; null when that place or the trust in it is gone. Rejects when the
+ * device doesn't confirm its keys.
  */
-export async function encryptForCabinPeer(
-  ownPlace: string,
-  place: string,
-  device: string,
-  text: string,
-): Promise<Element[] | null> {
+export async function cabinDeviceAt(ownPlace: string, place: string, device: string): Promise<CabinDevice | null> {
   const local = getLocalJid()
   const client = getXmpp()
   const isCurrent = () =>
     getLocalJid() === local && getXmpp() === client && isCabinKeyRoute(local, device, ownPlace, place)
   if (!local || !client || !isCurrent()) return null
-  const { deviceId, bundle } = await keysOf(client, { local, ownPlace, place, device }, isCurrent)
-  return isCurrent() ? encryptCabinCall(device, text, deviceId, bundle, isCurrent) : null
+  const keys = await keysOf(client, { local, ownPlace, place, device }, isCurrent)
+  return isCurrent() ? { jid: device, ...keys, isCurrent } : null
 }

@@ -4,12 +4,13 @@ import { NS } from '@/core/namespaces'
 import { callElementToTree, CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'
 import { serverNow } from '@/core/serverTime'
-import { encryptForCabinPeer } from '@/calls/sealing/cabinKeys'
+import { cabinDeviceAt } from '@/calls/sealing/cabinKeys'
 import { CALL_ENCRYPTED_NS, CALL_SIGNAL_MAX_BYTES, type CallEnvelope, isCallToken } from '@/calls/sealing/callEnvelope'
 import { callSession } from '@/calls/sealing/callMemory'
 import { deviceRoute, isCallJid, localRoomRoute, peerIdentity } from '@/calls/sealing/callParties'
 import { requireSupport } from '@/calls/sealing/callSupport'
-import { encryptMessage } from '@/crypto/manager/encryptMessage'
+import { encryptCabinCall, prepareCabinCall } from '@/crypto/manager/cabinCall'
+import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -27,6 +28,11 @@ function cabinFailure(error: unknown): Error {
   if (name === 'StanzaError' && UNREACHABLE.includes(condition))
     return Object.assign(new Error(condition), { name: 'StanzaError', condition })
   return new CallSignalSecurityError(NOT_SEALED)
+}
+
+async function sealInCabin(...[ownPlace, place, device, text]: [string, string, string, string]) {
+  const target = await cabinDeviceAt(ownPlace, place, device)
+  return target && encryptCabinCall(target, text)
 }
 
 /**
@@ -73,7 +79,7 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
   let elements: Element[] | null
   try {
     elements = withCabinKeys
-      ? await encryptForCabinPeer(roomRoute!, to, cabinDevice, text)
+      ? await sealInCabin(roomRoute!, to, cabinDevice, text)
       : await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
   } catch (error) {
     throw withCabinKeys ? cabinFailure(error) : new CallSignalSecurityError(NOT_SEALED)
@@ -88,4 +94,23 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
   // A room gives an IQ another id on its way.
   const call = xml('call', { xmlns: CALL_ENCRYPTED_NS, ...(roomRoute && { id: envelopeId }) }, encrypted[0])
   return xml('iq', { ...iq.attrs }, call)
+}
+
+/**
+ * Gets ahead what the next signal to this address would wait for: whether its device understands us, its keys, and our
+ * own next one. Never rejects: the signal itself will say what is wrong.
+ */
+export async function prepareToSeal(to: string): Promise<void> {
+  try {
+    const { local, memory } = callSession()
+    const device = await requireSupport(to)
+    const ownPlace = localRoomRoute(to)
+    const identity = peerIdentity(local, to)
+    if (ownPlace && isCabinRoom(to) && memory.supported.get(device) === 'cabin-keys') {
+      const target = await cabinDeviceAt(ownPlace, to, device)
+      if (target) await prepareCabinCall(target)
+    } else if (identity) prepareToSend([identity])
+  } catch {
+    // Nothing was sent yet.
+  }
 }

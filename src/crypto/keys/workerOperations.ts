@@ -163,5 +163,16 @@ export const workerDecryptPayload = (
   ...message: Parameters<KeyBatch['decryptPayload']>
 ): Promise<OpenedPayload> => workerBatch(account, (keys) => keys.decryptPayload(...message))
 
+/** As `workerDecryptPayload`, for what is answered at once: the answer's key is taken and saved along with it. */
+export const workerDecryptSignal = (
+  account: string,
+  ...message: Parameters<KeyBatch['decryptPayload']>
+): Promise<OpenedPayload> =>
+  workerBatch(account, async (keys) => {
+    const opened = await keys.decryptPayload(...message)
+    await keys.prepareNext([message[0]]).catch((error: unknown) => log.warn('omemo', 'next key not prepared', error))
+    return opened
+  })
+
 export const workerCachePayloadKey = (account: string, hash: string, keyB64: string): Promise<void> =>
   workerBatch(account, (keys) => keys.cachePayloadKey(hash, keyB64))

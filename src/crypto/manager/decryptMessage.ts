@@ -11,6 +11,7 @@ import {
   workerDecryptKey,
   workerDecryptPayload,
   workerDecryptPreKeyFresh,
+  workerDecryptSignal,
   workerGetCachedPayloadKey,
 } from '@/crypto/keys/workerOperations'
 import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '@/crypto/manager/decryptFailure'
@@ -311,7 +312,8 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
     else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
   } else {
     const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest: reading.digest }
-    text = (await workerDecryptPayload(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
+    const decrypt = cacheAddress ? workerDecryptPayload : workerDecryptSignal
+    text = (await decrypt(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }
   if (prekey) notePreKeyUsed()
   capture.check()
