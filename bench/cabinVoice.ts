@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { gatherInCabin, openCabin } from '../e2e/support/cabin'
 import { startVoiceCast } from '../e2e/support/voiceCast'
 import type { Member } from '../e2e/support/voiceRoom'
+import { letHum } from './humming'
 import { mainThreadClock } from './probes'
 import { median, ratioRow, type Row, RUNS } from './row'
 
@@ -13,19 +14,9 @@ declare global {
   var sealedSignals: number
 }
 
-/** The browser's made-up microphone only beeps: this one hums, so that it is heard at once. */
 async function prepareVoice(page: Page): Promise<void> {
+  await letHum(page)
   await page.evaluate(() => {
-    let context: AudioContext | undefined // one left behind by each entry would go on working
-    navigator.mediaDevices.getUserMedia = async () => {
-      context ??= new AudioContext()
-      await context.resume()
-      const output = context.createMediaStreamDestination()
-      const tone = new OscillatorNode(context)
-      tone.connect(new GainNode(context, { gain: 0.2 })).connect(output)
-      tone.start()
-      return output.stream
-    }
     globalThis.sealedSignals = 0
     const send = Reflect.get(WebSocket.prototype, 'send')
     WebSocket.prototype.send = function (data) {

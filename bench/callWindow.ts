@@ -7,6 +7,7 @@ import { portBlocks } from '../space/portBlocks'
 import { namesForBrowser, type Space } from '../space/server'
 import { anna, type Desk, type Program } from './desk'
 import { countAskedFrames, workOf } from './idle'
+import { letHum } from './humming'
 import { chatRow, installProbes, untilMarker, untilUncovered } from './probes'
 import { noneRow, ratioRow, type Row, RUNS } from './row'
 
@@ -38,6 +39,7 @@ async function wayOf(here: Page, there: Page, press: () => Promise<void>, place:
 /** Calls Boris again and again; between the calls the same screens stand without one. */
 async function talk({ page: here, shell }: Program, there: Page) {
   await Promise.all([here, there].map(untilUncovered))
+  await Promise.all([here, there].map(letHum))
   await chatRow(there, anna.name).click()
   await here.evaluate(countAskedFrames)
   const work = await workOf(here)

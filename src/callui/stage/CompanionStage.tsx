@@ -66,7 +66,6 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
     <div className={`companions${compact ? ' companions-compact' : ''}`} role="group" aria-label="Тремзоры разговора">
       <svg viewBox="0 0 100 100" aria-hidden>
         <ellipse className="companions-orbit" cx={50} cy={48} rx={33} ry={31} />
-        <ellipse className="companions-orbit companions-orbit-moving" cx={50} cy={48} rx={33} ry={31} />
         <ellipse className="companions-orbit companions-orbit-inner" cx={50} cy={48} rx={24} ry={22} />
         {DOTS.map((dot) => (
           <circle
@@ -77,16 +76,17 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
           />
         ))}
         {places.map(({ x, y, person }) => (
-          <line
-            key={person.id}
-            className={speaking.includes(person.id) ? 'companions-voice' : undefined}
-            x1={50}
-            y1={48}
-            x2={x}
-            y2={y}
-          />
+          <line key={person.id} x1={50} y1={48} x2={x} y2={y} />
         ))}
       </svg>
+      <span className="companions-turning" aria-hidden>
+        <svg viewBox="0 0 100 100">
+          <circle cx={50} cy={50} r={50} pathLength={12} />
+        </svg>
+      </span>
+      {places.map(
+        ({ x, y, person }) => speaking.includes(person.id) && <VoiceLine key={person.id} dx={x - 50} dy={y - 48} />,
+      )}
       <div className="companions-middle" aria-hidden>
         <b>ТРЕМЗОР</b>
         <span>
@@ -105,6 +105,15 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
     </div>
   )
 }
+
+/** From the middle to a speaker, in percent of the stage. */
+const VoiceLine = ({ dx, dy }: { dx: number; dy: number }) => (
+  <i
+    className="companions-voice"
+    style={{ rotate: `${Math.atan2(dy, dx)}rad`, clipPath: `inset(0 ${100 - Math.hypot(dx, dy)}% 0 0)` }}
+    aria-hidden
+  />
+)
 
 interface CompanionProps {
   person: CompanionPerson
