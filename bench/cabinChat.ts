@@ -6,7 +6,7 @@ import { installProbes } from './probes'
 import { ratioRow, type Row, RUNS } from './row'
 
 /** The lookbook's cabins: their people are made up, and speak without ten browsers beside. */
-const CABINS = { lively: 'Все говорят', quiet: 'С чатом' }
+const CABINS = { lively: 'Все говорят', quiet: 'Десятеро молчат' }
 
 /** Whoever speaks changes the cabin many times a second; its chat must not feel it. */
 export async function cabinChat(): Promise<Row[]> {
@@ -28,7 +28,7 @@ export async function cabinChat(): Promise<Row[]> {
       quiet.push(await typeIn(CABINS.quiet))
     }
     const what = "types in a cabin's chat while ten people speak: a key press, the median of 100"
-    return [ratioRow({ what, beside: 'a cabin where nobody does', unit: 'ms', most: 1.2 }, lively, quiet)]
+    return [ratioRow({ what, beside: 'the same ten silent', unit: 'ms', most: 1.2 }, lively, quiet)]
   } finally {
     await browser.close()
     await book.stop()
