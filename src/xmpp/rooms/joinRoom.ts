@@ -87,9 +87,10 @@ const isNickTaken = (room: string) => contactOf(room)?.mucAbsence === 'nick-take
 /** Somebody else may have the nick: then with a number behind it. */
 async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
   const nick = options.nick || nickFromJid()
+  const name = nick.replace(/ [2-9]$/, '') // its number may come from the time before
   await enterAs(nick, room, options.password)
   for (let number = 2; number <= LAST_NUMBER && isNickTaken(room); number++)
-    await enterAs(`${nick} ${number}`, room, options.password)
+    await enterAs(`${name} ${number}`, room, options.password)
 }
 
 async function enterAs(nick: string, room: string, password: string | undefined): Promise<void> {

@@ -79,6 +79,14 @@ test.each(['двор', 'music'])(
     expect(contact(room)).toMatchObject({ mucJoined: true, mucNick: 'Солнышко 2' })
     expect(presenceIn(room)).toEqual([true, undefined])
     expect(isMucSendReady(room)).toBe(true)
+
+    await leaveMuc(room)
+    const [vera] = await makePeople('vera')
+    const moon = await connectPeer(vera!)
+    await moon.client.send(xml('presence', { to: `${room}/Солнышко 2` }, xml('x', { xmlns: NS.MUC })))
+    await moon.receives(({ attrs }) => attrs.from === `${room}/Солнышко 2` && attrs.type !== 'unavailable')
+    await joinMuc(room, { nick: contact(room)?.mucNick })
+    expect(contact(room)).toMatchObject({ mucJoined: true, mucNick: 'Солнышко 3' })
   },
 )
 
