@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { type CallDevice, arriving, jingleIq, twoCallDevices } from '@/calls/sealing/testCallDevice'
 import { NS } from '@/core/namespaces'
 import { prepareTestDevices } from '@/crypto/manager/testDevice'
+import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 prepareTestDevices()
@@ -73,10 +74,11 @@ test('people in a cabin get each other’s keys from their devices, once the use
     session.setMucOccupant(room, 'Боря', true, there.jid)
   }
   let asked = 0
-  there.client.iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', async ({ stanza }) => {
-    asked++
-    return (await there.answerCabinKeysRequest(stanza)) ?? xml('error', { type: 'cancel' }, xml('not-authorized'))
-  })
+  for (const device of [here, there])
+    device.client.iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', async ({ stanza }) => {
+      asked++
+      return (await device.answerCabinKeysRequest(stanza)) ?? xml('error', { type: 'cancel' }, xml('not-authorized'))
+    })
   const seal = (id: string) => here.sealCallIq(jingleIq(`${room}/Боря`, 'session-initiate', 'set', id))
   await expect(seal('j0')).rejects.toThrow('Не удалось проверить участника каюты')
   here.saveRoomRecipients(anna, room, [boris])
@@ -89,4 +91,13 @@ test('people in a cabin get each other’s keys from their devices, once the use
     const opened = await there.openCallIq(arriving(iq, `${room}/Аня`, { id: 'of-the-room' }))
     expect(opened.getChild('jingle', NS.JINGLE)).toBeDefined()
   }
+  // Keys out of a backup read on, but never send.
+  const { changeKeys } = await import('@/crypto/keys/keyChanges')
+  const { workerRequest } = await import('@/crypto/keys/workerClient')
+  await changeKeys(boris, async () => {
+    const snapshot = withoutSendingChains(await workerRequest({ op: 'dumpSnapshot' }))
+    await workerRequest({ op: 'loadSnapshot', snapshot })
+  })
+  const answer = await there.sealCallIq(jingleIq(`${room}/Аня`, 'session-accept', 'set', 'j4'))
+  expect(await here.openCallIq(arriving(answer, `${room}/Боря`, { id: 'of-the-room' }))).toBeDefined()
 })

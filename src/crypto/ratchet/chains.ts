@@ -55,12 +55,15 @@ export async function stepReceiving(session: SessionState, remoteKey: Bytes, pre
   await deriveChain(session, remoteKey, ChainKind.RECEIVING)
 }
 
-/** Takes a new ratchet key of our own and begins its sending chain in place of the old one. */
-export async function stepSending(session: SessionState, remoteKey: Bytes): Promise<void> {
+/**
+ * Takes a new ratchet key of our own and begins its sending chain in place of the old one. `unused`: keys of that one
+ * that no message took; the other side would wait for them.
+ */
+export async function stepSending(session: SessionState, remoteKey: Bytes, unused: number): Promise<void> {
   const ratchet = session.currentRatchet
   const sending = sendingChain(session)
   if (sending) {
-    ratchet.previousCounter = Math.max(0, sending.chainKey.counter)
+    ratchet.previousCounter = Math.max(0, sending.chainKey.counter - unused)
     session.chains.delete(toBinaryString(ratchet.ephemeralKeyPair.pubKey))
   }
   ratchet.ephemeralKeyPair = await Curve.generateKeyPair()

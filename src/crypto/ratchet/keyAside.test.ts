@@ -38,6 +38,20 @@ test('an answer begins a new chain, for which the key taken ahead is none', asyn
   expect(await boris.read(anna, three)).toBe('three')
 })
 
+test('the other side doesn’t wait for keys that were taken ahead and never used', async () => {
+  const [anna, boris] = await talking()
+  const lengthAfterCalls = async () => {
+    for (let n = 0; n < 15; n++) {
+      await boris.read(anna, await anna.write(boris, 'call'))
+      await anna.ask({ op: 'prepareNext', jids: [boris.jid] })
+      await anna.read(boris, await boris.write(anna, 'answer'))
+    }
+    return JSON.stringify(await boris.ask({ op: 'dumpSnapshot' })).length
+  }
+  const before = await lengthAfterCalls()
+  expect(await lengthAfterCalls()).toBeLessThan(before + 500)
+})
+
 test('whenever the program is killed, no key serves twice and every text that left opens', async () => {
   let seed = 5
   const random = () => (seed = (seed * 48_271) % 2_147_483_647) / 2_147_483_647

@@ -206,7 +206,7 @@ export class SessionCipher {
       message.mac,
     )
     const plaintext = await aesCbcDecrypt(keys.cipherKey, message.ciphertext, keys.iv)
-    if (isNewRatchet) await stepSending(session, ephemeralKey)
+    if (isNewRatchet) await stepSending(session, ephemeralKey, this.keyAsideOf(session) ? 1 : 0)
     delete session.pendingPreKey
     return plaintext
   }
