@@ -30,11 +30,6 @@ function cabinFailure(error: unknown): Error {
   return new CallSignalSecurityError(NOT_SEALED)
 }
 
-async function sealInCabin(...[ownPlace, place, device, text]: [string, string, string, string]) {
-  const target = await cabinDeviceAt(ownPlace, place, device)
-  return target && encryptCabinCall(target, text)
-}
-
 /**
  * The IQ as it may leave: its Jingle element sealed for the recipient alone. Rejects with `CallSignalSecurityError`;
  * nothing is ever sent in the clear instead. `requestId`: of the envelope that a reply answers.
@@ -78,9 +73,10 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
 
   let elements: Element[] | null
   try {
-    elements = withCabinKeys
-      ? await sealInCabin(roomRoute!, to, cabinDevice, text)
-      : await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
+    if (withCabinKeys) {
+      const target = await cabinDeviceAt(roomRoute!, to, cabinDevice)
+      elements = target && (await encryptCabinCall(target, text))
+    } else elements = await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
   } catch (error) {
     throw withCabinKeys ? cabinFailure(error) : new CallSignalSecurityError(NOT_SEALED)
   }
