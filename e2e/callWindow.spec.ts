@@ -2,6 +2,8 @@ import type { Page } from '@playwright/test'
 import { card, chatWith, heard, moves } from './support/callPage'
 import { expect, type Someone, test } from './support/journey'
 
+test.use({ wholeBrowser: true }) // a chosen loudspeaker keeps its id
+
 const size = { viewport: { width: 1280, height: 800 } }
 
 async function opensChat(person: Someone, other: Someone): Promise<Page> {

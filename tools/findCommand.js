@@ -5,6 +5,9 @@ import { delimiter, join } from 'node:path'
 /** What we drive as the program's window and in journeys; Playwright downloads none. */
 export const browserNames = ['chromium', 'chromium-browser', 'google-chrome']
 
+/** Debian's name for Chromium without a window. */
+export const headlessBrowser = 'chromium-headless-shell'
+
 /**
  * The full path of the first of these commands that is on PATH.
  * @param {...string} names

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { browserNames, findCommand } from './findCommand.js'
+import { browserNames, findCommand, headlessBrowser } from './findCommand.js'
 
 const root = join(import.meta.dirname, '..')
 const curveLibrary = join(root, '.build', 'curve25519.wasm.gz')
@@ -26,7 +26,13 @@ const forRunning = [
   { name: 'fonts-noto-core', proof: '/usr/share/fonts/truetype/noto/NotoSans-Regular.ttf', why: 'Cyrillic letters' },
   { name: 'fonts-noto-color-emoji', proof: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', why: 'emoji' },
 ]
-const forTesting = [{ name: 'profanity', proof: ['profanity'], why: 'a client by other people, to write with' }]
+const forTesting = [
+  { name: 'profanity', proof: ['profanity'], why: 'a client by other people, to write with' },
+  // Ubuntu and others have none: there the journeys take the whole browser, and longer.
+  ...(ubuntu || !findCommand('apt-get')
+    ? []
+    : [{ name: headlessBrowser, proof: [headlessBrowser], why: 'the journeys run in it' }]),
+]
 const forCurveLibrary = [
   { name: 'clang-19', proof: ['clang-19'], why: 'compiles the curve library' },
   { name: 'lld-19', proof: ['wasm-ld-19'], why: 'links it' },

@@ -6,6 +6,7 @@ import { listen, pageFiles } from '../../devshell/pageServer'
 import { startDevShell, type DevShell } from '../../devshell/server'
 import { portBlocks } from '../../space/portBlocks'
 import { domain, namesForBrowser, startSpace, type Person, type Space } from '../../space/server'
+import { pageBrowser } from './browser'
 import { connectRaw, type RawClient } from './rawClient'
 
 /** Someone with an account of their own, used by one test only. */
@@ -41,6 +42,8 @@ interface PerWorker {
   voiceOwner: boolean
   /** False: it knows nothing of cabins and levels, as a stock server. */
   cabins: boolean
+  /** True: in the browser as users have it. The quicker one forgets the ids of devices with each load. */
+  wholeBrowser: boolean
   space: Space
   /** Where the built page is served. */
   pageAddress: string
@@ -60,6 +63,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   oldClients: [true, { option: true, scope: 'worker' }],
   voiceOwner: [false, { option: true, scope: 'worker' }],
   cabins: [true, { option: true, scope: 'worker' }],
+  wholeBrowser: [false, { option: true, scope: 'worker' }],
 
   ports: [
     async ({ build }, provide) => {
@@ -86,9 +90,10 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   ],
 
   launchOptions: [
-    async ({ launchOptions, space }, provide) =>
+    async ({ launchOptions, space, wholeBrowser }, provide) =>
       provide({
         ...launchOptions,
+        ...(!wholeBrowser && { executablePath: pageBrowser }),
         args: [...(launchOptions.args ?? []), ...namesForBrowser(space.port, { outside: 'cut off' })],
       }),
     { scope: 'worker' },

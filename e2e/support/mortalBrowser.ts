@@ -2,13 +2,18 @@ import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContext, chromium, type LaunchOptions, type Page } from '@playwright/test'
+import { wholeBrowser } from './browser'
 
 /** One browser with a profile on the disk, which may die and start again. */
 export function mortalBrowser(launchOptions: LaunchOptions, address: string) {
   const profile = mkdtempSync(join(tmpdir(), 'killed-'))
   return {
     async starts(): Promise<{ context: BrowserContext; page: Page }> {
-      const context = await chromium.launchPersistentContext(profile, { ...launchOptions, reducedMotion: 'reduce' })
+      const context = await chromium.launchPersistentContext(profile, {
+        ...launchOptions,
+        executablePath: wholeBrowser, // the other one leaves no lock that names its process
+        reducedMotion: 'reduce',
+      })
       const page = context.pages()[0]!
       await page.goto(address)
       return { context, page }
