@@ -41,7 +41,10 @@ test('older history comes while scrolling up, and the text being read stays in i
     const moved = await list(page).evaluate(async (area) => {
       const top = area.getBoundingClientRect().top
       area.scrollTop -= area.clientHeight / 2
-      const rows = [...area.querySelectorAll('[data-msg-key]')]
+      // A block that is skipped keeps its last height, whatever came into it: its rows may seem to lie in the view.
+      const rows = [...area.querySelectorAll('[data-msg-key]')].filter((each) =>
+        each.checkVisibility({ contentVisibilityAuto: true }),
+      )
       const row = rows.find((each) => each.getBoundingClientRect().bottom > top + 12)! // the text being read
       const before = row.getBoundingClientRect().top
       const settled = () => !document.querySelector('.msgs-archive .ui-spinner')
