@@ -29,7 +29,7 @@ async function openDevice(room: string, deviceId?: string): Promise<MediaStream>
 
 /** A microphone for a room, still switched off. Rejects with a text for the user. */
 export async function captureMicrophone(room: string, deviceId?: string): Promise<MediaStream> {
-  if (!(await primeCallPermissions(false))) throw new Error('Нет доступа к микрофону')
+  if (!(await primeCallPermissions(false))) throw new DOMException('Нет доступа к микрофону', 'NotAllowedError')
   let stream: MediaStream
   try {
     stream = await openDevice(room, deviceId)

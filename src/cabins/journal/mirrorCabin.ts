@@ -2,6 +2,7 @@ import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { addChange, addEvent, changeJournal, type Journal } from '@/cabins/journal/journal'
 import type { CabinDiagnosticsSnapshot } from '@/cabins/journal/journalFormat'
 import { cabinSession } from '@/cabins/ports'
+import { MEMBER_KEYS_NOTICE, RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
 import { useSession } from '@/core/session/sessionStore'
 
 /** What the open cabin and the user's own devices are doing. */
@@ -17,8 +18,8 @@ export interface CabinActivity {
 }
 
 function waitsFor(notice: string | null): CabinActivity['waitsFor'] {
-  if (notice?.includes('Проверьте участников')) return 'approval'
-  return notice?.includes('защищённые данные участников') ? 'identities' : null
+  if (notice === RECIPIENT_REVIEW_NOTICE) return 'approval'
+  return notice === MEMBER_KEYS_NOTICE ? 'identities' : null
 }
 
 export function readCabinActivity(): CabinActivity {

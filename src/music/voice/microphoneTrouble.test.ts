@@ -16,3 +16,10 @@ test.each([
   const error: unknown = await captureMicrophone('music-1@groups.test').catch((failure: unknown) => failure)
   expect(listenerNotice(error)).toBe(notice)
 })
+
+test('whoever refuses the phone its microphone can listen too', async () => {
+  const CallAudio = { requestCallPermissions: () => Promise.resolve({ granted: false }) }
+  vi.stubGlobal('window', { tremzorNative: { platform: 'android', plugins: { CallAudio } } })
+  const error: unknown = await captureMicrophone('music-1@groups.test').catch((failure: unknown) => failure)
+  expect(listenerNotice(error)).toBe('Без микрофона: вы слушаете. Разрешить – в настройках')
+})

@@ -1,5 +1,3 @@
-import { errorText } from '@/core/errorText'
-
 const NO_MIC_NOTICE = 'Без микрофона: вы слушаете. Разрешить – в настройках'
 const NO_USABLE_MIC_NOTICE = 'Вы слушаете. Выберите доступный микрофон в настройках каюты'
 
@@ -13,6 +11,5 @@ const isNamed = (error: unknown, names: readonly string[]): boolean =>
 /** What to tell somebody who can only listen for want of a microphone; nothing when the failure is another one. */
 export function listenerNotice(error: unknown): string | undefined {
   if (isNamed(error, CONSTRAINT_ERROR_NAMES)) return NO_USABLE_MIC_NOTICE
-  const isDenied = errorText(error) === 'Нет доступа к микрофону' || isNamed(error, MIC_DENIED_ERROR_NAMES)
-  return isDenied ? NO_MIC_NOTICE : undefined
+  return isNamed(error, MIC_DENIED_ERROR_NAMES) ? NO_MIC_NOTICE : undefined
 }

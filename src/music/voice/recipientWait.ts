@@ -1,11 +1,10 @@
+import { MEMBER_KEYS_NOTICE, RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { useSession } from '@/core/session/sessionStore'
 import { cabinContact } from '@/music/session/cabinPeople'
 import type { CabinStay } from '@/music/session/cabinSession'
 
 export const CABIN_RECONNECT_NOTICE = 'Восстанавливаем связь с каютой – затем подключим голос'
-const MEMBER_KEYS_NOTICE = 'Ждём защищённые данные участников – затем подключим голос'
-const RECIPIENT_REVIEW_NOTICE = 'Проверьте участников каюты – затем подключим защищённый разговор'
 
 export const WAITING_NOTICES: readonly (string | null)[] = [
   CABIN_RECONNECT_NOTICE,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { UpdateState } from '@/core/platform/bridgeTypes'
 import { deriveConnectionStatus, type StatusFields } from '@/settings/status/connectionStatus'
 import { describeStatus, statusTitle, updateFailureText } from '@/settings/status/statusTexts'
-import { mergeUpdateState, nextReadyVersion, readUpdateState } from '@/settings/status/updateView'
+import { ALLOW_INSTALL, mergeUpdateState, nextReadyVersion, readUpdateState } from '@/settings/status/updateView'
 import { KEYS_ELSEWHERE, KEYS_FAILED } from '@/xmpp/client/keysElsewhere'
 
 const quiet: StatusFields = {
@@ -17,7 +17,6 @@ const quiet: StatusFields = {
 }
 const refused = 'Неверный логин или пароль'
 const ready: UpdateState = { status: 'ready', version: '2' }
-const permission = 'Android просит разрешить установку из Tremzor. Включите переключатель и вернитесь.'
 
 test.each<[string, Partial<StatusFields>, string, string]>([
   ['all is well', {}, 'ok', 'Всё в порядке'],
@@ -41,7 +40,12 @@ test.each<[string, Partial<StatusFields>, string, string]>([
   ['keys in another tab', { sessionError: KEYS_ELSEWHERE }, 'human', 'Нужно ваше действие'],
   ['keys that are tried again', { sessionError: KEYS_FAILED }, 'ok', 'Всё в порядке'],
   ['a closed line', { sessionError: 'Сервер закрыл соединение. Подключаемся повторно.' }, 'ok', 'Всё в порядке'],
-  ['a phone that must allow it', { update: { status: 'error', message: permission } }, 'human', 'Нужно ваше действие'],
+  [
+    'a phone that must allow it',
+    { update: { status: 'error', message: ALLOW_INSTALL } },
+    'human',
+    'Нужно ваше действие',
+  ],
 ])('%s', (_, fields, state, title) => {
   const status = deriveConnectionStatus({ ...quiet, ...fields })
   expect([status.state, statusTitle(status)]).toEqual([state, title])

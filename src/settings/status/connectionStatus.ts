@@ -1,7 +1,8 @@
 import type { UpdateState } from '@/core/platform/bridgeTypes'
 import type { ConnectionState } from '@/core/session/sessionState'
-import { toUpdateView, type UpdateView } from '@/settings/status/updateView'
+import { ALLOW_INSTALL, toUpdateView, type UpdateView } from '@/settings/status/updateView'
 import { KEYS_ELSEWHERE, KEYS_UNSUPPORTED } from '@/xmpp/client/keysElsewhere'
+import { WRONG_LOGIN } from '@/xmpp/session/loginFailure'
 
 /** What people are told about the connection and about updates. */
 export interface ConnectionStatus {
@@ -28,7 +29,7 @@ export interface StatusFields {
   connectionExpected?: boolean
 }
 
-const REFUSALS = ['логин или пароль', 'not-authorized', 'credentials-expired', 'account-disabled']
+const REFUSALS = [WRONG_LOGIN.toLowerCase(), 'not-authorized', 'credentials-expired', 'account-disabled']
 
 export function isCredentialError(text: string | null | undefined): boolean {
   const lower = (text ?? '').toLowerCase()
@@ -39,8 +40,7 @@ export function isCredentialError(text: string | null | undefined): boolean {
 export function humanActionText(sessionError: string | null, update: UpdateState): string | null {
   if (isCredentialError(sessionError)) return 'Сервер не принял логин или пароль. Проверьте учётные данные.'
   if (sessionError === KEYS_ELSEWHERE || sessionError === KEYS_UNSUPPORTED) return sessionError
-  const { status, message = '' } = update
-  return status === 'error' && message.toLowerCase().includes('разрешить установку') ? message : null
+  return update.status === 'error' && update.message === ALLOW_INSTALL ? ALLOW_INSTALL : null
 }
 
 /** Whether there should be a connection. */

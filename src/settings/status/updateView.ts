@@ -1,5 +1,9 @@
 import type { UpdateState } from '@/core/platform/bridgeTypes'
 
+/** The failure that only the user can put right: the phone asks him. */
+export const ALLOW_INSTALL =
+  'Android просит разрешить установку из Tremzor. Включите переключатель и вернитесь – установка продолжится сама.'
+
 /** An update as the user sees it. */
 export interface UpdateView {
   phase: 'available' | 'downloading' | 'ready'

@@ -6,6 +6,7 @@ import type { BridgeResult, Unsubscribe, UpdateState } from '@/core/platform/bri
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
 import { isCallBusy } from '@/settings/status/installCountdown'
 import { downloadedText } from '@/settings/status/statusTexts'
+import { ALLOW_INSTALL } from '@/settings/status/updateView'
 import { type ApkManifest, validateApkManifest } from '@/settings/updates/apkManifest'
 import { apkTimer } from '@/settings/updates/apkTimer'
 
@@ -25,8 +26,6 @@ interface InstallerPlugin {
 const FIRST_CHECK_MS = 12_000
 const HOUR_MS = 3_600_000
 const JOIN_SPREAD_MS = 5000
-const PERMISSION_TEXT =
-  'Android просит разрешить установку из Tremzor. Включите переключатель и вернитесь – установка продолжится сама.'
 
 let state: UpdateState = { status: 'idle' }
 const listeners = new Set<(state: UpdateState) => void>()
@@ -198,7 +197,7 @@ export async function installApkUpdate({ again = false } = {}): Promise<BridgeRe
       setState(manifest ? available(manifest) : { status: 'available', version })
     } else if (text.includes('need_install_permission')) {
       retryInstall = !again // else he would be sent there at every return
-      setState({ status: 'error', message: PERMISSION_TEXT })
+      setState({ status: 'error', message: ALLOW_INSTALL })
     } else {
       log.error('app', 'android install failed', error)
       setState({ status: 'ready', version })
