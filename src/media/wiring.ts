@@ -5,7 +5,6 @@ import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { loadAhead } from '@/look/controls/Late'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
-import { forgetDownloadsWithAccount } from '@/media/download/downloadJobs'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
 import { resetGeoSession } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
@@ -25,7 +24,6 @@ export function wireMedia(): void {
   flushFileOutboxSlot.connect(flushFileOutbox)
   onOmemoRepairChange(flushWhenEncryptionOpens)
   onAnnounced('tremzor-room-recipients', () => void flushFileOutbox())
-  forgetDownloadsWithAccount()
   messageTakers.join(handleGeoMessage)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)

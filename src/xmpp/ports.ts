@@ -174,9 +174,6 @@ export const isPlainRoomInvite = taker()
 /** The gateway's answer to a push registration. */
 export const notePushAck = port((_sender: string, _node: string, _request: string, _client: XmppClient): void => {})
 
-/** The user signs out: his messages mustn't wake this device any more. */
-export const disablePush = settled()
-
 // Messages, rooms and archive
 
 /**

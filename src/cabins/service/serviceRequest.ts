@@ -1,8 +1,9 @@
 import { toHex } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, NS_STANZAS, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { getDomain, getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { getDomain, getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 
 export const GROUP_CABINS_NS = 'urn:tremzor:group-cabins:1'
@@ -77,16 +78,11 @@ export interface CabinServiceContext {
 }
 
 export function cabinServiceContext(): CabinServiceContext {
-  const socket = getXmpp()
+  const { client: socket, isCurrent } = captureSession()
   const local = getLocalJid()
   const domain = getDomain()
-  const account = bareJid(useSession.getState().jid)
   if (!socket || !local || !domain || useSession.getState().conn !== 'online') throw new ServiceError(NO_SERVICE)
-  const current = () => {
-    const { conn, jid } = useSession.getState()
-    const sameLogin = getLocalJid() === local && getDomain() === domain && bareJid(jid) === account
-    return sameLogin && getXmpp() === socket && conn === 'online'
-  }
+  const current = () => isCurrent() && getLocalJid() === local && useSession.getState().conn === 'online'
   return { socket, local, account: bareJid(local), domain, current }
 }
 

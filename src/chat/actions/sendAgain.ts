@@ -1,10 +1,9 @@
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
-import { sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { sendTextWithoutOmemo } from '@/xmpp/sending/plainText'
 import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 
@@ -20,13 +19,13 @@ export function resendMessage({ id, to, sendError }: ChatMessage): void {
 
 /** Lets the server read this one text. `isCurrent`: the list still shows the same chat. */
 export async function sendWithoutEncryption(message: ChatMessage, isCurrent: () => boolean): Promise<void> {
-  const account = useSession.getState().jid
+  const { sameAccount } = captureSession()
   const agreed = await confirmAction(
     'Сервер сможет прочитать текст этого сообщения. Отправить его без сквозного шифрования?',
     'Отправить без шифрования',
     { danger: true },
   )
-  if (!agreed || !isCurrent() || !sameBareJid(useSession.getState().jid, account)) return
+  if (!agreed || !isCurrent() || !sameAccount()) return
   try {
     await sendTextWithoutOmemo(message)
   } catch (error) {

@@ -1,8 +1,6 @@
-import { bareJid } from '@/core/jid'
-import { observableStore } from '@/core/observableStore'
+import { perAccountStore } from '@/core/account/perAccount'
 import { messageIdentity } from '@/core/session/messageOrder'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { useSession } from '@/core/session/sessionStore'
 
 /** How far the saving of an attachment is. */
 export type DownloadProgress =
@@ -18,7 +16,7 @@ export interface DownloadJob {
 }
 
 /** The attachments that are being saved, in the order in which that began. */
-export const useDownloadJobs = observableStore<{ jobs: ReadonlyMap<string, DownloadJob> }>(() => ({ jobs: new Map() }))
+export const useDownloadJobs = perAccountStore<{ jobs: ReadonlyMap<string, DownloadJob> }>(() => ({ jobs: new Map() }))
 
 export const downloadJobKey = (chat: string, message: ChatMessage): string =>
   JSON.stringify([chat, messageIdentity(message)])
@@ -69,9 +67,3 @@ export function startDownloadJob(key: string, label: string) {
     },
   }
 }
-
-/** Another account sees nothing of them. */
-export const forgetDownloadsWithAccount = (): (() => void) =>
-  useSession.subscribe(({ jid }, before) => {
-    if (bareJid(jid) !== bareJid(before.jid) && useDownloadJobs.getState().jobs.size) change((jobs) => jobs.clear())
-  })

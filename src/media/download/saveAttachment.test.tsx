@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { fromBase64 } from '@/core/bytes'
 import type { SavedFile, SaveFileRequest } from '@/core/platform/bridgeTypes'
 import { useSession } from '@/core/session/sessionStore'
@@ -8,7 +9,6 @@ import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import {
   downloadPercent,
   type DownloadProgress,
-  forgetDownloadsWithAccount,
   startDownloadJob,
   useDownloadJobs,
 } from '@/media/download/downloadJobs'
@@ -86,7 +86,6 @@ test('whoever closes the dialog is not bothered', async () => {
 })
 
 test('nothing of an account is saved for the next one', async () => {
-  const unsubscribe = forgetDownloadsWithAccount()
   const service = fileService()
   const link = await service.holds('тайна')
   const resume = service.pause()
@@ -95,13 +94,13 @@ test('nothing of an account is saved for the next one', async () => {
   const save = saveAttachment(link, { onProgress: job.update })
   await vi.waitUntil(() => service.asked.length)
   useSession.getState().setOnline('boris@kavinta.test')
+  forgetAccountValues()
   expect(useDownloadJobs.getState().jobs.size).toBe(0)
   useSession.getState().reset()
   useSession.getState().setOnline('anna@kavinta.test')
   resume()
   expect(await save).toMatchObject({ ok: false, canceled: true })
   expect([saved, job.finish()]).toEqual([[], false])
-  unsubscribe()
 })
 
 const bytes = (text: string) => new TextEncoder().encode(text)

@@ -14,7 +14,7 @@ import {
 import { continueTrack } from '@/media/location/geoTrail'
 import { ownMapName } from '@/media/location/ownMapSign'
 import { sendGeoControl } from '@/media/location/sendGeoControl'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { captureSession } from '@/xmpp/client/captureSession'
 
 /* The user's own GPS on a GPS link. */
 
@@ -101,10 +101,10 @@ function watch(known: Fix): void {
 async function turnOn(): Promise<void> {
   const asked = useGeoSession.getState()
   const started = geoGeneration()
-  const local = getLocalJid()
+  const { sameAccount } = captureSession()
   const fix = await currentFix()
   const link = useGeoSession.getState()
-  const same = geoGeneration() === started && getLocalJid() === local && link?.session === asked?.session
+  const same = geoGeneration() === started && sameAccount() && link?.session === asked?.session
   if (!same || link?.peer !== asked?.peer) throw new Error('Аккаунт или карта сменились – GPS не включён')
   changeGeoSession({ mySharing: true })
   takeFix(fix)

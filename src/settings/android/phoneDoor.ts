@@ -1,16 +1,23 @@
-import { accountReset } from '@/core/account/accountReset'
+import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { afterStart } from '@/core/afterStart'
+import { answerWithin } from '@/core/answerWithin'
 import { nativeCallScreen, wakePeerForCall } from '@/calls/ports'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { useSession } from '@/core/session/sessionStore'
-import { androidNotifications, disablePush, notePushAck, noteXmppAlive, stopAndroidKeepAlive } from '@/xmpp/ports'
+import { androidNotifications, notePushAck, noteXmppAlive, stopAndroidKeepAlive } from '@/xmpp/ports'
 
 /* What reaches a device that sleeps. Nothing of it loads where nothing sleeps. */
 
 const keepAlive = () => import('@/settings/android/keepAlive')
 const notifications = () => import('@/settings/android/chatNotifications')
 const push = () => import('@/settings/push/gatewayRegistration')
+
+/** On a dead line nobody answers. */
+const SIGN_OUT_LIMIT_MS = 3000
+
+/** The user signs out: his messages mustn't wake this device any more. */
+const disablePush = async () => (await import('@/settings/push/serverPush')).disableServerPush()
 
 const quietly = (work: Promise<unknown>): void =>
   void work.catch((error: unknown) => log.warn('app', 'a device service is missing', error))
@@ -51,7 +58,7 @@ export function wireSleep(): void {
   wakePeerForCall.connect(async (...call) => (await import('@/settings/push/callWake')).wakePeerForCall(...call))
   if (!isNativeAndroid() && !__WEB_SHELL__) return
   notePushAck.connect((...ack) => quietly(push().then((gateway) => gateway.notePushAck(...ack))))
-  disablePush.connect(async () => (await import('@/settings/push/serverPush')).disableServerPush())
+  signOutSteps.join(() => answerWithin(SIGN_OUT_LIMIT_MS, disablePush, undefined))
   afterStart.join(
     atEachConnection(() =>
       quietly(import('@/settings/android/phoneDuties').then((duties) => duties.prepareForSleep())),

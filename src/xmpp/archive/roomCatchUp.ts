@@ -68,24 +68,24 @@ async function saveNewestKnown(): Promise<void> {
 const complete = new Map<string, XmppClient | null>()
 const isComplete = (room: string) => complete.get(room) === getXmpp()
 /** Rooms that replayed a text of somebody who has left: only their archive says whose it is. */
-const withAbsentAuthors = new Set<string>()
+const withAbsentAuthors = perAccount(() => new Set<string>())
 
 /** By room, how many of its texts came while the keys weren't there. A run that one of them fell into proves nothing. */
-const untried = new Map<string, number>()
+const untried = perAccount(() => new Map<string, number>())
 
 /** The newest activity known of a room before it was joined: everything up to there has been counted. */
 const countedUntil = perAccount(() => new Map<string, number>())
 
 /** Of one second's texts some may be read and others not: they need times of their own. */
-const replayClocks = new Map<string, ArchiveClock>()
+const replayClocks = perAccount(() => new Map<string, ArchiveClock>())
 
 /** By room, where the last text stands that it replayed. */
 const replayedTo = perAccount(() => new Map<string, number>())
 
 export function expectRoomHistory(room: string): void {
-  replayClocks.set(room, createArchiveClock())
+  replayClocks().set(room, createArchiveClock())
   replayedTo().delete(room)
-  withAbsentAuthors.delete(room)
+  withAbsentAuthors().delete(room)
   const gapWasClosed = complete.delete(room)
   if (gapWasClosed || !countedUntil().has(room)) countedUntil().set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
 }
@@ -104,10 +104,10 @@ export function noteRoomReplay(message: Element): number | undefined {
   const room = bareJid(message.attrs.from)
   const stamp = getDelayStamp(message, room)
   if (stamp === undefined) return undefined
-  if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors.add(room)
-  if (withAbsentAuthors.has(room)) complete.delete(room)
+  if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors().add(room)
+  if (withAbsentAuthors().has(room)) complete.delete(room)
   else if (archiveIdIn(message, room) === newestKnown(room)) complete.set(room, getXmpp())
-  return replayClocks.get(room)?.(room, message, stamp) ?? stamp
+  return replayClocks().get(room)?.(room, message, stamp) ?? stamp
 }
 
 /** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */
@@ -123,7 +123,7 @@ export function placeOfReplay(message: Element, stamp: number): number {
 export const noteLockedInRoom = (room: string): void => void complete.delete(room)
 
 export function noteUntriedInRoom(room: string): void {
-  untried.set(room, (untried.get(room) ?? 0) + 1)
+  untried().set(room, (untried().get(room) ?? 0) + 1)
   noteLockedInRoom(room)
 }
 
@@ -143,7 +143,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   if (!encryption.isReady() || isComplete(room)) return
   const client = getXmpp()
   const known = newestKnown(room)
-  const untriedBefore = untried.get(room)
+  const untriedBefore = untried().get(room)
   // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
   const wasHere = Boolean(known ?? countedUntil().get(room))
   let beforeId: string | undefined
@@ -163,7 +163,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     log.info('mam', 'room catch-up ended early', { room, error })
     return
   }
-  if (untried.get(room) !== untriedBefore) return
+  if (untried().get(room) !== untriedBefore) return
   if (newest) setNewestKnown(room, newest)
   complete.set(room, client)
 }

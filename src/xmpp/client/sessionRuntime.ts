@@ -25,8 +25,8 @@ let reconnectTimer: ReturnType<typeof setTimeout> | undefined
 let reconnectAttempts = 0
 
 /**
- * The client of the running session, none between sessions. Take it at the moment of sending; after a wait,
- * compare it and the local JID with those captured before, and drop the result when either changed.
+ * The client of the running session, none between sessions. Take it at the moment of sending; whoever waits asks
+ * `captureSession` before.
  */
 export const getXmpp = (): XmppClient | null => client
 export function setXmpp(next: XmppClient | null): void {

@@ -1,5 +1,4 @@
 import { signOutSteps } from '@/core/account/accountReset'
-import { answerWithin } from '@/core/answerWithin'
 import { setSkipAutoLogin } from '@/core/account/autoLoginFlag'
 import { loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { log } from '@/core/log/logger'
@@ -7,15 +6,12 @@ import { useSession } from '@/core/session/sessionStore'
 import { setIntentionalStop, setLastLogin } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { clearQueuedText } from '@/xmpp/outbox/textOutbox'
-import { disablePush, encryption, link, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
+import { encryption, link, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
 import { leaveAllCalls, resetAccountState, resetSessionStore } from '@/xmpp/session/accountReset'
 import { endpointSelector } from '@/xmpp/session/endpointSelector'
 import { stopXmppPing } from '@/xmpp/session/keepalive'
 import { isLatestGeneration, nextSessionGeneration } from '@/xmpp/session/liveSession'
 import { stopXmppClient } from '@/xmpp/session/stopClient'
-
-/** On a dead line nobody answers. */
-const PUSH_LIMIT_MS = 3000
 
 /** A part that fails to forget must not keep the user signed in. */
 async function attempt(step: () => unknown): Promise<void> {
@@ -70,7 +66,6 @@ export async function logoutXmpp(): Promise<void> {
   await attempt(failQueuedTexts)
   await switchAutoLoginOff()
   for (const step of signOutSteps) await attempt(step)
-  await answerWithin(PUSH_LIMIT_MS, disablePush, undefined)
   await disconnectXmpp()
   await attempt(() => stopAndroidKeepAlive())
   log.info('xmpp', 'logout complete - stay on login form')
