@@ -9,7 +9,8 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
-import { HISTORY_TRANSFER_NS, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { noteStray, transferTaker } from '@/crypto/transfer/noticeDoor'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
 import { encodeTransferCode } from '@/crypto/transfer/transferCode'
 import {
@@ -22,7 +23,6 @@ import {
 } from '@/crypto/transfer/transferCrypto'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isChatOf } from '@/xmpp/history/mergeHistory'
-import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 
 const HISTORY_RECEIVE_TIMEOUT_MS = 600_000
 
@@ -37,7 +37,7 @@ interface HistoryReceiveSession extends ReceiveCallbacks {
   id: string
   account: string
   privateKey: CryptoKey
-  /** A notice came. Those after it are copies: it was sent to the account and to its devices. */
+  /** A notice came. */
   notified: boolean
   expiry: ReturnType<typeof setTimeout>
 }
@@ -72,6 +72,7 @@ export async function startHistoryReceive(
       callbacks.onError('Время ожидания вышло. Покажите код заново и повторите перенос.')
   }, HISTORY_RECEIVE_TIMEOUT_MS)
   historyReceiveSessions.set(id, { ...callbacks, id, account, privateKey, notified: false, expiry })
+  transferTaker.connect(takeTransfer)
   log.info('transfer', 'receive session started', { id, hasFp: fp !== undefined })
   return {
     id,
@@ -86,20 +87,13 @@ export function closeHistoryReceive(id: string): void {
   if (session) settle(session)
 }
 
-/** Takes every notice of a transfer. Only one that the account itself sent counts: anybody may have seen the code. */
-export function handleTransferStanza(stanza: Element): boolean {
-  const account = useSession.getState().jid
-  const message = hasCarbon(stanza) ? unwrapCarbon(stanza, account)?.message : stanza
-  const transfer = message?.getChild('transfer', HISTORY_TRANSFER_NS)
-  if (!transfer) return false
-  const id = transfer.attrs.id ?? ''
+/** Those after the first are copies: it was sent to the account and to its devices. */
+function takeTransfer(transfer: Element): void {
+  const { id = '' } = transfer.attrs
   const session = historyReceiveSessions.get(id)
-  if (!sameBareJid(message?.attrs.from, account)) log.warn('transfer', 'transfer notice of a stranger ignored', { id })
-  else if (session && !session.notified) {
-    session.notified = true
-    void receive(session, transfer)
-  } else log.info('transfer', 'transfer element without pending session', { id })
-  return true
+  if (!session || session.notified) return noteStray(transfer)
+  session.notified = true
+  void receive(session, transfer)
 }
 
 async function receive(session: HistoryReceiveSession, transfer: Element): Promise<void> {
