@@ -119,6 +119,7 @@ function Buttons() {
         <IconButton icon="phone-down" label="Завершить" danger />
         <IconButton icon="mic" label="Микрофон" aria-pressed off={false} />
         <IconButton icon="mic-off" label="Микрофон" aria-pressed={false} off />
+        <IconButton icon="arrow-down" label="В конец" floating />
       </div>
     </Card>
   )

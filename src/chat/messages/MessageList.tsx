@@ -177,7 +177,13 @@ function Conversation({
         </div>
       </div>
       {scroll.away && (
-        <IconButton className="msgs-to-end" icon="arrow-down" label="В конец диалога" onClick={scroll.toBottom} />
+        <IconButton
+          floating
+          className="msgs-to-end"
+          icon="arrow-down"
+          label="В конец диалога"
+          onClick={scroll.toBottom}
+        />
       )}
       {overlay && (
         <ListOverlays

@@ -41,7 +41,13 @@ export function RemoteScreen({ draft, onDraft, onPickFiles }: SideServices) {
         <Stage view={view} isTyping={drawer === 'keyboard'} />
         <StagePills view={view} />
         {!isDocked && (
-          <IconButton icon="more-radial" label="Панель" className="link-undock" onClick={() => setDocked(true)} />
+          <IconButton
+            icon="more-radial"
+            label="Панель"
+            floating
+            className="link-undock"
+            onClick={() => setDocked(true)}
+          />
         )}
       </div>
       {drawer === 'keyboard' && <KeyboardDrawer keyboard={keyboard} onClose={close} />}

@@ -9,6 +9,8 @@ type IconButtonProps = Omit<ComponentProps<'button'>, 'aria-label'> & {
   danger?: boolean
   /** Of a switch that is on as a rule: only being off is worth a mark. */
   off?: boolean
+  /** Stands over what moves below it. */
+  floating?: boolean
 }
 
 /** A button without a text. `children` lie over the icon, for a badge. */
@@ -18,11 +20,12 @@ export function IconButton({
   size = 20,
   danger,
   off,
+  floating,
   className = '',
   children,
   ...rest
 }: IconButtonProps) {
-  const form = `${danger ? ' ui-icon-button-danger' : ''}${off === undefined ? '' : off ? ' ui-icon-button-off' : ' ui-icon-button-on'}`
+  const form = `${danger ? ' ui-icon-button-danger' : ''}${floating ? ' ui-icon-button-floating' : ''}${off === undefined ? '' : off ? ' ui-icon-button-off' : ' ui-icon-button-on'}`
   return (
     <button
       type="button"

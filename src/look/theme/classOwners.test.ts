@@ -26,7 +26,6 @@ const ONCE = [
   '/src/media/transfer/transfer.css: .p2p-error > header > .ic',
   '/src/shell/main/layout.css: .app-shell:is(.tremzor-hide-chats, .tremzor-list-auto) > .chat-list',
   "/src/shell/main/layout.css: [data-panes='one'] .app-shell > .chat-list",
-  '/src/shell/main/layout.css: .account > .ui-card',
   '/src/shell/navigation/navigation.css: .nav-chats > .ui-badge',
   '/src/shell/services/services.css: .services-list .ui-row-detail',
   '/src/shell/services/services.css: .services-list .ui-row-main::after',
