@@ -16,8 +16,10 @@ import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
 import { toastRoot } from '@/core/notify/toast'
 import { noteServerTime, readClocks } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
+import { untilSession } from '@/core/session/untilSession'
 import { tries } from '@/core/testing/tries'
 import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 import { makePeople, type Person } from '@/xmpp/testing/people'
@@ -72,6 +74,28 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   expect((await loadRoomCatalog()).rooms[0]).toMatchObject({ name: 'Соната', members: [] })
   await signIn(boris)
   await expect(joinMusicRoomMuc(room, '4729')).rejects.toThrow('вас не звали')
+})
+
+test.each(['at once', 'once the cabin shows'])('an invitation outlives a line that breaks %s', async (when) => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  let invitation = ''
+  plug(encryption.encryptMessage, async (_to, text) => {
+    invitation = text
+    return [xml('encrypted', { xmlns: 'test' })]
+  })
+  await signIn(anna)
+  const cabin = await createMusicRoom('Соната', '4729')
+  await inviteContactToCabin(cabin, 'Соната', boris.jid)
+
+  await signIn(boris)
+  const taken = handleEncryptedRoomInvite(invitation, anna.jid, boris.jid).catch(() => {})
+  if (when !== 'at once') await untilSession(() => knownMusicRooms().length > 0, 5000)
+  const line = getXmpp()
+  setXmpp(null)
+  await taken
+  setXmpp(line)
+  expect(knownMusicRooms()).toEqual([{ jid: cabin, name: 'Соната' }])
+  expect((await loadRoomCatalog()).rooms).toMatchObject([{ name: 'Соната', pin: '4729' }])
 })
 
 const room = 'music-1@groups.kavinta.test'

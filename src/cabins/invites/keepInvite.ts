@@ -1,3 +1,4 @@
+import { catalogAccount } from '@/cabins/catalog/catalogKey'
 import { catalogSession, keepPinForRun, rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { authenticatedRoomInvite, isOwnCabin, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
 import { isTrustedInvite } from '@/cabins/invites/inviteTrust'
@@ -8,6 +9,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { taskQueue } from '@/core/taskQueue'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { addBookmarkIfMissing } from '@/xmpp/rooms/bookmarks'
 import { ensureContact } from '@/xmpp/roster/roster'
 
@@ -54,22 +56,29 @@ export async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promis
 /** Two copies of an invitation must not both find it new. */
 const waiting = perAccount(() => new Map<string, ReturnType<typeof taskQueue>>())
 
-/** Takes an invitation out of an opened text. What fails a check leaves no trace. */
+/**
+ * Takes an invitation out of an opened text. What fails a check leaves no trace. It comes only once: a line that breaks
+ * meanwhile must not lose it.
+ */
 export async function handleEncryptedRoomInvite(text: string, from: string, to: string, quiet = false): Promise<void> {
   const invite = authenticatedRoomInvite(text, from, to)
   if (!invite || invite.call) return
-  const { account, check } = catalogSession()
+  const account = catalogAccount()
+  const { sameAccount } = captureSession()
   if (invite.recipient !== account) return
   const queue = waiting().get(invite.room) ?? taskQueue()
   waiting().set(invite.room, queue)
   await queue(async () => {
-    check()
     const { room, name, pin, issuedAt, sender } = invite
     const key = acceptedKey(account, room)
-    if (lastAcceptedAt(key) >= issuedAt || !(await isTrustedInvite(invite, sender))) return
-    check()
+    if (!sameAccount() || lastAcceptedAt(key) >= issuedAt) return
+    if (!(await isTrustedInvite(invite, sender)) || !sameAccount()) return
     showInvitedCabin(room, name, pin)
-    await acceptRoomInvite({ room, name, pin })
+    const { isCurrent } = captureSession()
+    await acceptRoomInvite({ room, name, pin }).catch((error: unknown) => {
+      if (isCurrent() || !sameAccount()) throw error
+      return acceptRoomInvite({ room, name, pin }) // this device's own catalog takes it without a line, too
+    })
     noteAccepted(key, issuedAt)
     if (!quiet) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
   })
