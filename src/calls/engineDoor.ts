@@ -4,6 +4,7 @@ import { besideCallEngine } from '@/calls/ports'
 import { log } from '@/core/log/logger'
 import type { engine as Engine } from '@/calls/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { control } from '@/xmpp/ports'
 
 let loaded: typeof Engine | undefined
@@ -24,9 +25,10 @@ export function loadCallEngine(): Promise<typeof Engine> {
 /** Steps of a call. Those in the clear end here unread. */
 export function takeCallMessage(message: Element): boolean {
   if (!callElementOf(message)) return false
+  const { sameAccount } = captureSession()
   if (control.isAuthenticated(message))
     loadCallEngine()
-      .then((engine) => engine.takeCallMessage(message))
+      .then((engine) => sameAccount() && engine.takeCallMessage(message))
       .catch((error: unknown) => log.error('call', 'a call came, but its engine did not', error))
   return true
 }
