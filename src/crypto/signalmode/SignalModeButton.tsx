@@ -1,10 +1,15 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
+import { log } from '@/core/log/logger'
 import { requestGeneration } from '@/core/requestGeneration'
 import { useSession } from '@/core/session/sessionStore'
 import { onSignalChatModeChange, signalChatMode } from '@/crypto/signalmode/dialogMode'
-import { SignalModeDialog } from '@/crypto/signalmode/SignalModeDialog'
 import { isSignalAvailable, pairKey, signalChatPair, signalShell } from '@/crypto/signalmode/signalShell'
 import { Button } from '@/look/controls/Button'
+import { Late } from '@/look/controls/Late'
+import { Dialog } from '@/look/dialogs/Dialog'
+
+/** Only the desktop has a choice, and its files beside it. */
+const loadDialog = async () => (await import('@/crypto/signalmode/SignalModeDialog')).SignalModeDialog
 
 /** The shell may still be starting when the chat opens. */
 const SECOND_LOOK_MS = 1500
@@ -43,6 +48,7 @@ function SignalModeButton({ account, peer }: SignalModeProps) {
   const [open, setOpen] = useState(false)
   const available = useSignalAvailable(account, open)
   const mode = useSyncExternalStore(onSignalChatModeChange, () => signalChatMode(account, peer))
+  const close = () => setOpen(false)
   // A dialog that uses the mode keeps the way back, whatever became of the shell.
   if (!available && mode !== 'signal') return null
   return (
@@ -57,12 +63,15 @@ function SignalModeButton({ account, peer }: SignalModeProps) {
         {mode === 'signal' ? 'Signal' : 'OMEMO'}
       </Button>
       {open && (
-        <SignalModeDialog
-          account={account}
-          peer={peer}
-          mode={mode}
-          bridge={available ? signalShell() : undefined}
-          onClose={() => setOpen(false)}
+        <Late
+          load={loadDialog}
+          props={{ account, peer, mode, bridge: available ? signalShell() : undefined, onClose: close }}
+          onFailure={(error) => log.warn('omemo', 'Signal mode dialog did not load', error)}
+          frame={(words) => (
+            <Dialog title="Шифрование диалога" onClose={close}>
+              {words}
+            </Dialog>
+          )}
         />
       )}
     </>
