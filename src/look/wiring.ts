@@ -1,3 +1,5 @@
+import { accountReset } from '@/core/account/accountReset'
+import { clearToasts } from '@/core/notify/toast'
 import { toastsChanged } from '@/core/ports'
 import { handleAvatarEvent } from '@/look/avatars/avatarSync'
 import { arrangeToasts } from '@/look/overlay/toastPlace'
@@ -8,5 +10,6 @@ import { eventTakers } from '@/xmpp/ports'
 export function wireLook(): void {
   eventTakers.join(handleAvatarEvent)
   toastsChanged.connect(arrangeToasts)
+  accountReset.join(clearToasts)
   followFullScreen()
 }

@@ -11,6 +11,7 @@ import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { applyPendingMdsWhenHistoryReady, handleMdsEvent, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
+import { closeChatNotifications } from '@/xmpp/notify/notificationPolicy'
 import { dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
 import {
   archive,
@@ -49,4 +50,5 @@ export function wireMessaging(): void {
   archive.readLastMessages.connect(readLastMessages)
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.join(revokeAllBlobUrls)
+  accountReset.join(closeChatNotifications)
 }

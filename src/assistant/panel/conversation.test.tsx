@@ -5,7 +5,7 @@ import { submitQuestion } from '@/assistant/panel/answerQuestion'
 import { conversation, editQuestion, forgetConversation } from '@/assistant/panel/conversation'
 import { followPanel } from '@/assistant/panel/followPanel'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
-import { cancelFocusTimer, startFocusTimer } from '@/assistant/timers/focusTimer'
+import { cancelFocusTimer, focusTimerStore, startFocusTimer } from '@/assistant/timers/focusTimer'
 import { timersStore } from '@/assistant/timers/namedTimers'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { setGuestMode } from '@/core/account/guestMode'
@@ -61,13 +61,16 @@ describe('a broken line', () => {
     ask('который час')
     editQuestion('найди за')
     openNoteDraft({ title: 'Дела', body: '', handsFree: false })
+    startFocusTimer(5)
     useSession.setState({ jid: ME, conn: 'reconnecting' })
     useSession.setState({ jid: `${ME}/another`, conn: 'online' })
     expect(said()).toMatchObject({ question: 'найди за', turn: { question: 'который час' } })
     expect(noteDraftStore.getState().draft?.title).toBe('Дела')
+    expect(focusTimerStore.getState().timer.kind).toBe('running')
     useSession.setState({ jid: 'carol@kavinta.test' })
     expect(said()).toMatchObject({ question: '', turn: null, history: [] })
     expect(noteDraftStore.getState().draft).toBeNull()
+    expect(focusTimerStore.getState().timer.kind).toBe('idle')
   })
 })
 

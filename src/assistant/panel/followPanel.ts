@@ -5,6 +5,7 @@ import { takeSpokenCommand } from '@/assistant/panel/answerQuestion'
 import { conversation, forgetConversation, restConversation } from '@/assistant/panel/conversation'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { stopAssistantChirp } from '@/assistant/robot/playChirp'
+import { cancelFocusTimer } from '@/assistant/timers/focusTimer'
 import { useSession } from '@/core/session/sessionStore'
 
 const GREETING_MS = 620
@@ -53,6 +54,7 @@ export function followPanel(): () => void {
       account = signedIn
       forgetConversation()
       closeNoteDraft()
+      cancelFocusTimer()
     }),
     assistantListenBlock.subscribe(({ blocked }) => {
       forgetConversation()

@@ -77,6 +77,12 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
   if (!sticky) setTimeout(leave, TOAST_DURATION_MS)
 }
 
+/** What they say, and what their buttons do, was for whoever was signed in. */
+export function clearToasts(): void {
+  for (const toast of toastRoot().querySelectorAll(':scope > .toast')) toast.remove()
+  toastsChanged()
+}
+
 /** From now on an alert shows a toast and doesn't stop the page. */
 export function installAlertToast(): void {
   window.alert = (message?: unknown) => showToast(plainText(message ?? ''))

@@ -110,3 +110,19 @@ test('tells why there is no position', () => {
   gps.moveTo({ latitude: 1, longitude: 1 })
   expect(useGeoShareStatus.getState()).toEqual({ fix: true, error: null })
 })
+
+test('who signs in next is seen by nobody until he decides so himself; the first one still is', () => {
+  const signIn = (name: string) => {
+    useSession.getState().reset()
+    useSession.getState().setOnline(`${name}@kavinta.test/here`)
+  }
+  share(true)
+  expect(gps.watchers.size).toBe(1)
+  signIn('anna')
+  expect(gps.watchers.size).toBe(1)
+  signIn('boris')
+  expect(gps.watchers.size).toBe(0)
+  expect(useSettings.getState().geoShare).toBe(false)
+  share(true)
+  expect(gps.watchers.size).toBe(1)
+})

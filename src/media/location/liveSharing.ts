@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
@@ -37,6 +38,9 @@ export const useGeoShareStatus = observableStore<GeoShareStatus>(() => NOTHING_S
 let lastFix: Fix | undefined
 let lastBroadcast = 0
 let stopWatching: (() => void) | undefined
+
+/** Whoever decided to be seen. */
+const SHARER_KEY = 'tremzor.geoSharer'
 
 const ownJid = () => bareJid(useSession.getState().jid)
 const isSharing = () => useSettings.getState().geoShare && lastFix !== undefined
@@ -123,6 +127,15 @@ function takeFix(fix: Fix): void {
   if (moved || Date.now() - lastBroadcast > BROADCAST_EVERY_MS) void broadcastGeoPosition()
 }
 
+/** The setting stays with the device, but the next person there hasn't decided to be seen. */
+function keepToWhoDecided(): void {
+  const own = ownJid()
+  if (!own || !useSettings.getState().geoShare) return
+  const [sharer = own] = readStoredList(SHARER_KEY)
+  if (sharer === own) writeStoredList(SHARER_KEY, [own])
+  else useSettings.getState().patch({ geoShare: false })
+}
+
 function applyGeoShareSetting(): void {
   if (useSettings.getState().geoShare && useSession.getState().jid) {
     stopWatching ??= watchFixes({
@@ -157,9 +170,18 @@ export function startLiveGeoSharing(): () => void {
   if (started) return () => {}
   started = true
   const undo = [
-    useSettings.subscribe(({ geoShare }, before) => geoShare !== before.geoShare && applyGeoShareSetting()),
-    useSession.subscribe(({ jid }, before) => jid !== before.jid && applyGeoShareSetting()),
+    useSettings.subscribe(({ geoShare }, before) => {
+      if (geoShare === before.geoShare) return
+      if (geoShare && ownJid()) writeStoredList(SHARER_KEY, [ownJid()])
+      applyGeoShareSetting()
+    }),
+    useSession.subscribe(({ jid }, before) => {
+      if (jid === before.jid) return
+      keepToWhoDecided()
+      applyGeoShareSetting()
+    }),
   ]
+  keepToWhoDecided()
   const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)
   applyGeoShareSetting()
   return () => {

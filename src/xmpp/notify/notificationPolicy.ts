@@ -6,6 +6,7 @@ import { playMessageSound } from '@/core/notify/sounds'
 import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, openNotifiedChat } from '@/xmpp/ports'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
@@ -21,6 +22,14 @@ import { isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts
 /** Further messages of one person within this time stay quiet. */
 const CHAT_ALERT_GAP_MS = 30_000
 const lastChatAlertAt = perAccount(() => new Map<string, number>())
+
+/** By chat: takes away what the system shows of it. */
+const shownNotifications = perAccount(() => new Map<string, () => void>())
+
+/** The texts were for whoever was signed in, and a click would open his chat. */
+export function closeChatNotifications(): void {
+  for (const close of shownNotifications().values()) close()
+}
 
 export interface IncomingMessage {
   /** The chat: a person or a room. */
@@ -117,7 +126,10 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
     else {
       const body = notificationText(message.body, message.omemoError)
       const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: `msg-${peer}` }
-      await showDesktopNotification(request, () => openNotifiedChat(peer))
+      const { sameAccount } = captureSession()
+      const close = await showDesktopNotification(request, () => openNotifiedChat(peer))
+      if (close && !sameAccount()) close()
+      else if (close) shownNotifications().set(peer, close)
       flashWindow()
     }
   }

@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest'
+import { useSession } from '@/core/session/sessionStore'
+import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { resetAccountState } from '@/xmpp/session/accountReset'
+import { wireMessaging } from '@/xmpp/wiring'
+
+const shown = new Set<string>()
+
+class FakeNotification extends EventTarget {
+  static permission = 'granted'
+  readonly #text: string
+  constructor(title: string, { body }: NotificationOptions) {
+    super()
+    this.#text = `${title}: ${body}`
+    shown.add(this.#text)
+  }
+  close() {
+    shown.delete(this.#text)
+  }
+}
+
+test('what the system shows of an account’s messages goes with the account', async () => {
+  vi.stubGlobal('Notification', FakeNotification)
+  window.tremzorchat = { platform: 'win32' } // a phone's shell shows its own
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  wireMessaging()
+  useSession.setState({ jid: 'anna@kavinta.test/1' })
+  const text = { body: 'Код 4711', mine: false, fromArchive: false, inserted: true }
+  await onIncomingMessage({ ...text, peerJid: 'boris@kavinta.test', peerName: 'Борис' })
+  await onIncomingMessage({ ...text, peerJid: 'masha@kavinta.test', peerName: 'Маша' })
+  expect([...shown]).toEqual(['Борис: Код 4711', 'Маша: Код 4711'])
+  resetAccountState()
+  expect(shown.size).toBe(0)
+  delete window.tremzorchat
+})
