@@ -34,13 +34,21 @@ export function inOneChange(work: () => void): void {
   }
 }
 
-/** The `state` of a stored record; none when it is missing, broken or of another version. */
-export function readStoredState(key: string): Record<string, unknown> | undefined {
+/** The `state` of a record's text; none when it is missing, broken or of another version. */
+export function parseStoredState(text: string | null): Record<string, unknown> | undefined {
   try {
-    const record: unknown = JSON.parse(localStorage.getItem(key) ?? 'null')
+    const record: unknown = JSON.parse(text ?? 'null')
     if (!record || typeof record !== 'object') return undefined
     const { state, version } = record as { state?: unknown; version?: unknown }
     return version === 0 && state && typeof state === 'object' ? (state as Record<string, unknown>) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function readStoredState(key: string): Record<string, unknown> | undefined {
+  try {
+    return parseStoredState(localStorage.getItem(key))
   } catch {
     return undefined
   }

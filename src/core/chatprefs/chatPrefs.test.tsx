@@ -190,3 +190,22 @@ test('stored chats and folders are mended, a record of another version is left a
   localStorage.setItem(KEY, JSON.stringify({ state: { folders }, version: 1 }))
   expect((await startedPrefs())().folders).toEqual([])
 })
+
+test('what was decided in another tab is taken over, not undone', async () => {
+  const prefs = await startedPrefs()
+  prefs().setNickname('boris@a.test', 'Борис')
+  prefs().setReadState('boris@a.test', { unread: 2 })
+  vi.runAllTimers()
+  const oldValue = localStorage.getItem(KEY)
+  const { state } = stored()
+  const byJid = { 'boris@a.test': { pinned: true, unread: 5 }, 'vera@a.test': { muteUntil: -1 } }
+  const folders = [{ id: 'f', name: 'Дом', jids: [], order: 1 }]
+  const newValue = JSON.stringify({ state: { ...state, byJid, folders }, version: 0 })
+  window.dispatchEvent(new StorageEvent('storage', { key: KEY, oldValue, newValue }))
+  prefs().touchChat('vera@a.test', 5)
+  expect(stored().state).toMatchObject({
+    byJid: { 'boris@a.test': { pinned: true, unread: 2 }, 'vera@a.test': { muteUntil: -1, lastTs: 5 } },
+    folders,
+  })
+  expect(prefs().get('boris@a.test').nickname).toBeUndefined()
+})

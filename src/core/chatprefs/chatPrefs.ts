@@ -10,6 +10,7 @@ import { type FolderOperations, folderOperations, normalizeFolders } from '@/cor
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import { changedFields, followOtherTab } from '@/core/otherTab'
 import type { ChatKind, Contact } from '@/core/session/contact'
 
 const STORAGE_KEY = 'tremzorchat-chat-prefs'
@@ -170,6 +171,22 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
       return until === null || (until !== 0 && Date.now() >= until)
     },
   }
+})
+
+/** The rest follows from the messages, which each tab gets for itself. */
+const DECIDED = new Set(['pinned', 'pinOrder', 'muteUntil', 'nickname', 'wallpaper', 'archived', 'wroteTo'])
+
+followOtherTab(STORAGE_KEY, (before, after) => {
+  const { byJid, folders, vpnBannerHideUntil } = changedFields(before, after)
+  const known = useChatPrefs.getState().byJid
+  const former = before.byJid as Record<string, unknown> | undefined
+  const entries = Object.entries(byJid ? changedFields(former, byJid) : {}).flatMap(([jid, entry]) => {
+    const changes = Object.entries(changedFields(former?.[jid], entry)).filter(([name]) => DECIDED.has(name))
+    return changes.length > 0 ? [[jid, { ...known[jid], ...Object.fromEntries(changes) }] as const] : []
+  })
+  if (entries.length > 0) useChatPrefs.setState({ byJid: { ...known, ...Object.fromEntries(entries) } })
+  if (folders) useChatPrefs.setState({ folders: normalizeFolders(folders) })
+  if (typeof vpnBannerHideUntil === 'number') useChatPrefs.setState({ vpnBannerHideUntil })
 })
 
 /** Writes what a burst of changes left waiting; the program's end calls it. */

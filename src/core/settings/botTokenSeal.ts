@@ -30,17 +30,17 @@ export function botTokenSeal(stored: unknown, events: TokenEvents) {
   }
 
   /** Takes a sealed token from a record. One that can't be opened, or that the user has just replaced, is left. */
-  function open(sealed: string): void {
+  function open(sealed: string): Promise<void> {
     const change = changes
-    work = work.then(async () => {
+    return (work = work.then(async () => {
       const token = await openSecret(sealed)
       if (token === undefined || change !== changes) return
       form = sealed
       events.opened(token)
-    })
+    }))
   }
 
-  if (form) open(form)
+  if (form) void open(form)
   else if (typeof stored === 'string') seal(stored) // written before tokens were sealed
   return { seal, open, form: () => form, settled: () => work }
 }

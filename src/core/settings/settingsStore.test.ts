@@ -164,3 +164,22 @@ test('without a place for the sealing key the token lives for the run only', asy
   useSettings.getState().applyFromDisk(storedRecord().state) // as the login screen does after a sign-out
   expect(useSettings.getState().telegramBotToken).toBe('5:secret')
 })
+
+test('what another tab changes is taken over, not undone; only the microphone stays as it is here', async () => {
+  const sealed = await start({ telegramBotToken: '5:older' })
+  await sealed.flushSettingsMirror()
+  const token = storedRecord().state.telegramBotToken as string
+  const { useSettings, flushSettingsMirror } = await start({ telegramBotToken: '', cabinMicMuted: true })
+  useSettings.getState().patch({ msgVolume: 7 })
+  const before = items.get('tremzorchat-settings')!
+  const elsewhere = { geoDeny: ['eve@a.test'], enterToSend: false, cabinMicMuted: false, telegramBotToken: token }
+  const newValue = JSON.stringify({ state: { ...storedRecord().state, ...elsewhere }, version: 0 })
+  items.set('tremzorchat-settings', newValue)
+  const change = { key: 'tremzorchat-settings', oldValue: before, newValue }
+  window.dispatchEvent(Object.assign(new Event('storage'), change))
+  await flushSettingsMirror()
+  expect(items.get('tremzorchat-settings')).toBe(newValue) // an answer could undo what was changed since
+  useSettings.getState().setOpen(true)
+  expect(storedRecord().state).toMatchObject({ ...elsewhere, cabinMicMuted: true, msgVolume: 7 })
+  expect(useSettings.getState().telegramBotToken).toBe('5:older')
+})

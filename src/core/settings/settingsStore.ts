@@ -3,10 +3,11 @@ import { isSealed } from '@/core/account/secretSeal'
 import { chosenWebsocketUrl, cleanTelegramBotToken } from '@/core/config'
 import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import { changedFields, followOtherTab } from '@/core/otherTab'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { setRadarEnabled } from '@/core/ports'
 import { botTokenSeal } from '@/core/settings/botTokenSeal'
-import type { Settings } from '@/core/settings/defaults'
+import { type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
 import { normalizeSetting, normalizeSettings, normalizeSystemSoundVolume } from '@/core/settings/normalize'
 import { settingsFromProfile } from '@/core/settings/profileCopy'
 
@@ -83,7 +84,7 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
     const taken = settingsFromProfile(copy)
     const token = copy.telegramBotToken
     const known = token === botToken.form() // an empty one too: a token that can't be sealed is in no copy
-    if (!known && isSealed(token)) botToken.open(token)
+    if (!known && isSealed(token)) void botToken.open(token).then(writeRecord)
     else if (!known && typeof token === 'string') {
       taken.telegramBotToken = cleanTelegramBotToken(token)
       takeBotToken(taken.telegramBotToken)
@@ -101,7 +102,7 @@ const botToken = botTokenSeal(stored.telegramBotToken, {
   opened(token) {
     const telegramBotToken = cleanTelegramBotToken(token)
     if (!telegramBotToken) botToken.seal('')
-    useSettings.setState({ telegramBotToken })
+    takeStored({ telegramBotToken })
   },
   sealed() {
     writeRecord()
@@ -142,7 +143,33 @@ function writeRecord(): void {
   }
 }
 
-useSettings.subscribe(writeRecord)
+let isStoredAlready = false
+
+/** Takes over what a record holds. Written back, it would undo what another tab has changed since. */
+function takeStored(changes: Partial<Settings>): void {
+  isStoredAlready = true
+  useSettings.setState(changes)
+}
+
+useSettings.subscribe(() => {
+  if (!isStoredAlready) writeRecord()
+  isStoredAlready = false // also for what the next listeners change
+})
+
+/** A microphone never opens because of what is done in another tab. */
+const OF_THIS_TAB = new Set(['cabinMicMuted', 'cabinListenOnly', 'cabinPtt'])
+
+followOtherTab(STORAGE_KEY, (before, after) => {
+  const { telegramBotToken: token, ...changes } = changedFields(before, after)
+  const names = Object.keys(changes).filter((name) => Object.hasOwn(SETTINGS_DEFAULTS, name) && !OF_THIS_TAB.has(name))
+  const taken = names.map((name) => [name, normalizeSetting(name as keyof Settings, changes[name])])
+  if (isSealed(token)) void botToken.open(token)
+  else if (token === '') {
+    botToken.seal('')
+    taken.push(['telegramBotToken', ''])
+  }
+  if (taken.length > 0) takeStored(Object.fromEntries(taken) as Partial<Settings>)
+})
 
 /** Whether the last change outlives this run. */
 export const areSettingsStored = (): boolean => !storageFailed || profileBridge() !== undefined
