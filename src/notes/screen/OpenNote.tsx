@@ -75,7 +75,8 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
             if (workspace.commitTitle() && workspace.state.mode === 'source') onEnter()
           } else if (event.key === 'Escape' && workspace.state.titleEdit) {
             event.stopPropagation()
-            workspace.show({ titleEdit: undefined, renameMessage: '' })
+            workspace.dropTitle()
+            workspace.show({ renameMessage: '' })
             event.currentTarget.blur()
           }
         }}

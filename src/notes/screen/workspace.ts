@@ -6,6 +6,8 @@ import type { NoteSaver } from '@/notes/store/noteSaver'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
 import {
   accountOf,
+  hasPendingVault,
+  isBeingSaved,
   readCurrentVault,
   readVaultState,
   type StorageStatus,
@@ -166,12 +168,21 @@ export class Workspace {
       if (visible) this.show({ renameMessage: RENAME_REFUSALS[renamed.reason] ?? 'Укажите другое название' })
       return false
     }
-    this.store.setState({ titleEdit: undefined })
+    this.dropTitle()
     if (renamed.changedIds.length > 0) this.applyVault({ ...vault, notes: renamed.notes }, visible)
     const { ambiguousIncoming } = renamed
     const renameMessage = ambiguousIncoming ? `Проверьте ссылки со старым названием: ${ambiguousIncoming}` : ''
     if (visible) this.show({ renameMessage })
     return true
+  }
+
+  /** Ends the typing of a title. If that was all that couldn't be saved, there is nothing left to warn of. */
+  dropTitle(): void {
+    const isAllSaved = this.state.saveState === 'error' && !hasPendingVault(this.account)
+    this.store.setState({
+      titleEdit: undefined,
+      ...(isAllSaved && { saveState: 'ok', pending: isBeingSaved(this.account) }),
+    })
   }
 
   stopSettling(): void {
