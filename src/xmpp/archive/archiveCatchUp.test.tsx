@@ -59,6 +59,12 @@ test('a text that came late and live takes its place among those that the archiv
   expect(bodies()).toEqual(['раз', 'два'])
 })
 
+test('a note to oneself comes back, though the server leaves out to whom it went', async () => {
+  archive.messages = [xml('message', { type: 'chat', from: `${anna}/1`, id: 'note' }, xml('body', {}, 'Купить хлеб'))]
+  await catchUpArchive()
+  expect(messagesWith(anna)).toMatchObject([{ body: 'Купить хлеб', mine: true }])
+})
+
 test('a page changes the store once, and a receipt finds the text above it in the same page', async () => {
   const own = xml('message', { type: 'chat', from: anna, to: boris, id: 'own' }, xml('body', {}, 'own'))
   const seen = xml(

@@ -18,10 +18,10 @@ export interface ArchivedAction {
 
 const MAX_DEFERRED_REPLACEMENTS = 128
 
-/** The chat that an archived message belongs to. */
+/** The chat that an archived message belongs to. Notes to oneself name no recipient: the server leaves it out. */
 export function archivePeerOf(message: Element, me: string): string {
   const from = bareJid(message.attrs.from)
-  return message.attrs.type !== 'groupchat' && from === me ? bareJid(message.attrs.to) : from
+  return message.attrs.type !== 'groupchat' && from === me ? bareJid(message.attrs.to ?? me) : from
 }
 
 /** What couldn't be opened before stands in the chat as an unreadable message. */
