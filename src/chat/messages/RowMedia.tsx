@@ -182,7 +182,16 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
       case 'video':
         return (
           <EncryptedMedia {...shown}>
-            {(source) => <video className="msg-video" src={source} controls playsInline />}
+            {(source) => (
+              <video
+                className="msg-video"
+                src={source}
+                controls
+                playsInline
+                // A web address may fail for a moment only; decrypted bytes that don't play here never will.
+                onError={() => source.startsWith('blob:') && setUndrawable(true)}
+              />
+            )}
           </EncryptedMedia>
         )
       case 'audio':
