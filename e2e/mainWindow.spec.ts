@@ -83,8 +83,11 @@ test('a click on a notification opens its chat from any screen', async ({ people
   const { page, shell } = await anna.opensDesktop()
   await signIn(page, anna)
   await page.getByRole('button', { name: /паспорт/i }).click()
+  await expect(page.getByRole('button', { name: boris.name })).toBeVisible()
+  shell.tell('notifyClick', { peerJid: 'masha@kavinta.test' }) // left from whoever was signed in before
   shell.tell('notifyClick', { peerJid: boris.jid })
   await expect(page.getByRole('region', { name: boris.name })).toBeVisible()
+  await expect(page.getByText('masha')).toHaveCount(0)
 })
 
 test('what was written last is on disk when the shell quits', async ({ people }) => {

@@ -4,6 +4,7 @@ import { clearOpenScreenIntent } from '@/chat/drafts/openScreenIntent'
 import { onAnnounced } from '@/core/appBus'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { isDialogOpen, isSearchShortcut } from '@/core/window/shortcuts'
@@ -61,9 +62,13 @@ export function listenToShellEvents(): () => void {
   }
 }
 
-/** A click on a notification opens its chat, whatever is on screen. An old one may still lie there after a sign-out. */
+/**
+ * A click on a notification opens its chat, whatever is on screen. An old one may still lie there after a sign-out:
+ * the next account doesn't get the last one's people into its list.
+ */
 export function openNotifiedChats(): void {
   platformBridge()?.onNotifyClick?.(({ peerJid }) => {
-    if (peerJid && useSession.getState().jid) openChat(peerJid)
+    const { jid, contacts } = useSession.getState()
+    if (peerJid && jid && findContact(contacts, peerJid)) openChat(peerJid)
   })
 }
