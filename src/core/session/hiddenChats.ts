@@ -22,6 +22,11 @@ const CLOCK_GRACE_MS = 60_000
 type Markers = Readonly<Record<string, HiddenChatMarker>>
 
 let cached: { account: string; markers: Markers } | undefined
+if (typeof window !== 'undefined')
+  window.addEventListener('storage', ({ key }) => {
+    if (!key || key.startsWith(STORAGE_PREFIX)) cached = undefined // another tab's removed chats stay away, too
+  })
+
 let archiveCatchUpActive = false
 
 /** While old messages stream in, their times say nothing about when a chat was removed. */

@@ -1,5 +1,6 @@
 import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import { changedFields, followOtherTab } from '@/core/otherTab'
 import { readStickerBlob } from '@/media/stickers/stickerBlobs'
 
 const STORAGE_KEY = 'tremzorchat-stickers-meta'
@@ -40,8 +41,7 @@ interface StickerStore extends StoredStickers {
   toggleFavorite: (stickerId: string) => void
 }
 
-function stored(): StoredStickers {
-  const { packs, activePackId, favorites } = readStoredState(STORAGE_KEY) ?? {}
+function readFields({ packs, activePackId, favorites }: Record<string, unknown>): StoredStickers {
   return {
     version: 1,
     packs: Array.isArray(packs) ? (packs as StickerPack[]) : [],
@@ -52,7 +52,7 @@ function stored(): StoredStickers {
 
 /** The user's packs. They live on this device only, whoever signs in. */
 export const useStickerStore = observableStore<StickerStore>((set, get) => ({
-  ...stored(),
+  ...readFields(readStoredState(STORAGE_KEY) ?? {}),
   urlCache: {},
   setActivePack: (activePackId) => set({ activePackId }),
   toggleFavorite(stickerId) {
@@ -62,7 +62,18 @@ export const useStickerStore = observableStore<StickerStore>((set, get) => ({
   },
 }))
 
+let isStoredAlready = false
+
+followOtherTab(STORAGE_KEY, (before, after) => {
+  const changes = changedFields(before, after)
+  if (!('packs' in changes || 'favorites' in changes)) return
+  isStoredAlready = true
+  const { packs, favorites } = readFields(after)
+  useStickerStore.setState({ packs, favorites })
+})
+
 useStickerStore.subscribe(({ version, packs, activePackId, favorites }, before) => {
+  if (isStoredAlready) return void (isStoredAlready = false)
   if (packs === before.packs && activePackId === before.activePackId && favorites === before.favorites) return
   try {
     writeStoredState(STORAGE_KEY, { version, packs, activePackId, favorites })
