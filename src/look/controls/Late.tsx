@@ -2,6 +2,9 @@ import { type ComponentType, type ReactNode, useEffect, useEffectEvent, useState
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 
+/** A file may hang for minutes after its line died. Whoever waits then gets a way on, and the part if it still comes. */
+const PATIENCE_MS = 20_000
+
 type Load<P> = () => Promise<ComponentType<P>>
 
 /** What came once opens without a wait. */
@@ -35,15 +38,25 @@ export function Late<P extends object>({ load, props, onFailure, frame = (words)
   useEffect(() => {
     if (arrived.has(load)) return undefined
     let wanted = true
+    const timer = setTimeout(setState, PATIENCE_MS, { failed: true })
+    const end = () => {
+      wanted = false
+      clearTimeout(timer)
+    }
     loadAhead(load).then(
-      (Loaded) => wanted && setState({ Loaded }),
+      (Loaded) => {
+        if (!wanted) return
+        end()
+        setState({ Loaded })
+      },
       (error: unknown) => {
         if (!wanted) return
+        end()
         noteFailure(error)
         setState({ failed: true })
       },
     )
-    return () => void (wanted = false)
+    return end
   }, [load, tries])
 
   const tryAgain = () => {

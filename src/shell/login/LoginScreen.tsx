@@ -64,7 +64,8 @@ export function LoginScreen() {
     if (error === WRONG_LOGIN && !locked && typesAtOnce()) passwordField.current?.select()
   }, [error, locked])
 
-  const waits = (!profileLoaded && !connecting) || autoLogin === 'running' || (settling && autoLogin === 'over')
+  const signsIn = autoLogin === 'running' && error !== PARTLY_LOADED
+  const waits = (!profileLoaded && !connecting) || signsIn || (settling && autoLogin === 'over')
   useEffect(() => (waits ? undefined : loadRestSoon()), [waits])
   if (waits || onlySplash())
     return <BootSplash status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />

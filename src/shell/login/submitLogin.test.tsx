@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { featuresReady, PARTLY_LOADED } from '@/shell/boot/featuresReady'
 import { abandonLogin, submitLogin } from '@/shell/login/submitLogin'
@@ -32,4 +32,18 @@ test('a load that fails is told to whoever still waits for it', async () => {
   expect(useSession.getState()).toMatchObject({ conn: 'idle', error: null })
   await login('x')
   expect(useSession.getState()).toMatchObject({ conn: 'error', error: PARTLY_LOADED })
+})
+
+test('a load that hangs leaves a way on, and the sign-in still goes through when it comes', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let arrive = (_features: Features) => {}
+  vi.mocked(featuresReady).mockReturnValue(new Promise((resolve) => (arrive = resolve)))
+  const connectXmpp = vi.fn(() => Promise.resolve(false))
+  const signingIn = login('x')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(useSession.getState()).toMatchObject({ conn: 'connecting', error: PARTLY_LOADED })
+  arrive({ connectXmpp } as unknown as Features)
+  await signingIn
+  expect(connectXmpp).toHaveBeenCalledOnce()
 })

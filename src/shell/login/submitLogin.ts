@@ -9,7 +9,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { getLocalJid, setIntentionalStop } from '@/xmpp/client/sessionRuntime'
 import { link } from '@/xmpp/ports'
-import { featuresReady } from '@/shell/boot/featuresReady'
+import { featuresReady, PARTLY_LOADED } from '@/shell/boot/featuresReady'
 import type { Login } from '@/xmpp/session/openSession'
 import { accountJidOf } from '@/xmpp/session/loginFailure'
 import { stopXmppClient } from '@/xmpp/session/stopClient'
@@ -31,6 +31,9 @@ async function enrolInLink(account: string): Promise<void> {
   }
 }
 
+/** A file may hang for minutes after its line died. The try goes on meanwhile, beside a way to start anew. */
+const PATIENCE_MS = 20_000
+
 /** Raised by each sign-in, and when one is given up. */
 let tries = 0
 
@@ -41,9 +44,12 @@ let tries = 0
 export async function connectWhenReady(login: Login): Promise<boolean> {
   const thisTry = ++tries
   useSession.getState().setConnecting()
-  const features = await featuresReady().catch((error: unknown) => {
-    if (thisTry === tries) throw error
-  })
+  const timer = setTimeout(() => thisTry === tries && useSession.setState({ error: PARTLY_LOADED }), PATIENCE_MS)
+  const features = await featuresReady()
+    .catch((error: unknown) => {
+      if (thisTry === tries) throw error
+    })
+    .finally(() => clearTimeout(timer))
   return features && thisTry === tries ? features.connectXmpp(login) : false
 }
 
