@@ -49,6 +49,9 @@ test('people who are never there at the same time read each other in their group
   const row = there.getByRole('button', { name })
   await expect(row).toContainText('Ключ под ковриком')
   await expect(row.getByLabel('непрочитанных: 1')).toBeVisible()
+  await there.reload() // the group tells its past again, with his own mark that he has read its first text
+  await expect(row).toContainText('Ключ под ковриком')
+  await expect(row.getByLabel('непрочитанных: 1')).toBeVisible()
   await row.click()
   await expect(there.getByRole('region', { name }).getByText('Кто дома?')).toBeVisible()
 })

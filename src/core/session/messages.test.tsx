@@ -180,6 +180,20 @@ test('a chat read on another device keeps the count of what came after', () => {
   expect(useChatPrefs.getState().get(olga)).toMatchObject({ unread: 0, readUpToId: 'm4', readUpToTs: 4 })
 })
 
+test('what is unread in a group stays so while the group tells its past again after a restart', () => {
+  const tell = (ts: number) => session().addMessage(theirs({ id: `m${ts}`, ts }))
+  tell(1)
+  session().markRead(olga)
+  tell(2)
+  session().incrementUnread(olga)
+  session().reset()
+  session().setOnline(`${me}/pc`)
+  tell(1)
+  session().markReadUpTo(olga, 'm1') // as this device had told the others
+  tell(2)
+  expect(useChatPrefs.getState().get(olga).unread).toBe(1)
+})
+
 test('what was deleted here does not come back from the archive, and nothing else is kept out', () => {
   const archived = (id: string, ts: number) => theirs({ id, ts, fromArchive: true })
   const ids = () => list().map(({ id }) => id)

@@ -100,7 +100,9 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
       const chat = openConversation(set, get, peer)
       const message = chat && id ? findByAnyId(chat.list, id)[0] : undefined
       if (!chat || !message) return false
-      const prevTs = useChatPrefs.getState().get(peer).readUpToTs
+      const { readUpToId, readUpToTs: prevTs } = useChatPrefs.getState().get(peer)
+      // Known already. A room tells its past one by one: the texts after this one would count as read before they come.
+      if (readUpToId && messageIds(message).includes(readUpToId)) return true
       if (prevTs !== undefined && message.ts < prevTs) {
         log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: message.ts, prevTs })
         return true

@@ -12,7 +12,7 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { isReturned, originId } from '@/xmpp/receiving/messageElement'
+import { getDelayStamp, isReturned, originId } from '@/xmpp/receiving/messageElement'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The last displayed marker sent, by chat. */
@@ -61,9 +61,10 @@ export async function markChatDisplayed(
   await sendDisplayedMarker(chat, last, options)
 }
 
-/** The user read the chat on another device. */
-function markReadElsewhere(chat: string, upToId: string): void {
-  useSession.getState().markRead(chat, { upToId })
+/** The user read the chat on another device. What came after a mark that is told again can still be unread. */
+function markReadElsewhere(chat: string, upToId: string, { toldAgain = false } = {}): void {
+  if (toldAgain) useSession.getState().markReadUpTo(chat, upToId)
+  else useSession.getState().markRead(chat, { upToId })
   refreshAppBadge()
   log.debug('msg', 'прочитано на другом устройстве', { chat })
 }
@@ -94,7 +95,8 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
     session.addMessageReader(sender, id, nick)
     log.debug('msg', 'muc read marker', { room: sender })
     const room = session.contacts.find((contact) => contact.jid === sender)
-    if (nick && nick === room?.mucNick) markReadElsewhere(sender, id)
+    const toldAgain = getDelayStamp(message, sender) !== undefined
+    if (nick && nick === room?.mucNick) markReadElsewhere(sender, id, { toldAgain })
   } else if (!own) {
     markPeerReadUpTo(sender, id)
   } else if (to && bareJid(to) !== meBare) {
