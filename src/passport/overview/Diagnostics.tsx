@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { errorText } from '@/core/errorText'
 import { showLocalErrors } from '@/core/log/errorJournal'
+import { bringIntoView } from '@/look/controls/bringIntoView'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Chip } from '@/look/controls/Chip'
@@ -87,7 +88,7 @@ export function Diagnostics({ open, status, label }: DiagnosticsProps) {
 
   if (!open) return null
   return (
-    <Card aria-label="Диагностика">
+    <Card ref={bringIntoView} aria-label="Диагностика">
       <div className="passport-line">
         <div className="passport-actions" role="group" aria-label="Раздел диагностики">
           <Chip selected={tab === 'check'} onClick={() => setTab('check')}>
