@@ -209,3 +209,20 @@ test('what was decided in another tab is taken over, not undone', async () => {
   })
   expect(prefs().get('boris@a.test').nickname).toBeUndefined()
 })
+
+test('a friend of two people here: what one has read is still unread for the other, and the rest is of the device', async () => {
+  const prefs = await startedPrefs()
+  prefs().readAs('anna@a.test')
+  prefs().setReadState('boris@a.test', { unread: 0, readUpToTs: NOW })
+  prefs().setMute('boris@a.test', -1)
+  prefs().readAs('clara@a.test')
+  expect(prefs().get('boris@a.test')).toEqual({ muteUntil: -1 })
+  prefs().setReadState('boris@a.test', { unread: 2, readUpToTs: 5 })
+  vi.advanceTimersByTime(200)
+
+  const later = await startedPrefs()
+  later().readAs('clara@a.test')
+  expect(later().get('boris@a.test')).toMatchObject({ unread: 2, readUpToTs: 5 })
+  later().readAs('anna@a.test')
+  expect(later().get('boris@a.test')).toEqual({ unread: 0, readUpToTs: NOW, muteUntil: -1 })
+})

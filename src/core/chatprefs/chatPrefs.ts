@@ -8,6 +8,7 @@ import {
 } from '@/core/chatprefs/chatPrefEntry'
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
+import { changeReader } from '@/core/chatprefs/readStates'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
 import { changedFields, followOtherTab } from '@/core/otherTab'
@@ -18,8 +19,10 @@ const HOUR = 3_600_000
 const NO_ENTRY: ChatPrefEntry = {}
 
 export interface ChatPrefsFields {
-  /** Shared by all accounts that are used on this device. */
+  /** Shared by all accounts that are used on this device, but for how far each has read. */
   byJid: Record<string, ChatPrefEntry>
+  /** The account that has read so far; empty before the first one. */
+  reader: string
   folders: ChatFolder[]
   /** Milliseconds; 0 hides it for ever, null shows it. */
   vpnBannerHideUntil: number | null
@@ -41,6 +44,8 @@ type ReadState = Pick<ChatPrefEntry, 'unread' | 'readUpToId' | 'readUpToTs' | 'p
 
 export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   get: (jid: string) => ChatPrefEntry
+  /** Another account finds the chats read as far as it has read them itself. */
+  readAs: (account: string) => void
   touchChat: (jid: string, ts: number) => void
   setReadState: (jid: string, fields: ReadState) => void
   /** Ends times that lie ahead of the server's. They only rise, and would hide news until they are past. */
@@ -72,9 +77,10 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
 }
 
 function loadFields(): ChatPrefsFields {
-  const { byJid, folders, vpnBannerHideUntil } = readStoredState(STORAGE_KEY) ?? {}
+  const { byJid, reader, folders, vpnBannerHideUntil } = readStoredState(STORAGE_KEY) ?? {}
   return {
     byJid: byJid && typeof byJid === 'object' ? soundEntries(byJid as Record<string, ChatPrefEntry | null>) : {},
+    reader: typeof reader === 'string' ? reader : '',
     folders: normalizeFolders(folders),
     vpnBannerHideUntil: typeof vpnBannerHideUntil === 'number' ? vpnBannerHideUntil : null,
     nickColors: {},
@@ -82,8 +88,8 @@ function loadFields(): ChatPrefsFields {
 }
 
 const writes = mergedWrites(() => {
-  const { byJid, folders, vpnBannerHideUntil } = useChatPrefs.getState()
-  writeStoredState(STORAGE_KEY, { byJid, folders, vpnBannerHideUntil })
+  const { byJid, reader, folders, vpnBannerHideUntil } = useChatPrefs.getState()
+  writeStoredState(STORAGE_KEY, { byJid, reader: reader || undefined, folders, vpnBannerHideUntil })
 })
 
 /** What the user decided about each chat on this device. Kept in the local storage, for all accounts. */
@@ -112,6 +118,11 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
 
     get: entryOf,
     patch,
+    readAs(account) {
+      const { byJid, reader } = state()
+      if (!account || account === reader) return
+      store({ reader: account, ...(reader && { byJid: soundEntries(changeReader(byJid, reader, account)) }) })
+    },
     touchChat(jid, ts) {
       const { lastTs } = entryOf(jid)
       if (bareJid(jid) && Number.isFinite(ts) && (lastTs === undefined || lastTs < ts)) patch(jid, { lastTs: ts })

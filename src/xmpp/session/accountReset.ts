@@ -1,5 +1,6 @@
 import { accountReset, nextAccountGeneration } from '@/core/account/accountReset'
 import { forgetAccountValues } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { log } from '@/core/log/logger'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
@@ -10,8 +11,11 @@ import { hangUpSilently, leaveCabinCall, link, stopCabinScreenShare } from '@/xm
 let storeAccount: string | null = null
 
 export const getStoreAccount = (): string | null => storeAccount
+
+/** Before the account shows: its chats come with what is unread. */
 export function noteStoreAccount(jid: string): void {
   storeAccount = bareJid(jid)
+  useChatPrefs.getState().readAs(storeAccount)
 }
 
 /** Everything bound to the account forgets it. */

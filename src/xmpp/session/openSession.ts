@@ -124,8 +124,8 @@ export async function openXmppSession(login: Login, reconnect: Reconnect): Promi
   if (login.verified === false) {
     useSession.getState().setConnecting()
   } else {
-    useSession.getState().setConnecting(account)
     noteStoreAccount(account)
+    useSession.getState().setConnecting(account)
   }
   setDomain(domain)
 

@@ -1,0 +1,31 @@
+import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
+import { log } from '@/core/log/logger'
+import { readStoredState, writeStoredState } from '@/core/observableStore'
+
+type Entries = Readonly<Record<string, ChatPrefEntry>>
+
+/** What follows from an account's messages, where the rest of an entry is the device's. */
+const READING = new Set(['lastTs', 'unread', 'readUpToId', 'readUpToTs', 'peerReadUpToTs'])
+
+const keyOf = (account: string) => `tremzor.readStates.${account}`
+
+const part = (entries: Entries, reading: boolean): Entries =>
+  Object.fromEntries(
+    Object.entries(entries).map(([jid, entry]) => [
+      jid,
+      Object.fromEntries(Object.entries(entry).filter(([name]) => READING.has(name) === reading)),
+    ]),
+  )
+
+/** Puts away how far one account has read, and brings what the other one left here. */
+export function changeReader(entries: Entries, from: string, to: string): Record<string, ChatPrefEntry> {
+  try {
+    writeStoredState(keyOf(from), part(entries, true))
+  } catch (error) {
+    log.warn('app', 'how far the chats are read is not kept', { error })
+  }
+  const decided = part(entries, false)
+  const own = part((readStoredState(keyOf(to)) ?? {}) as Entries, true)
+  const chats = new Set([...Object.keys(decided), ...Object.keys(own)])
+  return Object.fromEntries([...chats].map((jid) => [jid, { ...decided[jid], ...own[jid] }]))
+}
