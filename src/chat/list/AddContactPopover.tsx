@@ -5,9 +5,10 @@ import { useSession } from '@/core/session/sessionStore'
 import { getDomain } from '@/xmpp/client/sessionRuntime'
 import { addContact } from '@/xmpp/roster/contactChanges'
 
-/** A plain name belongs to the domain that we are signed in at. */
+/** A plain name belongs to the domain that we are signed in at. Shared contacts are written "xmpp:name@server". */
 function contactAddress(typed: string): string {
-  const address = typed.includes('@') ? typed : `${typed}@${getDomain() || appConfig.domain}`
+  const name = typed.replace(/^xmpp:/i, '')
+  const address = name.includes('@') ? name : `${name}@${getDomain() || appConfig.domain}`
   if (!/^[^\s@"&'/:<>]+@[^\s@]+$/.test(bareJid(address)))
     throw new Error('Это не похоже на адрес. Напишите имя без пробелов или имя@сервер.')
   if (sameBareJid(address, useSession.getState().jid))

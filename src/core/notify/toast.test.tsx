@@ -25,6 +25,11 @@ test('the newest four stay, for eight seconds each unless sticky', () => {
   expect(texts()).toEqual([])
 })
 
+test('the same words again take the place of the earlier ones', () => {
+  for (const text of ['Нет связи', 'Сохранено', 'Нет связи']) showToast(text)
+  expect(texts()).toEqual(['Сохранено', 'Нет связи'])
+})
+
 test('an alert is a toast that takes its text literally', () => {
   installAlertToast()
   window.alert('<b>x</b>')

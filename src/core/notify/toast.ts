@@ -71,6 +71,9 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
   toast.append(content, close)
 
   const parent = toastRoot()
+  const others = [...parent.querySelectorAll(':scope > .toast')]
+  // Who presses again is told again, but on a phone the same words four times would cover what he is to change.
+  if (!action) others.find((other) => other.textContent === toast.textContent)?.remove()
   parent.append(toast)
   for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
   toastsChanged()
