@@ -4,11 +4,22 @@ type Fields = Record<string, unknown>
 
 const fieldsOf = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {})
 
+/** Compares what came from JSON without writing it out anew: records hold pictures, too. */
+function isSame(one: unknown, other: unknown): boolean {
+  if (one === other) return true
+  if (!one || !other || typeof one !== 'object' || typeof other !== 'object') return false
+  const names = Object.keys(one)
+  return (
+    names.length === Object.keys(other).length &&
+    names.every((name) => Object.hasOwn(other, name) && isSame((one as Fields)[name], (other as Fields)[name]))
+  )
+}
+
 /** The fields in which two records differ, as the second one has them. */
 export function changedFields(before: unknown, after: unknown): Fields {
   const [was, is] = [fieldsOf(before), fieldsOf(after)]
   const names = new Set([...Object.keys(was), ...Object.keys(is)])
-  const changed = [...names].filter((name) => JSON.stringify(was[name]) !== JSON.stringify(is[name]))
+  const changed = [...names].filter((name) => !isSame(was[name], is[name]))
   return Object.fromEntries(changed.map((name) => [name, is[name]]))
 }
 
