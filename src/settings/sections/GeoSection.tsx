@@ -1,5 +1,4 @@
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid } from '@/core/jid'
+import { bareJid, localPart } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -15,7 +14,6 @@ import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 function Audience() {
   const contacts = useSession((session) => session.contacts)
   const denied = useSettings((settings) => settings.geoDeny)
-  const { displayName } = useChatPrefs() // the names that the user gave
   const people = contacts.filter(isRosterContact)
   if (people.length === 0)
     return <p className="settings-note">В списке пока никого. Когда появятся, им будет видно вас на карте.</p>
@@ -25,9 +23,9 @@ function Audience() {
   }
   return (
     <div>
-      {people.map((contact) => {
-        const jid = bareJid(contact.jid)
-        const title = displayName(contact)
+      {people.map(({ jid: address, name }) => {
+        const jid = bareJid(address)
+        const title = name || localPart(jid)
         return (
           <CheckRow
             key={jid}
