@@ -44,6 +44,11 @@ test('two people hear each other, turn their cameras on at once, and show a scre
   for (const page of pages) await expect.poll(() => callState(page)).toBe('none')
   await talk(there, here, anna)
   await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
+  // A camera that is off again before the other side has taken it stands in nobody's way.
+  await there.evaluate(() => void window.calls.setCamOn(true))
+  await there.waitForFunction(() => window.calls.current?.videoPending)
+  await there.evaluate(() => window.calls.setCamOn(false))
+  await expect.poll(() => here.evaluate(() => window.calls.current?.remoteVideo)).toBeFalsy()
   expect(await there.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
   await expect.poll(() => pictureWidth(here)).toBeGreaterThan(0)
   await there.evaluate(() => window.calls.stopScreenShare())

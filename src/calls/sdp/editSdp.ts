@@ -79,7 +79,11 @@ export function addContentsToOffer(
     const converted = jingleContentToSdpSection(content, 'offer', { role: peerRole })
     return converted ? [withSetup(addTransportLines(converted.lines, template), setup)] : []
   })
-  return rebuildSdp({ head, sections: [...sections.map((section) => withLiveSetup(section, setup)), ...added] })
+  // A name may stand there once: the section of a picture that was taken back makes room for the peer's.
+  const takenOver = (section: string[]) =>
+    isLive(section) ? undefined : added.find((lines) => sectionMid(lines) === sectionMid(section))
+  const present = sections.map((section) => takenOver(section) ?? withLiveSetup(section, setup))
+  return rebuildSdp({ head, sections: [...present, ...added.filter((lines) => !present.includes(lines))] })
 }
 
 export function setSectionDirection(

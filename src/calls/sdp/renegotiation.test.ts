@@ -50,6 +50,10 @@ test('the peer adds its picture: a section on the transport that is there', () =
   for (const key of ['ufrag', 'pwd', 'fingerprint', 'setup'] as const) expect(picture![key]).toEqual(voice![key])
   expect(picture!.setup).toBe('active')
   expect(liveMids(sdp)).toEqual(['0', '1'])
+
+  // Ours of the same name was taken back before.
+  const takenBack = rebuildSdp({ head, sections: [sections[0]!, rejectedSection('video', '1')] })
+  expect(outline(addContentsToOffer(takenBack, [video!], 'responder', 'active'))).toEqual(outline(sdp))
 })
 
 test('the peer accepts our picture, under our name or its own, or not', () => {

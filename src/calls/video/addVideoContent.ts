@@ -2,7 +2,7 @@ import { errorText } from '@/core/errorText'
 import { requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, callTimer, peerRole } from '@/calls/lifecycle/call'
 import { isGoing, setState, toast } from '@/calls/lifecycle/currentCall'
-import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
+import type { PeerMediaSession, SdpText } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
 import { sendersInclude } from '@/calls/sdp/directions'
 import { contentAcceptAnswerSdp, liveMids } from '@/calls/sdp/editSdp'
@@ -46,6 +46,34 @@ export async function addVideoContent(call: Call, track: MediaStreamTrack): Prom
   }
 }
 
+/** The peer's answer to our offer, written into its description that is in force. */
+function answerTo(call: Call, media: PeerMediaSession, contents: Element[]): SdpText {
+  const { localDescription, remoteDescription, currentLocalDescription } = media.pc
+  const remoteSdp = remoteDescription?.sdp ?? ''
+  const sdp = contentAcceptAnswerSdp({
+    offerSdp: localDescription?.sdp ?? '',
+    remoteSdp,
+    contents,
+    peerRole: peerRole(call),
+    setup: restartSetup(remoteSdp, currentLocalDescription?.sdp) ?? 'active',
+  })
+  return { type: 'answer', sdp }
+}
+
+/**
+ * Ends our offer with an answer that takes nothing new. After a rollback Chromium would keep the section's place for
+ * the dropped transceiver, and no later picture of ours would get one.
+ */
+async function takeBack(call: Call, media: PeerMediaSession, transceiver: RTCRtpTransceiver): Promise<void> {
+  media.dropTransceiver(transceiver)
+  try {
+    if (media.pc.signalingState === 'have-local-offer') await media.setRemoteDescription(answerTo(call, media, []))
+  } catch {
+    await media.rollback().catch(() => {}) // closed meanwhile
+  }
+  call.video.negotiating = false
+}
+
 async function offerContent(
   call: Call,
   media: PeerMediaSession,
@@ -55,28 +83,23 @@ async function offerContent(
   const { video, session } = call
   video.negotiating = true
   const transceiver = media.addVideoTransceiver(track, 'sendrecv')
-  const takeBack = async () => {
-    await media.rollback().catch(() => {}) // closed meanwhile
-    media.dropTransceiver(transceiver)
-    video.negotiating = false
-  }
   let offerSdp: string
   try {
     offerSdp = (await media.renegotiationOffer(VIDEO_GATHER_MS)).sdp
   } catch (error) {
-    await takeBack()
+    await takeBack(call, media, transceiver)
     await dropOwnVideo(call, media)
     throw error
   }
-  if (video.yieldAsked && !isStale()) return takeBack()
+  if (video.yieldAsked && !isStale()) return takeBack(call, media, transceiver)
   if (isStale()) {
-    await takeBack()
+    await takeBack(call, media, transceiver)
     return stopVideoTrack(call, media, track)
   }
   const name = transceiver.mid ?? ''
   const [content] = contentsForMids(offerSdp, call.role, [name], { creator: call.role, senders: 'both' })
   if (!content) {
-    await takeBack()
+    await takeBack(call, media, transceiver)
     await dropOwnVideo(call, media)
     return toast(TRY_AGAIN)
   }
@@ -86,7 +109,7 @@ async function offerContent(
     const notice = silenceMeansUnsupported ? VIDEO_UNSUPPORTED : VIDEO_NO_ANSWER
     void abandonAdd(call, 'нет ответа на content-add', notice, silenceMeansUnsupported)
   })
-  const pending: PendingContentAdd = { name, transceiver, offerSdp, stopTimer }
+  const pending: PendingContentAdd = { name, transceiver, stopTimer }
   video.abandoned.delete(name)
   video.contentAdd = pending
   video.starting = false
@@ -111,18 +134,12 @@ function takePending(call: Call): PendingContentAdd | undefined {
   return contentAdd
 }
 
-async function withdraw({ media, video }: Call, pending: PendingContentAdd): Promise<void> {
-  await media?.rollback().catch(() => {}) // closed meanwhile
-  media?.dropTransceiver(pending.transceiver)
-  video.negotiating = false
-}
-
 async function failAdd(call: Call, line: string, notice?: string, unsupported = false): Promise<boolean> {
   const pending = takePending(call)
   const { media, video } = call
   if (!pending || !media) return false
   callReport('warn', line)
-  await withdraw(call, pending)
+  await takeBack(call, media, pending.transceiver)
   await dropOwnVideo(call, media)
   if (unsupported) video.unsupported = true
   if (notice) toast(notice)
@@ -152,9 +169,10 @@ export const cancelContentAdd = (call: Call, reason: string): Promise<void> =>
 /** The peer's content goes first; our picture stays on and joins it. */
 export async function yieldAdd(call: Call, remember: boolean): Promise<void> {
   const pending = takePending(call)
-  if (!pending) return
-  if (remember) call.video.yielded.add(pending.name)
-  await withdraw(call, pending)
+  const { media, video } = call
+  if (!pending || !media) return
+  if (remember) video.yielded.add(pending.name)
+  await takeBack(call, media, pending.transceiver)
 }
 
 function retrySoon(call: Call): void {
@@ -200,16 +218,7 @@ export async function takeContentAccept(call: Call, jingle: Element): Promise<vo
   pending.stopTimer()
   video.contentAdd = undefined
   try {
-    const { localDescription, remoteDescription, currentLocalDescription } = media.pc
-    const remoteSdp = remoteDescription?.sdp ?? ''
-    const sdp = contentAcceptAnswerSdp({
-      offerSdp: localDescription?.sdp ?? pending.offerSdp,
-      remoteSdp,
-      contents: [accepted],
-      peerRole: peerRole(call),
-      setup: restartSetup(remoteSdp, currentLocalDescription?.sdp) ?? 'active',
-    })
-    await media.setRemoteDescription({ type: 'answer', sdp })
+    await media.setRemoteDescription(answerTo(call, media, [accepted]))
   } catch (error) {
     video.contentAdd = pending
     await abandonAdd(call, `ответ на видео не применился: ${errorText(error)}`, TRY_AGAIN)

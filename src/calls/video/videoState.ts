@@ -6,7 +6,6 @@ export interface PendingContentAdd {
   /** Its section in our descriptions. */
   name: string
   transceiver: RTCRtpTransceiver
-  offerSdp: string
   stopTimer: () => void
 }
 
