@@ -119,8 +119,15 @@ test('a removed cabin is gone for good, and going in by mistake does not bring i
 
   const second = (await cabinList.create('Вторая', { pin: '4729' }))!
   const annas = await connectPeer(anna)
-  await annas.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), second)
-  await soon(() => expect(toasts()).toContain('Каюту «Вторая» удалили'))
+  await cabinList.refresh()
+  await cabinSession.close()
+  plug(cabinSession.leaveQuestion, () => 'Выйти?')
+  const entry = cabinList.join(second, async () => {
+    await annas.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), second)
+    await soon(() => expect(toasts()).toContain('Каюту «Вторая» удалили'))
+    return true
+  })
+  await expect(entry).rejects.toThrow('Каюта больше не доступна')
   await upsertBookmark(second, 'Каюта', true)
   await cabinList.refresh()
   expect(rows()).toEqual([])

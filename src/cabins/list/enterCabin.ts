@@ -47,9 +47,9 @@ async function enterVoice(room: string, ask: Asker, { check }: DeviceSession): P
   return true
 }
 
-async function demandAccess(room: string): Promise<void> {
+async function demandAccess(room: string, wasListed: boolean): Promise<void> {
   if (isCircleCabin(room)) await fetchCircleCabinAccess(room)
-  else if (knownCabins.getState().privateRooms.has(room)) {
+  else if (wasListed) {
     const listed = await fetchPrivateCabins()
     if (!listed?.has(room)) throw new Error('Каюта больше не доступна')
   }
@@ -90,6 +90,7 @@ async function enter(room: string, ask: Asker): Promise<boolean> {
   const action = listAction()
   const { check } = action
   wanted = room
+  const wasListed = knownCabins.getState().privateRooms.has(room) // it may be removed while the user is asked
   cabinSession.unlockMusicContext()
   if (isCircleCabin(room)) await demandCircle(room, action)
   if (cabinSession.snapshot().room === room) return enterVoice(room, ask, action)
@@ -98,7 +99,7 @@ async function enter(room: string, ask: Asker): Promise<boolean> {
   check()
   if (!(await confirmLeave(ask))) return false
   check()
-  await demandAccess(room)
+  await demandAccess(room, wasListed)
   check()
   openDoor(room)
   const name = cabinName(room)

@@ -63,7 +63,7 @@ export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinR
         </>
       }
       aside={
-        <>
+        <span className="cabin-row-end">
           <CabinState {...cabin} />
           {inVoice.length > 0 && (
             <span className="cabin-voices" title={`${inVoice.length} в голосе`}>
@@ -71,7 +71,7 @@ export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinR
               {inVoice.length}
             </span>
           )}
-        </>
+        </span>
       }
       onClick={() => onOpen(cabin)}
       onContextMenu={(event) => {

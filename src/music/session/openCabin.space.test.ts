@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { forgetCabin } from '@/cabins/list/forgetCabin'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { testSecrets } from '@/cabins/testing/testSecrets'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -26,6 +27,7 @@ afterEach(async () => {
 test.each([
   ['the user changes his mind', closeCabin, 'Вход в каюту отменён'],
   ['the account goes', disconnectXmpp, 'Аккаунт сменился – каюта не открыта'],
+  ['it is removed', forgetCabin, 'Вход в каюту отменён'],
 ])('a cabin that is only half open leaves nothing behind: %s', async (_what, interrupt, text) => {
   const [anna] = await makePeople('anna')
   await connectXmpp({ user: anna!.name, password: anna!.password })
@@ -33,7 +35,7 @@ test.each([
   const stop = onCabinModerationChange(() => {
     if (cabinModerationState().room !== room) return
     stop()
-    void interrupt()
+    void interrupt(room)
   })
   await expect(openCabin(room)).rejects.toThrow(text)
   expect([currentStay(), cabinModerationState().status]).toEqual([null, 'unavailable'])

@@ -3,7 +3,7 @@ import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { deviceSession } from '@/cabins/deviceSession'
 import { mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { resetCabinModeration, watchCabinModeration } from '@/cabins/moderation/watchModeration'
-import { joinMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
+import { CabinEntryError, joinMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -43,6 +43,8 @@ export async function openCabin(jid: string, name?: string, pin?: string): Promi
     checkStill()
     await watchCabinModeration(room)
     checkStill()
+    // Entering one that was removed a moment ago made it anew, and it is gone again.
+    if (!roomInfo(room).joined) throw new CabinEntryError(room)
   } catch (error) {
     if (isWanted()) resetCabinModeration()
     throw error
