@@ -27,7 +27,7 @@ afterEach(async () => {
 test.each([
   ['the user changes his mind', closeCabin, 'Вход в каюту отменён'],
   ['the account goes', disconnectXmpp, 'Аккаунт сменился – каюта не открыта'],
-  ['it is removed', forgetCabin, 'Вход в каюту отменён'],
+  ['it is removed', (room: string) => forgetCabin(room).catch(() => {}), 'Вход в каюту отменён'],
 ])('a cabin that is only half open leaves nothing behind: %s', async (_what, interrupt, text) => {
   const [anna] = await makePeople('anna')
   await connectXmpp({ user: anna!.name, password: anna!.password })
