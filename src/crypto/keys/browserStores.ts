@@ -22,6 +22,11 @@ const shellSeqKey = (account: string): string => `tremzorchat-omemo-seq:${accoun
 async function openValue(account: string, value: unknown): Promise<StoreRead> {
   const plain = !isSealed(value)
   const snapshot = plain ? value : await openSnapshot(account, value)
+  if (snapshot === undefined) {
+    // Such a copy protects nothing: counted as unreadable, it would lock the account out of this browser for good.
+    log.warn('omemo', 'the browser lost the key of its snapshot', { account })
+    return NOTHING
+  }
   return snapshotHasIdentity(snapshot) ? { snapshot, failed: false, plain } : UNREADABLE
 }
 

@@ -53,9 +53,11 @@ export async function sealSnapshot(account: string, snapshot: OmemoSnapshot): Pr
   return { format: FORMAT, seq: snapshotSeq(snapshot), iv, data }
 }
 
+/** None when the browser lost the key that sealed it: then nothing can open it any more. Rejects when it can't tell. */
 export async function openSnapshot(account: string, { iv, data }: SealedOmemoSnapshot): Promise<unknown> {
+  if (!hasDatabase()) throw new Error('The key of the sealed snapshot is out of reach')
   const key = await loadSealKey(account)
-  if (!key) throw new Error('The key of the sealed snapshot is gone')
+  if (!key) return undefined
   const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data)
   return JSON.parse(new TextDecoder().decode(text))
 }

@@ -1,4 +1,4 @@
-import { IDBObjectStore } from 'fake-indexeddb'
+import { IDBFactory, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
@@ -38,6 +38,16 @@ test.each([
   await expect(page.workerEnsureIdentity(ACCOUNT)).rejects.toThrow(error)
   expect(browser.local.get(LOCAL_KEY)).toBe(local)
   expect(browser.worker.asked).toEqual([])
+})
+
+test('a copy whose seal the browser lost is as good as none: the user is asked, not locked out', async () => {
+  const browser = testBrowser()
+  await (await browser.openPage()).workerEnsureIdentity(ACCOUNT)
+  expect(browser.local.get(LOCAL_KEY)).toBeDefined()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  await browser.openPage()
+  const { loadDurableSnapshot } = await import('./snapshotStores')
+  expect(await loadDurableSnapshot(ACCOUNT)).toEqual({})
 })
 
 test('keys with letters beyond ASCII come back whole', async () => {

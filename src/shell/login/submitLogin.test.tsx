@@ -47,3 +47,11 @@ test('a load that hangs leaves a way on, and the sign-in still goes through when
   await signingIn
   expect(connectXmpp).toHaveBeenCalledOnce()
 })
+
+test.each(['https://kavinta.test/', 'kavinta test', 'kavinta.test:99999'])(
+  '%s is no domain to try for ever',
+  async (domain) => {
+    await submitLogin({ login: 'anna', password: 'x', domain })
+    expect(useSession.getState().error).toContain('Домен сервера пишется одним именем')
+  },
+)

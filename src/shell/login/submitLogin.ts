@@ -1,6 +1,7 @@
 import { clearSkipAutoLogin } from '@/core/account/autoLoginFlag'
 import { saveAccount } from '@/core/account/savedAccount'
 import { chosenWebsocketUrl, isLegacyAccount, websocketUrlFor } from '@/core/config'
+import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -75,10 +76,15 @@ export function abandonLogin(): void {
   useSession.setState({ conn: 'idle', error: null })
 }
 
+/** A pasted web address would be tried for ever as a server that doesn't answer. */
+const isHostName = (domain: string) => URL.canParse(`wss://${domain}`) && !/[\s/?#@]/.test(domain)
+
 async function signIn(user: string, password: string, domain: string): Promise<void> {
   if (isLegacyAccount(user, domain))
     throw new Error('Старый сервер закрывается. Выберите новый вход в Dezirid и введите новые данные.')
   if (!domain) throw new Error('Укажите свой XMPP-домен сервера. Общего публичного сервера нет.')
+  if (!isHostName(domain))
+    throw new Error(`Домен сервера пишется одним именем, например ${DEFAULT_XMPP_DOMAIN} – без «https://» и пробелов.`)
   clearSkipAutoLogin()
   const settings = useSettings.getState()
   settings.patch({ xmppDomain: domain, xmppWsUrl: websocketUrlFor(domain, chosenWebsocketUrl(settings)) })

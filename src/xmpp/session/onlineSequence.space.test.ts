@@ -70,6 +70,17 @@ test.each([
   expect(useSession.getState()).toMatchObject({ conn: 'online', error: text })
 })
 
+test('a question about the keys that nobody answered in time is asked again once somebody is there', async () => {
+  const unanswered = Object.assign(new Error('backup gate timeout'), { name: 'BackupGateTimeout' })
+  const open = vi.fn(() => Promise.resolve())
+  plug(encryption.init, open.mockRejectedValueOnce(new Error('Не выбрано', { cause: unanswered })))
+  await signIn()
+  expect(open).toHaveBeenCalledOnce()
+  window.dispatchEvent(new Event('pointerdown'))
+  await vi.waitFor(() => expect(useSession.getState().error).toBeNull())
+  expect(open).toHaveBeenCalledTimes(2)
+})
+
 test('a feature that fails does not hold the others up', async () => {
   plug(archive.catchUp, () => Promise.reject(new Error('no archive')))
   plug(displayedMarkers.readAtLogin, () => Promise.reject(new Error('no node')))

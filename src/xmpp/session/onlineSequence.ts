@@ -82,7 +82,7 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   session.encryptionReady = keys === 'open'
   await handleBufferedMessages(session, session.encryptionReady)
   if (isStaleEvent(session, 'omemo-startup-drained')) return
-  if (keys === 'failed') void openKeysLater(session, fullJid, rosterLoaded)
+  if (keys !== 'open' && keys !== 'closed') void openKeysLater(session, fullJid, rosterLoaded, keys)
 
   await rosterLoaded
   if (isStaleEvent(session, 'roster-ready')) return
@@ -134,13 +134,17 @@ function keysFailure(error: unknown): string {
   return KEYS_FAILED
 }
 
-/** Another window, the browser, or a question that the user left open: trying again by itself changes none of them. */
-const needsUser = (error: unknown): boolean =>
-  keysFailure(error) !== KEYS_FAILED ||
-  (error instanceof Error && error.cause instanceof Error && error.cause.name === 'BackupGateTimeout')
+/** Nobody said in time where this device's keys come from. */
+const isUnanswered = (error: unknown): boolean =>
+  error instanceof Error && error.cause instanceof Error && error.cause.name === 'BackupGateTimeout'
 
-/** "open": encrypted texts can be read and written now. "failed": another try may succeed. */
-async function openKeys(session: LiveSession, account: string): Promise<'open' | 'closed' | 'failed'> {
+/**
+ * "open": encrypted texts can be read and written now. "failed": another try may succeed. "unanswered": it asks the user
+ * again. "closed": another window or the browser is in the way, and trying again by itself changes neither.
+ */
+type KeysState = 'open' | 'closed' | 'failed' | 'unanswered'
+
+async function openKeys(session: LiveSession, account: string): Promise<KeysState> {
   try {
     await encryption.init(account)
     if (isStaleEvent(session, 'omemo-ready')) return 'closed'
@@ -153,18 +157,31 @@ async function openKeys(session: LiveSession, account: string): Promise<'open' |
     log.error('omemo', 'init failed - encrypted sends stay queued', error)
     keysPlace().elsewhere = isElsewhereError(error)
     useSession.getState().noteStreamError(keysFailure(error))
-    return needsUser(error) ? 'closed' : 'failed'
+    if (isUnanswered(error)) return 'unanswered'
+    return keysFailure(error) === KEYS_FAILED ? 'failed' : 'closed'
   }
 }
 
+/** Whoever left a question open is back. */
+const userInput = () =>
+  new Promise<unknown>((resolve) => {
+    for (const input of ['pointerdown', 'keydown'])
+      window.addEventListener(input, resolve, { capture: true, once: true })
+  })
+
 /** A busy machine or a slow server fails the start, and the connection may then last for days. */
-async function openKeysLater(session: LiveSession, fullJid: string, rosterLoaded: Promise<unknown>): Promise<void> {
-  for (let pause = KEYS_FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
-    await wait(pause)
+async function openKeysLater(
+  session: LiveSession,
+  fullJid: string,
+  rosterLoaded: Promise<unknown>,
+  state: KeysState,
+): Promise<void> {
+  let keys = state
+  for (let pause = KEYS_FIRST_PAUSE_MS; keys !== 'open'; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
+    await (keys === 'unanswered' ? userInput() : wait(pause))
     if (!isCurrentSession(session)) return
-    const keys = await openKeys(session, bareJid(fullJid))
+    keys = await openKeys(session, bareJid(fullJid))
     if (keys === 'closed') return
-    if (keys === 'open') break
   }
   session.encryptionReady = true
   if (useSession.getState().error === KEYS_FAILED) useSession.getState().setOnline(fullJid)
