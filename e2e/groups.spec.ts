@@ -52,7 +52,18 @@ test('people who are never there at the same time read each other in their group
   await there.reload() // the group tells its past again, with his own mark that he has read its first text
   await expect(row).toContainText('Ключ под ковриком')
   await expect(row.getByLabel('непрочитанных: 1')).toBeVisible()
+
+  for (let n = 1; n <= 30; n++)
+    listener.send(
+      `<message xmlns="jabber:client" type="groupchat" to="${room}" id="e${n}"><body>Эхо ${n}</body></message>`,
+    )
+  await expect(row.getByLabel('непрочитанных: 31')).toBeVisible()
+  await there.reload() // the group tells only its newest texts
+  await expect(row.getByLabel('непрочитанных: 31')).toBeVisible()
+  await expect(row).toContainText('Эхо 30')
   await row.click()
+  await expect(there.locator('.msgs-unread + .msg')).toContainText('Ключ под ковриком')
+  await expect(there.getByText('Непрочитанные', { exact: true })).toBeInViewport()
   await expect(there.getByRole('region', { name }).getByText('Кто дома?')).toBeVisible()
 })
 
@@ -61,7 +72,7 @@ const rowOf = (page: Page, chat: string) => page.locator('.chat-row', { has: pag
 async function write(page: Page, chat: string, text: string): Promise<void> {
   await rowOf(page, chat).click()
   await page.getByRole('region', { name: chat, exact: true }).getByLabel('Сообщение').fill(text)
-  await page.getByRole('button', { name: 'Отправить' }).click()
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 
 /** Each makes the keys unusable, and answers what ends that. */
@@ -130,7 +141,7 @@ test('what a member wrote from a new device opens once that device is confirmed'
   await expect(rowOf(here, name)).toContainText('Я с нового телефона')
 })
 
-test('whoever was thrown out of a group reads it there, and one press brings him and his text back', async ({
+test('whoever may not write in a group, or was thrown out, reads it there; one press brings him and his text back', async ({
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
@@ -144,8 +155,15 @@ test('whoever was thrown out of a group reads it there, and one press brings him
     `<presence xmlns="jabber:client" to="${room}/Хозяйка"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
   )
   await owner.receives(/<subject/)
-  const kick = `<query xmlns="http://jabber.org/protocol/muc#admin"><item nick="${boris.name}" role="none"/></query>`
-  await owner.iq('set', kick, room)
+  const giveRole = (role: string) => {
+    const item = `<item nick="${boris.name}" role="${role}"/>`
+    return owner.iq('set', `<query xmlns="http://jabber.org/protocol/muc#admin">${item}</query>`, room)
+  }
+  await giveRole('visitor')
+  await write(there, name, 'Можно вопрос?')
+  const refused = 'Не отправилось: Здесь вам можно только читать. Отправить снова'
+  await expect(there.getByRole('button', { name: refused })).toBeVisible()
+  await giveRole('none')
 
   await expect(there.getByText('Вас убрали из группы.')).toBeVisible()
   await write(there, name, 'Я больше не буду')

@@ -46,8 +46,9 @@ interface DeliveryMarkProps {
 }
 
 export function DeliveryMark({ state, error, onRetry }: DeliveryMarkProps) {
-  const why = state === 'failed' && error ? `: ${error.replace(/\.$/, '')}` : ''
-  const text = deliveryStateTexts[state] + why
+  const says = deliveryStateTexts[state]
+  const why = state === 'failed' && error ? error.replace(/\.$/, '') : ''
+  const text = why.startsWith(says) ? why : [says, why].filter(Boolean).join(': ')
   const glyph = (
     <svg viewBox="0 0 14 14" width="14" height="14" aria-hidden>
       {GLYPHS[state]}

@@ -2,6 +2,7 @@ import { act, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { MessageList } from '@/chat/messages/MessageList'
+import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { toastRoot } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -169,6 +170,26 @@ it('stays at the end when a picture there shrinks and grows before the browser t
   height += 121
   write('текст')
   expect(area.scrollTop).toBe(2121)
+})
+
+it('moves the line above the unread up when the archive brings the rest of them', () => {
+  unmount()
+  rememberUnreadAnchor(peer, 3)
+  let prepend = (_older: ChatMessage[]) => {}
+  function Chat() {
+    const [all, setAll] = useState([message('четыре', { ts: 4 })])
+    prepend = (older) => setAll([...older, ...all])
+    return <MessageList messages={all} peerJid={peer} peerName="Анна" />
+  }
+  unmount = mount(<Chat />)
+  const firstBelow = () => document.querySelector<HTMLElement>('.msgs-unread + .msg')?.dataset.msgId
+  expect(firstBelow()).toBe('четыре')
+  act(() => prepend([message('три', { ts: 3 })]))
+  expect(firstBelow()).toBe('три')
+  act(() =>
+    prepend([message('прочитано', { ts: 0 }), message('два', { ts: 1 }), message('своё', { ts: 2, mine: true })]),
+  )
+  expect(firstBelow()).toBe('два')
 })
 
 it('is walked by the arrows, and Enter opens the menu of a message', () => {

@@ -19,13 +19,17 @@ export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefin
   (message.mine || message.authenticatedSender === previous.authenticatedSender) && // a nick passes from one to another
   !startsNewDay(message, previous)
 
-/** The first of so many unread messages; the oldest received one when fewer are there. */
-export function firstUnread(messages: readonly ChatMessage[], unread: number): ChatMessage | undefined {
+/** The first of so many unread messages; the oldest received one, and how many are missing, when fewer are there. */
+export function firstUnread(
+  messages: readonly ChatMessage[],
+  unread: number,
+): { first: ChatMessage | undefined; missing: number } {
   let first: ChatMessage | undefined
-  for (let i = messages.length - 1, left = unread; i >= 0 && left > 0; i--)
+  let missing = unread
+  for (let i = messages.length - 1; i >= 0 && missing > 0; i--)
     if (!messages[i]!.mine) {
       first = messages[i]
-      left -= 1
+      missing -= 1
     }
-  return first
+  return { first, missing }
 }

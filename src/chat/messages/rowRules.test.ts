@@ -63,8 +63,8 @@ describe('a follow-up', () => {
 
 test('the first unread message counts received ones only, and is the oldest when fewer are there', () => {
   const list = ['a', 'b', 'own', 'c'].map((id) => message({ id, mine: id === 'own' }))
-  expect([1, 2, 3, 9].map((unread) => firstUnread(list, unread)?.id)).toEqual(['c', 'b', 'a', 'a'])
-  expect(firstUnread([list[2]!], 2)).toBeUndefined()
+  expect([1, 2, 3, 9].map((unread) => firstUnread(list, unread).first?.id)).toEqual(['c', 'b', 'a', 'a'])
+  expect(firstUnread([list[2]!], 2)).toEqual({ first: undefined, missing: 2 })
 })
 
 test.each([

@@ -68,6 +68,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** Whether new content keeps the view at the end; not known before the first layout. */
   const sticks = useRef<boolean>(undefined)
   const unread = useRef(0)
+  /** How many of the unread lie above their line, in pages that haven't come yet. */
+  const unreadAbove = useRef(0)
   /** The first unread message, until the user's hand or a jump: the pictures around it still grow. */
   const held = useRef<string>(undefined)
   const handled = useRef<SearchTarget>(null)
@@ -130,14 +132,26 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   }
 
   const showUnread = () => {
-    const message = firstUnread(messages, unread.current)
+    const { first: message, missing } = firstUnread(messages, unread.current)
     if (!message) return
     const key = messageIdentity(message)
     if (unreadKey !== key) return setUnreadKey(key) // the line first: it comes into view with its row
     if (!place(message)) return
     unread.current = 0
+    unreadAbove.current = missing
     held.current = key
     sticks.current = false
+  }
+
+  /** More of the unread came from the archive. */
+  const raiseUnreadLine = () => {
+    const line = messages.findIndex((each) => messageIdentity(each) === unreadKey)
+    const { first: message, missing } = firstUnread(messages.slice(0, Math.max(0, line)), unreadAbove.current)
+    if (!message) return
+    unreadAbove.current = missing
+    const key = messageIdentity(message)
+    if (held.current) held.current = key
+    setUnreadKey(key)
   }
 
   /** Whether the end was in view before the newest message came, though the view doesn't stick to it. */
@@ -163,6 +177,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     seen.current = { count: messages.length, newest }
 
     if (!sticks.current) keepView()
+    if (unreadAbove.current > 0) raiseUnreadLine()
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
@@ -186,6 +201,13 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   useEffect(() => {
     if (pages > 0) loadAtTop()
   }, [pages])
+
+  // A page without a history of its own opens the chat with its newest texts only.
+  const loaded = useSession(({ contacts }) => findContact(contacts, peer)?.mamLoaded)
+  const loadUnread = useEffectEvent(() => {
+    if (unreadAbove.current > 0 && held.current) void loadOlder()
+  })
+  useEffect(() => loadUnread(), [loaded, unreadKey, pages])
 
   /** Draws more rows before the view gets to them. */
   const drawAhead = useEffectEvent(() => {

@@ -12,7 +12,7 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { getDelayStamp, isReturned, originId } from '@/xmpp/receiving/messageElement'
+import { getDelayStamp, isReturned, originId, returnReason } from '@/xmpp/receiving/messageElement'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The last displayed marker sent, by chat. */
@@ -110,7 +110,7 @@ function onReturned(message: Element): void {
   const id = message.attrs.id ?? originId(message)
   const own = id ? findStoredMessage(bareJid(message.attrs.from), id) : undefined
   if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed' || !isReturned(message)) return
-  const fields = { receipt: 'failed', sendError: 'Не отправилось', returned: true } as const
+  const fields = { receipt: 'failed', sendError: returnReason(message), returned: true } as const
   useSession.getState().patchOwnMessage(own.id, fields)
 }
 

@@ -16,7 +16,9 @@ export class DeliveryUnconfirmed extends Error {
 
 /** The server or the room gave the stanza back: sending it again by itself would end the same way. */
 export class DeliveryRefused extends Error {
-  override message = 'Не отправилось'
+  constructor(message = 'Не отправилось') {
+    super(message)
+  }
 }
 
 /** The connection went away before the text was written. The next one starts afresh, without a counted attempt. */

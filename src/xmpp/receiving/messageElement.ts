@@ -2,6 +2,7 @@ import type { Element } from '@xmpp/client-core'
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
 import type { StanzaId } from '@/core/session/chatMessage'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 const CHAT_STATES = ['composing', 'paused', 'active', 'inactive', 'gone'] as const
 export type ChatState = (typeof CHAT_STATES)[number]
@@ -37,3 +38,9 @@ export const isReturned = (message: Element): boolean =>
   message.name === 'message' &&
   message.attrs.type === 'error' &&
   !message.getChild('error')?.getChild('recipient-unavailable')
+
+/** Why it came back, for the user. A room says "forbidden" to a member who has no voice there. */
+export const returnReason = (message: Element): string =>
+  message.getChild('error')?.getChild('forbidden') && isRoomJid(message.attrs.from ?? '')
+    ? 'Здесь вам можно только читать'
+    : 'Не отправилось'

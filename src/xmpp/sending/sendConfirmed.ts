@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
-import { isReturned } from '@/xmpp/receiving/messageElement'
+import { isReturned, returnReason } from '@/xmpp/receiving/messageElement'
 
 const NS_SM = 'urn:xmpp:sm:3'
 const CONFIRM_MS = 30_000
@@ -51,10 +51,11 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
  * `DeliveryRefused` when the stanza comes back.
  */
 export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
-  let returned = false
+  let refusal: string | undefined
   const look = (answer: Element) => {
     const { id, from } = answer.attrs
-    if (id === stanza.attrs.id && bareJid(from) === bareJid(stanza.attrs.to) && isReturned(answer)) returned = true
+    if (id === stanza.attrs.id && bareJid(from) === bareJid(stanza.attrs.to) && isReturned(answer))
+      refusal = returnReason(answer)
   }
   client.on('stanza', look)
   try {
@@ -62,5 +63,5 @@ export async function sendConfirmed(client: XmppClient, stanza: Element): Promis
   } finally {
     client.removeListener('stanza', look)
   }
-  if (returned) throw new DeliveryRefused()
+  if (refusal) throw new DeliveryRefused(refusal)
 }
