@@ -80,7 +80,9 @@ test('a new device of the account gets the history by the code that it shows', a
   await expect(old.getByText(/это точно ваше новое устройство/)).toBeVisible()
   await old.getByRole('button', { name: 'Передать' }).click()
   await expect(old.getByText(/^Передано сообщений: 1\./)).toBeVisible()
-  await expect(fresh.getByText(/^История получена: чатов 1, сообщений 1\./)).toBeVisible()
+  await expect(
+    fresh.getByText(/^История получена: чатов 1, сообщений 1\. Они в списке, пока открыта страница/),
+  ).toBeVisible()
   await fresh.getByRole('button', { name: 'Готово' }).click()
   await fresh.getByRole('button', { name: 'Закрыть', exact: true }).click()
   await fresh.getByRole('button', { name: boris.name }).click()

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { errorText } from '@/core/errorText'
 import { copyTextQuietly } from '@/core/window/copyText'
+import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { closeHistoryReceive, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
 import { Button } from '@/look/controls/Button'
 import { TextArea } from '@/look/controls/Field'
@@ -57,6 +58,12 @@ function useHistoryReceive() {
   return { code, image, status, failure, received, copy }
 }
 
+/** A plain page has nowhere to keep texts; a backup file brings the keys that open the archive there every time. */
+const howLong = () =>
+  shellKeepsHistory()
+    ? 'Они уже в списке и останутся после перезапуска.'
+    : 'Они в списке, пока открыта страница: браузер переписку не хранит. Чтобы она осталась, перенесите её файлом переезда.'
+
 export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
   const { code, image, status, failure, received, copy } = useHistoryReceive()
   if (received)
@@ -71,7 +78,7 @@ export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
         }
       >
         <Notice tone="ok">
-          {`История получена: чатов ${received.chats}, сообщений ${received.messages}. Они уже в списке и останутся после перезапуска.`}
+          {`История получена: чатов ${received.chats}, сообщений ${received.messages}. ${howLong()}`}
         </Notice>
       </Dialog>
     )
