@@ -55,6 +55,8 @@ test('a phone is woken for messages, and a call over its lock screen shows nothi
   await press(phone, 'Ответить')
   await expect(phone.getByText('На линии').first()).toBeVisible({ timeout: 45_000 })
   await expect(phone.getByRole('button', { name: 'Добавить участника' })).toHaveCount(0)
+  await press(phone, 'Функции звонка')
+  await expect(phone.getByRole('group', { name: 'Функции звонка' }).getByRole('button')).toHaveCount(0)
   await card(there).getByRole('button', { name: 'Положить трубку' }).click()
   await press(phone, 'Назад к списку')
   expect(await phone.evaluate(() => window.phone.locked)).toBe(false)

@@ -166,6 +166,7 @@ function OneCall({ state: { call, view, poor, bar, name = 'Борис Петро
       canShare: true,
       canChangeShare: true,
       canInvite: true,
+      canReport: true,
     },
   )
   if (bar) return <CallBar card={card} act={act} />

@@ -24,9 +24,9 @@ export const flipLabel = ({ facing }: Pick<CallCardState, 'facing'>): string =>
   facing === 'user' ? 'На основную камеру' : 'На фронтальную камеру'
 
 function functionsOf(card: CallCardState, act: CallActions, picture?: PictureActions): CallFunction[] {
-  const { reportOpen, mirror, fullscreen, camOn, hasVideo, flipInRow } = card
+  const { canReport, reportOpen, mirror, fullscreen, camOn, hasVideo, flipInRow } = card
   const all: (CallFunction | false | undefined)[] = [
-    {
+    canReport && {
       icon: 'log',
       label: reportOpen ? 'Скрыть отчёт о звонке' : 'Отчёт о звонке',
       run: act.toggleReport,

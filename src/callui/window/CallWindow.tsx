@@ -26,7 +26,7 @@ import { Overlay } from '@/look/overlay/Overlay'
 export { followCall } from '@/callui/window/followCall'
 
 export interface CallWindowProps {
-  /** Over a locked phone: whoever holds it doesn't get to see the contacts. */
+  /** Over a locked phone: whoever holds it doesn't get to see addresses. */
   locked?: boolean
 }
 
@@ -51,6 +51,7 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
     canShare: displayCaptureSupported(),
     canChangeShare: detectPlatform() !== 'android',
     canInvite: !locked && callCabins() !== null,
+    canReport: !locked,
   }
   const card = useCallView(useShallow((view) => callCardOf(view as CallView & { call: CallSession }, around)))
   return bar ? <CallBar card={card} act={callActions} /> : <FullCall card={card} voices={voices} />

@@ -46,6 +46,8 @@ export interface CallCardState {
   canChangeShare: boolean
   /** The talk can go on in a cabin, with more people. */
   canInvite: boolean
+  /** What the connection went through, which names addresses. */
+  canReport: boolean
   /** Profile levels, 1 to 25. */
   myLevel: number
   peerLevel: number
@@ -77,7 +79,7 @@ function stateLine(call: CallSession, scene: CallScene, video: boolean): string 
 /** What the card needs beside the call. */
 export interface CallSurroundings extends Pick<
   CallCardState,
-  'name' | 'myLevel' | 'peerLevel' | 'flipInRow' | 'canShare' | 'canChangeShare' | 'canInvite'
+  'name' | 'myLevel' | 'peerLevel' | 'flipInRow' | 'canShare' | 'canChangeShare' | 'canInvite' | 'canReport'
 > {
   quality: CallQuality
 }
