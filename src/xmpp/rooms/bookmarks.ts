@@ -8,6 +8,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
 import { nickFromJid } from '@/xmpp/rooms/roomJid'
 
 interface Bookmark {
@@ -86,7 +87,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   for (const { jid, name, autojoin, nick } of bookmarks.values()) {
     const { contacts, setContacts } = useSession.getState()
     // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
-    if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: 'group', mucNick: nick }])
+    if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
     if (!autojoin) continue
     joined += 1
     if (isCabinRoom(jid)) continue

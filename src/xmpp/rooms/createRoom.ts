@@ -10,6 +10,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 
 export const QUOTA_CHANNELS = 1
@@ -83,6 +84,7 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   }
   await configuring.get(room)
   ensureContact(room, { name, kind, mucRole: kind })
+  rememberRoomKind(room, kind)
   await setMucSubject(room, name).catch((error: unknown) => log.warn('room', 'muc configure title failed', { error }))
   await upsertBookmark(room, name, true).catch((error: unknown) => log.warn('room', 'bookmark save failed', { error }))
   return room

@@ -51,6 +51,16 @@ test('a new room is open, shows who is in it, and keeps its name', async () => {
   expect(contact(room)).toMatchObject({ name, mucJoined: true })
 })
 
+test('a channel is still one when the program starts again', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const room = await createMucRoom(`Вести ${anna!.name}`, 'channel')
+  await leaveMuc(room)
+  useSession.setState({ contacts: [] })
+  await loadBookmarksAndJoin()
+  expect(contact(room)).toMatchObject({ kind: 'channel', mucJoined: true })
+})
+
 test('a name that belongs to a closed room of other people is refused, and leaves nothing behind', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const room = `клуб-${boris!.name}@${mucServiceHost('kavinta.test')}`

@@ -1,0 +1,16 @@
+import { bareJid } from '@/core/jid'
+import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { readStoredList, writeStoredList } from '@/core/storedList'
+
+/* A bookmark doesn't tell a channel from a group. Which rooms the account made as channels is kept on the device. */
+
+const storageKey = () => `tremzorchat-channels:${bareJid(useSession.getState().jid)}`
+
+export const kindOfBookmarked = (room: string): Contact['kind'] =>
+  readStoredList(storageKey()).includes(room) ? 'channel' : 'group'
+
+export function rememberRoomKind(room: string, kind: 'group' | 'channel'): void {
+  const others = readStoredList(storageKey()).filter((other) => other !== room)
+  writeStoredList(storageKey(), kind === 'channel' ? [...others, room] : others)
+}
