@@ -55,10 +55,16 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   const { room } = stay
   const { isCurrent } = captureSession()
   /** Whoever ended it owns the state from then on. */
-  const isWanted = () => isCurrentStay(stay) && stay.entry === entry && isCurrent()
+  const isOurs = () => isCurrentStay(stay) && stay.entry === entry
+  const isWanted = () => isOurs() && isCurrent()
   stopCues()
   await refreshCabinModeration()
-  if (!isWanted()) return
+  if (!isWanted()) {
+    if (!isOurs()) return
+    // Only the line broke: he still wants to be there when it is back.
+    Object.assign(stay, { wantsVoice: true, listenOnly })
+    return endAttempt(stay, null)
+  }
   const moderation = cabinModerationState()
   if (moderation.room !== room || (moderation.status !== 'ready' && moderation.status !== 'legacy'))
     return endAttempt(stay, UNCHECKED_TEXT)
@@ -80,7 +86,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   if (!isWanted()) {
     log.info('music', 'voice join dropped', { room })
     // Only the line broke: nobody else has taken over.
-    if (isCurrentStay(stay) && stay.entry === entry) endAttempt(stay, null)
+    if (isOurs()) endAttempt(stay, null)
     return
   }
   if (!isInVoice(room)) return updateStay(stay, { voice: 'off' })
