@@ -37,6 +37,8 @@ const ARCHIVE_PX = 80
 /** More rows are drawn before the view reaches the first one. */
 const DRAW_AHEAD_PX = 1600
 const GAP_PX = 8
+/** For more unread than that, the chat isn't loaded page by page while the user begins to read. */
+const MOST_UNREAD_ABOVE = 200
 /** A list that became shorter scrolls too, but not this far. */
 const FAR_PX = 8
 /** Whoever sends a file is taken to the end at once. When its upload ends he may read elsewhere. */
@@ -138,7 +140,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (unreadKey !== key) return setUnreadKey(key) // the line first: it comes into view with its row
     if (!place(message)) return
     unread.current = 0
-    unreadAbove.current = missing
+    unreadAbove.current = missing <= MOST_UNREAD_ABOVE ? missing : 0
     held.current = key
     sticks.current = false
   }
