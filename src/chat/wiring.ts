@@ -4,11 +4,13 @@ import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
+import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { afterStart } from '@/core/afterStart'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
 import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
+import { loadAhead } from '@/look/controls/Late'
 import { onFileSettled } from '@/media/outbox/fileOutbox'
 import { isPlainChatMode } from '@/xmpp/ports'
 
@@ -22,6 +24,7 @@ export function wireChats(): void {
   chatPlaces.SignalModeSlot.connect(SignalModeSlot)
   onFileSettled(settleQueuedAttachment)
   afterStart.join(loadHintProverbs)
+  afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted without a line
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {
     if (jid && !sameBareJid(jid, before.jid)) claimChatDrafts(jid)
