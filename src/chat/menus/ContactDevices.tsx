@@ -4,7 +4,7 @@ import { reportLocalError } from '@/core/log/errorJournal'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { Late } from '@/look/controls/Late'
-import { Dialog } from '@/look/dialogs/Dialog'
+import { inDialog } from '@/look/dialogs/inDialog'
 
 /** Opens the dialog: never for one's own devices, and with a held text only from the chat on screen. */
 export function openOmemoDevices(peer: string, blockedMessage?: ChatMessage): void {
@@ -31,11 +31,7 @@ export function ContactDevices() {
         load={loadRequestedDevices}
         props={{ request, close }}
         onFailure={() => reportLocalError('chats', 'screen')}
-        frame={(words) => (
-          <Dialog wide title="Устройства OMEMO" onClose={close}>
-            {words}
-          </Dialog>
-        )}
+        frame={inDialog({ wide: true, title: 'Устройства OMEMO', onClose: close })}
       />
     )
   )

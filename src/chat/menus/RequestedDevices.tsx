@@ -1,5 +1,5 @@
-import { confirmAction } from '@/core/ask/confirm'
 import { type DevicesRequest, useChatScreen } from '@/chat/chatScreenStore'
+import { confirmAction } from '@/core/ask/confirm'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'

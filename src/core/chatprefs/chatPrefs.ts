@@ -8,7 +8,7 @@ import {
 } from '@/core/chatprefs/chatPrefEntry'
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
-import { changeReader } from '@/core/chatprefs/readStates'
+import { changeReader, READING } from '@/core/chatprefs/readStates'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
 import { changedFields, followOtherTab } from '@/core/otherTab'
@@ -184,15 +184,13 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
   }
 })
 
-/** The rest follows from the messages, which each tab gets for itself. */
-const DECIDED = new Set(['pinned', 'pinOrder', 'muteUntil', 'nickname', 'wallpaper', 'archived', 'wroteTo'])
-
 followOtherTab(STORAGE_KEY, (before, after) => {
   const { byJid, folders, vpnBannerHideUntil } = changedFields(before, after)
   const known = useChatPrefs.getState().byJid
   const former = before.byJid as Record<string, unknown> | undefined
   const entries = Object.entries(byJid ? changedFields(former, byJid) : {}).flatMap(([jid, entry]) => {
-    const changes = Object.entries(changedFields(former?.[jid], entry)).filter(([name]) => DECIDED.has(name))
+    // Each tab gets the messages for itself.
+    const changes = Object.entries(changedFields(former?.[jid], entry)).filter(([name]) => !READING.has(name))
     return changes.length > 0 ? [[jid, { ...known[jid], ...Object.fromEntries(changes) }] as const] : []
   })
   if (entries.length > 0) useChatPrefs.setState({ byJid: { ...known, ...Object.fromEntries(entries) } })

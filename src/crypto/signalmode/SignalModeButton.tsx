@@ -6,7 +6,7 @@ import { onSignalChatModeChange, signalChatMode } from '@/crypto/signalmode/dial
 import { isSignalAvailable, pairKey, signalChatPair, signalShell } from '@/crypto/signalmode/signalShell'
 import { Button } from '@/look/controls/Button'
 import { Late } from '@/look/controls/Late'
-import { Dialog } from '@/look/dialogs/Dialog'
+import { inDialog } from '@/look/dialogs/inDialog'
 
 /** Only the desktop has a choice, and its files beside it. */
 const loadDialog = async () => (await import('@/crypto/signalmode/SignalModeDialog')).SignalModeDialog
@@ -67,11 +67,7 @@ function SignalModeButton({ account, peer }: SignalModeProps) {
           load={loadDialog}
           props={{ account, peer, mode, bridge: available ? signalShell() : undefined, onClose: close }}
           onFailure={(error) => log.warn('omemo', 'Signal mode dialog did not load', error)}
-          frame={(words) => (
-            <Dialog title="Шифрование диалога" onClose={close}>
-              {words}
-            </Dialog>
-          )}
+          frame={inDialog({ title: 'Шифрование диалога', onClose: close })}
         />
       )}
     </>

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { CallScreens } from '@/callui/CallScreens'
 import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { reportLocalError } from '@/core/log/errorJournal'
@@ -6,7 +5,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { LinkDoor } from '@/link/window/LinkDoor'
 import { Late } from '@/look/controls/Late'
-import { Dialog } from '@/look/dialogs/Dialog'
+import { inDialog } from '@/look/dialogs/inDialog'
 import { OpenPromptDialog } from '@/look/dialogs/PromptDialog'
 import { DownloadAnnouncements } from '@/media/download/DownloadAnnouncements'
 import { closeGeoMap } from '@/media/location/geoLink'
@@ -19,25 +18,33 @@ import { goTo } from '@/shell/main/shellStore'
 
 const noteFailure = () => reportLocalError('app', 'screen')
 
-const inDialog = (title: string, onClose: () => void) => (words: ReactNode) => (
-  <Dialog roomy title={title} onClose={onClose}>
-    {words}
-  </Dialog>
-)
-
 const PeopleMap = () =>
-  usePeopleMap() && <Late load={loadPeopleMap} onFailure={noteFailure} frame={inDialog('Карта', closeDomvaraMap)} />
+  usePeopleMap() && (
+    <Late
+      load={loadPeopleMap}
+      onFailure={noteFailure}
+      frame={inDialog({ roomy: true, title: 'Карта', onClose: closeDomvaraMap })}
+    />
+  )
 
 const GpsLink = () =>
   useGeoSession((link) => Boolean(link?.open || link?.pendingAsk)) && (
-    <Late load={loadGpsLink} onFailure={noteFailure} frame={inDialog('Связь GPS', closeGeoMap)} />
+    <Late
+      load={loadGpsLink}
+      onFailure={noteFailure}
+      frame={inDialog({ roomy: true, title: 'Связь GPS', onClose: closeGeoMap })}
+    />
   )
 
 const closeSettings = () => useSettings.getState().setOpen(false)
 
 const Settings = () =>
   useSettings((settings) => settings.open) && (
-    <Late load={loadSettings} onFailure={noteFailure} frame={inDialog('Параметры', closeSettings)} />
+    <Late
+      load={loadSettings}
+      onFailure={noteFailure}
+      frame={inDialog({ roomy: true, title: 'Параметры', onClose: closeSettings })}
+    />
   )
 
 const openLink = () => goTo('link')

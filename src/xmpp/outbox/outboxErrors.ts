@@ -15,11 +15,7 @@ export class DeliveryUnconfirmed extends Error {
 }
 
 /** The server or the room gave the stanza back: sending it again by itself would end the same way. */
-export class DeliveryRefused extends Error {
-  constructor(message = 'Не отправилось') {
-    super(message)
-  }
-}
+export class DeliveryRefused extends Error {}
 
 /** The connection went away before the text was written. The next one starts afresh, without a counted attempt. */
 export class ConnectionChanged extends Error {
