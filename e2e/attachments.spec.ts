@@ -7,6 +7,24 @@ import { signIn } from './support/signIn'
 const fileService = `https://share.${domain}/**`
 const contract = Buffer.from('Договор о тайне. '.repeat(200))
 
+/** Half a second of moving picture. What doesn't play is shown as a file. */
+async function makeFilm(page: Page): Promise<Buffer> {
+  const film = await page.evaluate(async () => {
+    const canvas = document.createElement('canvas')
+    const picture = canvas.getContext('2d')!
+    const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: 'video/webm' })
+    const recorded = new Promise<Blob>((resolve) => (recorder.ondataavailable = ({ data }) => resolve(data)))
+    recorder.start()
+    for (let x = 0; x < 100; x += 20) {
+      picture.fillRect(x, 0, 10, 10)
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+    recorder.stop()
+    return [...new Uint8Array(await (await recorded).arrayBuffer())]
+  })
+  return Buffer.from(film)
+}
+
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
 
 test('a file arrives as it was, and the server can neither read nor name it', async ({ people }) => {
@@ -36,7 +54,7 @@ test('an attachment that does not come can be looked into and asked for again', 
   await there.route(fileService, (route) =>
     route.fulfill({ status: 404, headers: { 'access-control-allow-origin': '*' } }),
   )
-  await attach(here, 'фильм.mp4', contract, 'video/mp4')
+  await attach(here, 'фильм.webm', await makeFilm(here), 'video/webm')
   await expect(there.getByText('Не удалось расшифровать файл')).toBeVisible()
   await expect(there.getByText(`Сервер share.${domain} не нашёл файл (HTTP 404).`)).toBeVisible()
   await there.getByRole('button', { name: 'Посмотреть процесс' }).click()
