@@ -98,6 +98,9 @@ async function begin(context: PushContext): Promise<void> {
   if (!pushFacts.token && !context.nativeRun && !context.initialized) schedulePushRetry(context)
 }
 
+/** Settles once the phone's newest address is registered, or wasn't. */
+export const nativeRegistration = (): Promise<void> => currentPushContext()?.nativeRun ?? Promise.resolve()
+
 /** Has this device woken for messages. Each time that the session comes online; once per connection. */
 export function initPush(): Promise<void> {
   const context = currentPushContext()

@@ -4,6 +4,7 @@ import { notePushAck } from '@/settings/push/gatewayRegistration'
 import { getPushState, initPush } from '@/settings/push/initPush'
 import { disableServerPush } from '@/settings/push/serverPush'
 import { isAllowedPushEndpoint } from '@/settings/push/webPush'
+import { pushReport } from '@/settings/sections/pushReport'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
@@ -140,6 +141,19 @@ test('only the gateway itself confirms this very registration', async () => {
 
   clientNow() // a reconnect begins afresh
   expect(getPushState()).toMatchObject({ node, serverEnabled: false, gatewayAck: false })
+})
+
+test('a check just after signing in waits for the registration that the phone began meanwhile', async () => {
+  const client = clientNow()
+  const confirm = (nth: number) => notePushAck(gateway, getPushState().node, sent[nth]!.attrs.id!, client)
+  const report = pushReport()
+  await vi.advanceTimersByTimeAsync(10)
+  confirm(0)
+  void initPush()
+  await vi.advanceTimersByTimeAsync(3000)
+  confirm(1)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(await report).toMatch(/подтвердил: да\nвключение: принято сервером\nготовность: готово/)
 })
 
 test('whoever signs out during a registration gets no pushes afterwards', async () => {

@@ -1,6 +1,6 @@
 import { errorText } from '@/core/errorText'
 import { wait } from '@/core/wait'
-import { getPushState, registerTokenWithGateway } from '@/settings/push/initPush'
+import { getPushState, nativeRegistration, registerTokenWithGateway } from '@/settings/push/initPush'
 import { checkServerPushSupport, enableServerPush, type PushResult } from '@/settings/push/serverPush'
 import { webPushDiagnostics } from '@/settings/push/webPush'
 
@@ -10,6 +10,7 @@ async function check(): Promise<string> {
   const supports = await checkServerPushSupport()
   const registration = await registerTokenWithGateway()
   await wait(SETTLE_MS)
+  await nativeRegistration() // right after signing in, the phone's own may still be under way
   const state = getPushState()
   const enabling: PushResult = state.token
     ? await enableServerPush()
