@@ -74,11 +74,12 @@ test.describe('on a new computer', () => {
 
     const open = () => page.getByRole('button', { name: /паспорт$/ }).click()
     await open()
+    const status = page.getByRole('button', { name: 'Всё в порядке', exact: true })
+    await expect(status).toBeVisible()
     await page.context().setOffline(true)
     await expect(page.getByRole('button', { name: 'Устройство без сети', exact: true })).toBeVisible()
     await expect(page.getByRole('button', { name: 'Повторить подключение' })).toBeVisible()
     await page.context().setOffline(false)
-    const status = page.getByRole('button', { name: 'Всё в порядке', exact: true })
     await status.click()
     const diagnostics = page.getByRole('region', { name: 'Диагностика' })
     await diagnostics.getByRole('button', { name: 'Проверить связь' }).click()
