@@ -10,7 +10,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { getLocalJid, setIntentionalStop } from '@/xmpp/client/sessionRuntime'
 import { link } from '@/xmpp/ports'
-import { featuresReady, PARTLY_LOADED } from '@/shell/boot/featuresReady'
+import { featuresReady, LOADING_PATIENCE_MS, PARTLY_LOADED } from '@/shell/boot/featuresReady'
 import type { Login } from '@/xmpp/session/openSession'
 import { accountJidOf } from '@/xmpp/session/loginFailure'
 import { stopXmppClient } from '@/xmpp/session/stopClient'
@@ -32,9 +32,6 @@ async function enrolInLink(account: string): Promise<void> {
   }
 }
 
-/** A file may hang for minutes after its line died. The try goes on meanwhile, beside a way to start anew. */
-const PATIENCE_MS = 20_000
-
 /** Raised by each sign-in, and when one is given up. */
 let tries = 0
 
@@ -45,7 +42,10 @@ let tries = 0
 export async function connectWhenReady(login: Login): Promise<boolean> {
   const thisTry = ++tries
   useSession.getState().setConnecting()
-  const timer = setTimeout(() => thisTry === tries && useSession.setState({ error: PARTLY_LOADED }), PATIENCE_MS)
+  const timer = setTimeout(
+    () => thisTry === tries && useSession.setState({ error: PARTLY_LOADED }),
+    LOADING_PATIENCE_MS,
+  )
   const features = await featuresReady()
     .catch((error: unknown) => {
       if (thisTry === tries) throw error

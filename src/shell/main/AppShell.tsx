@@ -3,13 +3,14 @@ import { setGuestMode, useGuestMode } from '@/core/account/guestMode'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { useLockScreen } from '@/core/window/lockScreen'
-import { BootSplash } from '@/look/splash/BootSplash'
 import { featuresReady, loaded, loadMainWindow } from '@/shell/boot/featuresReady'
 import { publishState } from '@/shell/duties/rootAttributes'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { BootCover } from '@/shell/main/BootCover'
+import { LoadingSplash } from '@/shell/main/LoadingSplash'
 import { Reminders } from '@/shell/main/Reminders'
 import { useShell } from '@/shell/main/shellStore'
+import { useOverdue } from '@/shell/main/useOverdue'
 
 const LONGEST_WAIT_MS = 8000
 
@@ -40,7 +41,7 @@ export function AppShell() {
   return (
     <>
       {guest ? (
-        <Suspense fallback={<BootSplash status="Загрузка…" />}>
+        <Suspense fallback={<GuestWaits />}>
           <GuestShell />
         </Suspense>
       ) : (
@@ -50,6 +51,8 @@ export function AppShell() {
     </>
   )
 }
+
+const GuestWaits = () => <LoadingSplash overdue={useOverdue()} />
 
 function SignedIn({ account }: { account: string }) {
   const locked = useLockScreen()

@@ -1,7 +1,8 @@
 import { wait } from '@/core/wait'
 import { type ReactNode, useEffect, useState } from 'react'
 import { runAfterStart } from '@/core/afterStart'
-import { BootSplash } from '@/look/splash/BootSplash'
+import { LoadingSplash } from '@/shell/main/LoadingSplash'
+import { useOverdue } from '@/shell/main/useOverdue'
 
 const SHORTEST_MS = 3000
 /** The cover's last frame and the first sight of the chats come first. */
@@ -18,6 +19,7 @@ interface BootCoverProps {
 /** Hides the main window until it is filled, so that nobody watches that. */
 export function BootCover({ until, hidden, children }: BootCoverProps) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown')
+  const overdue = useOverdue()
   useEffect(() => {
     const shortest = wait(SHORTEST_MS)
     // On a phone that is locked by then no animation would end.
@@ -33,10 +35,10 @@ export function BootCover({ until, hidden, children }: BootCoverProps) {
   return (
     <div
       className={`boot-cover ${phase}`}
-      aria-hidden
+      aria-hidden={!overdue}
       onAnimationEnd={({ target, currentTarget }) => target === currentTarget && setPhase('gone')}
     >
-      <BootSplash status="Загрузка…" />
+      <LoadingSplash overdue={overdue} />
     </div>
   )
 }
