@@ -15,9 +15,15 @@ const push = () => import('@/settings/push/gatewayRegistration')
 
 /** On a dead line nobody answers. */
 const SIGN_OUT_LIMIT_MS = 3000
+const OFFLINE_LIMIT_MS = 200
 
 /** The user signs out: his messages mustn't wake this device any more. */
-const disablePush = async () => (await import('@/settings/push/serverPush')).disableServerPush()
+const disablePush = () =>
+  answerWithin(
+    navigator.onLine === false ? OFFLINE_LIMIT_MS : SIGN_OUT_LIMIT_MS,
+    async () => (await import('@/settings/push/serverPush')).disableServerPush(),
+    undefined,
+  )
 
 const quietly = (work: Promise<unknown>): void =>
   void work.catch((error: unknown) => log.warn('app', 'a device service is missing', error))
@@ -58,7 +64,7 @@ export function wireSleep(): void {
   wakePeerForCall.connect(async (...call) => (await import('@/settings/push/callWake')).wakePeerForCall(...call))
   if (!isNativeAndroid() && !__WEB_SHELL__) return
   notePushAck.connect((...ack) => quietly(push().then((gateway) => gateway.notePushAck(...ack))))
-  signOutSteps.join(() => answerWithin(SIGN_OUT_LIMIT_MS, disablePush, undefined))
+  signOutSteps.join(disablePush)
   afterStart.join(
     atEachConnection(() =>
       quietly(import('@/settings/android/phoneDuties').then((duties) => duties.prepareForSleep())),

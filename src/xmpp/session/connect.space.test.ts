@@ -46,6 +46,17 @@ test('a dropped line comes back by itself', async () => {
   unsubscribe()
 })
 
+test('without a network nobody waits for the end of his session', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp(loginOf(anna!))
+  vi.spyOn(getXmpp()!, 'write').mockResolvedValue() // the server hears nothing any more
+  const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const start = performance.now()
+  await disconnectXmpp()
+  expect(performance.now() - start).toBeLessThan(1500)
+  network.mockRestore()
+})
+
 test('a push finds the line dead that claims to be online', async () => {
   const [anna] = await makePeople('anna')
   await connectXmpp(loginOf(anna!))
