@@ -86,6 +86,18 @@ test('a room whose form fails does not stay, not even when the line is gone by t
   expect(knownMusicRooms()).toEqual([])
 })
 
+test('without a line nothing is made, and nobody reads that it stayed open', async () => {
+  const [anna] = await makePeople('anna', 'boris')
+  await signIn(anna!)
+  const client = getXmpp()!
+  vi.spyOn(client, 'send').mockReturnValue(new Promise(() => {}))
+  const refusal = expect(createMusicRoom('Соната')).rejects.toThrow('Каюта не создана: нет сети')
+  await control('cut', anna!.jid)
+  await refusal
+  await disconnectXmpp()
+  await expect(createMusicRoom('Соната')).rejects.toThrow('Каюта не создана: нет сети')
+})
+
 test('a circle has a cabin with its name, and only its people read who they are', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const name = `Экипаж-${anna!.name}`

@@ -1,6 +1,6 @@
 import { rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
-import { joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
+import { CabinEntryError, joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { abandonRoom, destroyMusicRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { errorText } from '@/core/errorText'
@@ -18,6 +18,7 @@ import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 export { destroyMusicRoom }
 
 const CREATING_MS = 60_000
+const NO_LINE = 'Каюта не создана: нет сети'
 
 const creatingMusicRooms = perAccount(() => new Set<string>())
 /** Its creation began within the last minute. */
@@ -61,24 +62,27 @@ export async function createMusicRoom(
   if (pin && !isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
   const room = musicRoomJidFor()
   const { client, account, isCurrent, sameAccount } = captureSession()
+  if (client?.status !== 'online') throw new Error(NO_LINE)
   const creating = creatingMusicRooms()
   creating.add(room)
   setTimeout(() => creating.delete(room), CREATING_MS)
 
   // Until its form arrives a new room is open to everybody: whatever happens before, it must not stay.
   noteUnfinished(account, room)
+  let made = false
   const makeClosed = async () => {
     await joinMusicRoomMuc(room, pin)
+    made = roomInfo(room).occupants.length > 0 // a join also ends when the server stays silent
     if (!isCurrent()) throw new Error('Сеанс сменился')
     await configureMusicRoom(room, maxUsers)
   }
   try {
-    if (!client) throw new Error('Нет сети')
-    await whileConnected(client, makeClosed(), 'Нет сети')
+    await whileConnected(client, makeClosed(), NO_LINE)
   } catch (error) {
     log.info('room', 'room config skipped', { jid: room, e: errorText(error) })
     await abandonRoom(account, room)
-    throw new Error('Каюту не удалось закрыть. Попробуйте ещё раз.', { cause: error })
+    if (error instanceof CabinEntryError) throw error
+    throw new Error(made ? 'Каюту не удалось закрыть. Попробуйте ещё раз.' : NO_LINE, { cause: error })
   }
   forgetUnfinished(account, room)
   if (!sameAccount()) throw new Error('Сеанс сменился')
