@@ -92,7 +92,10 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const status = voiceStatus(cabin)
   const dancers = dancersOf(cabin)
   return (
-    <section className={`cabin-screen${compact ? ' cabin-compact' : ''}`} aria-label={name}>
+    <section
+      className={`cabin-screen${compact ? ' cabin-compact' : chatOpen ? ' cabin-beside-chat' : ''}`}
+      aria-label={name}
+    >
       {voice === 'on' ? (
         <RoomEncryptionReview room={room} />
       ) : (
