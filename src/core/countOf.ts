@@ -1,7 +1,11 @@
 const rules = new Intl.PluralRules('ru')
 
-/** "1 файл", "2 файла", "5 файлов". */
-export function countOf(count: number, one: string, few: string, many: string): string {
+/** The word that goes with a number: "файл" with 1, "файла" with 2, "файлов" with 5. */
+export function wordFor(count: number, one: string, few: string, many: string): string {
   const form = rules.select(count)
-  return `${count} ${form === 'one' ? one : form === 'few' ? few : many}`
+  return form === 'one' ? one : form === 'few' ? few : many
 }
+
+/** "1 файл", "2 файла", "5 файлов". */
+export const countOf = (count: number, one: string, few: string, many: string): string =>
+  `${count} ${wordFor(count, one, few, many)}`

@@ -6,6 +6,7 @@ import type { CandidateCounts } from '@/calls/ice/candidateCounts'
 import type { NegotiationSnapshot } from '@/calls/ice/negotiationSnapshot'
 import { counterRate, type MediaCounters } from '@/calls/stats/mediaSample'
 import { formatMeasure } from '@/callui/viewer/viewerState'
+import { countOf } from '@/core/countOf'
 
 type Row = readonly [term: string, value: string]
 
@@ -23,12 +24,16 @@ const GATHERING: Partial<Record<string, string>> = {
 
 const addresses = (counts: CandidateCounts | undefined): string =>
   counts
-    ? `${counts.host} локальных, ${counts.reflexive} внешних, ${counts.relay} реле, ${counts.other} прочих` +
+    ? `${countOf(counts.host, 'локальный', 'локальных', 'локальных')}, ` +
+      `${countOf(counts.reflexive, 'внешний', 'внешних', 'внешних')}, ${counts.relay} реле, ` +
+      countOf(counts.other, 'прочий', 'прочих', 'прочих') +
       (counts.truncated ? ' – список ограничен' : '')
     : UNKNOWN
 
 const tracks = (counts: TrackCounts | undefined): string =>
-  counts ? `${counts.live} живых, ${counts.enabled} включено, ${counts.muted} без данных` : UNKNOWN
+  counts
+    ? `${countOf(counts.live, 'живая', 'живых', 'живых')}, ${counts.enabled} включено, ${counts.muted} без данных`
+    : UNKNOWN
 
 function negotiationRows(negotiation: NegotiationSnapshot): Row[] {
   const { direction, signalingState, gatheringState, relayConfigured } = negotiation

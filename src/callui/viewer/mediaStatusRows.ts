@@ -1,6 +1,7 @@
 import { counterRate, type MediaCounters, type MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
 import type { MediaViewerSource } from '@/callui/viewer/viewerSource'
 import { formatMeasure, readMediaVolume } from '@/callui/viewer/viewerState'
+import { wordFor } from '@/core/countOf'
 
 export type StatusRow = readonly [label: string, value: string]
 
@@ -97,7 +98,7 @@ export function mediaStatusRows(
     ],
     ['Буфер видео (среднее)', formatMeasure(film.bufferMs, 'мс', 1)],
     ['FPS приёма', formatMeasure(film.fps ?? rate('videoReceived', 'frames'), 'кадр/с', 1)],
-    ['Зависания видео', formatMeasure(film.freezes, 'раз')],
+    ['Зависания видео', formatMeasure(film.freezes, wordFor(film.freezes ?? 0, 'раз', 'раза', 'раз'))],
     ['Время зависаний', formatMeasure(film.freezeSeconds, 'с', 1)],
     ['Разрешение плеера', video?.videoWidth ? `${video.videoWidth} × ${video.videoHeight}` : UNKNOWN],
     [

@@ -10,6 +10,7 @@ import {
   type WidthBounds,
 } from '@/chat/list/listWidth'
 import { type LineWidths, minimalChatListWidth } from '@/chat/list/measureRows'
+import { countOf } from '@/core/countOf'
 import { useSettings } from '@/core/settings/settingsStore'
 import type { Look } from '@/core/theme/palettes'
 
@@ -79,7 +80,7 @@ export function resizeChatList({ account, list, separator, shell }: ResizableLis
     separator.ariaValueMin = String(bounds.min)
     separator.ariaValueMax = String(bounds.max)
     separator.ariaValueNow = String(width)
-    separator.ariaValueText = `${width} пикселей`
+    separator.ariaValueText = countOf(width, 'пиксель', 'пикселя', 'пикселей')
   }
   const choose = (next: number) => {
     preferred = clampWidth(next, bounds)

@@ -1,4 +1,5 @@
 import { toBase64 } from '@/core/bytes'
+import { countOf } from '@/core/countOf'
 import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
@@ -74,7 +75,8 @@ async function repairPeerOnce(peer: string): Promise<RepairResult> {
 function outcome(peer: string, devices: readonly number[], built: number, told: boolean): string {
   const errors = devices.map((id) => sessionError(peer, id)).filter((error) => error !== undefined)
   const reasons = errors.slice(0, 3).join('; ') || 'причина неизвестна'
-  if (built > 0 && told) return `Защищённое соединение обновлено (${built}/${devices.length} устройств).`
+  const all = countOf(devices.length, 'устройства', 'устройств', 'устройств')
+  if (built > 0 && told) return `Защищённое соединение обновлено (${built}/${all}).`
   if (told)
     return `Сессии не построились (${reasons}), но запрос ключей отправлен. Попросите собеседника написать заново.`
   return `Не удалось построить сессии: ${reasons}. Попросите собеседника перезапустить клиент и проверить, что OMEMO включён.`

@@ -64,13 +64,13 @@ test('lines that nobody has read are counted, however many there were', async ()
     })
   const unread = () => document.querySelector('.ui-badge')?.textContent
   await hear(link, 70)
-  expect(unread()).toBe('70 непрочитанных')
+  expect(unread()).toBe('непрочитанных: 70')
   press('Чат сеанса')
   expect(unread()).toBeUndefined()
   await hear(link, 2)
   press('Закрыть чат')
   await hear(link, 1)
-  expect(unread()).toBe('1 непрочитанных')
+  expect(unread()).toBe('непрочитанных: 1')
 })
 
 test('one drawer is open at a time, and a closed keyboard holds no key', () => {

@@ -12,8 +12,8 @@ export function Badge({ count, label, muted, title }: BadgeProps) {
   if (count <= 0) return null
   return (
     <span className={`ui-badge${muted ? ' ui-badge-muted' : ''}`} title={title}>
+      <span className="ui-unseen">{label}: </span>
       {count > 99 ? '99+' : count}
-      <span className="ui-unseen"> {label}</span>
     </span>
   )
 }

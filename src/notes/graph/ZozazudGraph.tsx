@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { countOf, wordFor } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { connectionsOf, type LinkExcerpt } from '@/notes/graph/graphConnections'
@@ -19,6 +20,7 @@ interface GraphProps {
 }
 
 const FIRST_CONNECTIONS = 8
+const NOTES = ['заметка', 'заметки', 'заметок'] as const
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 
 /** "1–12 из 40" and the way to the others. */
@@ -121,15 +123,15 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
         </div>
       </div>
       <p className="notes-graph-sum">
-        <b>{notes.length}</b> заметок
+        <b>{notes.length}</b> {wordFor(notes.length, ...NOTES)}
         {folders > 0 && (
           <>
             {' · '}
-            <b>{folders}</b> папок
+            <b>{folders}</b> {wordFor(folders, 'папка', 'папки', 'папок')}
           </>
         )}
         {' · '}
-        <b>{links}</b> связей
+        <b>{links}</b> {wordFor(links, 'связь', 'связи', 'связей')}
       </p>
       {current && (
         <nav className="notes-trail" aria-label="Путь на графе">
@@ -157,8 +159,8 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
       )}
       {field && notes.length > 0 && (
         <p className="notes-graph-sum">
-          {inAreas} заметок в областях
-          {dots < inAreas && ` · ${dots} точек на карте`}
+          {countOf(inAreas, ...NOTES)} в областях
+          {dots < inAreas && ` · ${countOf(dots, 'точка', 'точки', 'точек')} на карте`}
           {links > 0 && ' · Линии – ссылки между заметками'}
         </p>
       )}
@@ -177,7 +179,7 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
       )}
       {overview && topAreas.length > 0 && <AreaButtons label="Области и папки" areas={topAreas} onOpen={openArea} />}
       {childAreas.length > 0 && <AreaButtons label="Вложенные папки" areas={childAreas} onOpen={openArea} />}
-      {current && <p className="notes-graph-sum">В области – {listed.total} заметок</p>}
+      {current && <p className="notes-graph-sum">В области – {countOf(listed.total, ...NOTES)}</p>}
       <Pages view={view} onPage={(notePage) => change({ notePage })} />
       {!overview && listed.total > 0 && (
         <ul className="notes-chips" aria-label="Заметки на графе">

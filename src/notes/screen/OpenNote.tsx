@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { wordFor } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Choice } from '@/look/controls/Choice'
 import { NoteSourceEditor } from '@/notes/editor/NoteSourceEditor'
@@ -115,7 +116,9 @@ function NoteView({ note }: { note: Note }) {
     <>
       <div className="notes-note-bar">
         <Choice label="Вид заметки" hideLabel options={MODES} value={mode} onChange={setMode} />
-        <span className="notes-length">{lengthFormat.format(note.body.length)} знаков</span>
+        <span className="notes-length">
+          {lengthFormat.format(note.body.length)} {wordFor(note.body.length, 'знак', 'знака', 'знаков')}
+        </span>
       </div>
       <div className="notes-page">
         <Title note={note} onEnter={() => text.current?.focus()} />

@@ -1,3 +1,4 @@
+import { countOf } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
 import { Icon } from '@/look/icons/Icon'
@@ -14,7 +15,7 @@ import './readiness.css'
 export function readinessSummary(report: PermissionReport): string {
   const [all, missing] = [report.rows.length, rowsNeedingAttention(report).length]
   if (missing === 0) return 'Все основные доступы разрешены'
-  return `${all - missing} из ${all} разрешений подтверждено · ${missing} требуют внимания`
+  return `${all - missing} из ${all} разрешений подтверждено · ${countOf(missing, 'требует', 'требуют', 'требуют')} внимания`
 }
 
 /** Which permissions the program has, and the way to those that it lacks. */

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { countOf } from '@/core/countOf'
 import { showLocalErrors } from '@/core/log/errorJournal'
 import { log } from '@/core/log/logger'
 import { shellHas } from '@/core/platform/bridgeTypes'
@@ -28,7 +29,7 @@ export function LogsSection() {
       </Card>
       <Card title="Подробные логи (для отладки)">
         <p className="settings-note">
-          Режим: <b>trace</b> (максимум). В буфере: {count} строк.
+          Режим: <b>trace</b> (максимум). В буфере: {countOf(count, 'строка', 'строки', 'строк')}.
           {path && (
             <>
               <br />

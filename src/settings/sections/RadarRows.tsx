@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { wordFor } from '@/core/countOf'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { detectPlatform } from '@/core/platform/detect'
@@ -21,7 +22,7 @@ export function lastMeasurement(status: RadarStatus | null): string {
   const { lastVerdict = '', lastOperator = '', queued = 0 } = status ?? {}
   const verdict = VERDICTS[lastVerdict]
   const found = verdict ? `${verdict} ${lastOperator || 'сеть'}` : 'Замеров ещё не было'
-  return found + (queued > 0 ? ` · ⏳ ${queued} отч. ждут сети, дошлём сами` : '')
+  return found + (queued > 0 ? ` · ⏳ ${queued} отч. ${wordFor(queued, 'ждёт', 'ждут', 'ждут')} сети, дошлём сами` : '')
 }
 
 function describeRadar(on: boolean): string {

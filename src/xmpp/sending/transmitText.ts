@@ -1,3 +1,4 @@
+import { countOf } from '@/core/countOf'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
@@ -129,7 +130,11 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   log.debug('omemo', 'text stanza', { length: wire.length, xml: wire.slice(0, 400) })
   if (hasIllegalXmlChars(wire)) throw new Error('OMEMO stanza contains illegal XML control chars')
 
-  progress.addLog(peer, `OMEMO: ключи сформированы (${sealed.length} блоков, ${wire.length} байт)`, 'ok')
+  progress.addLog(
+    peer,
+    `OMEMO: ключи сформированы (${countOf(sealed.length, 'блок', 'блока', 'блоков')}, ${wire.length} байт)`,
+    'ok',
+  )
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
   const lost = () => getXmpp() !== client
