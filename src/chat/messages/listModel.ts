@@ -19,7 +19,10 @@ export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefin
   (message.mine || message.authenticatedSender === previous.authenticatedSender) && // a nick passes from one to another
   !startsNewDay(message, previous)
 
-/** The first of so many unread messages; the oldest received one, and how many are missing, when fewer are there. */
+/**
+ * The first of so many unread messages; the oldest received one, and how many are missing, when fewer are there.
+ * Those that were taken back aren't counted.
+ */
 export function firstUnread(
   messages: readonly ChatMessage[],
   unread: number,
@@ -27,7 +30,7 @@ export function firstUnread(
   let first: ChatMessage | undefined
   let missing = unread
   for (let i = messages.length - 1; i >= 0 && missing > 0; i--)
-    if (!messages[i]!.mine) {
+    if (!messages[i]!.mine && !messages[i]!.retracted) {
       first = messages[i]
       missing -= 1
     }

@@ -153,6 +153,13 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
     },
 
+    decrementUnread(jid) {
+      const unread = (findContact(get().contacts, jid)?.unread ?? 0) - 1
+      if (unread < 0) return
+      change(jid, (contact) => ({ ...contact, unread }))
+      tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
+    },
+
     totalUnread: () => get().contacts.reduce((sum, contact) => sum + (contact.unread ?? 0), 0),
 
     setActive(jid) {

@@ -52,6 +52,7 @@ export interface ContactOperations {
   /** Chat activity: the preview line and time of a message. */
   touchContact: (jid: string, preview: string, ts: number) => void
   incrementUnread: (jid: string) => void
+  decrementUnread: (jid: string) => void
   totalUnread: () => number
   /** Opens a chat and marks it read; null closes the open one. */
   setActive: (jid: string | null) => void

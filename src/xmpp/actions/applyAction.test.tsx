@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -28,6 +29,8 @@ const parsed = (msg: ChatMessage, change: object) => ({
 const gone = () => messagesWith(room).map(({ mucNick, retracted }) => `${mucNick} ${retracted ? 'gone' : 'there'}`)
 
 beforeEach(() => {
+  localStorage.clear()
+  useChatPrefs.setState({ byJid: {} })
   useSession.setState(useSession.getInitialState(), true)
   session().setOnline('anna@a.test/1')
   session().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
@@ -72,4 +75,32 @@ test('an edit that the archive holds twice is taken once', () => {
   }
   edit('e1', 5)
   expect(messagesWith(room)[0]).toMatchObject({ body: 'e2', takenEdits: ['e1', 'e2'] })
+})
+
+test('a text that is taken back while it is unread leaves the count, once; one that was read changes nothing', () => {
+  const unread = () => session().totalUnread()
+  const hear = (id: string, ts: number) => {
+    session().addMessage(said(id, boris, { ts }))
+    session().incrementUnread(room)
+  }
+  const takeBack = (id: string) => applyAction(room, parsed(said(`r-${id}`, boris), { retraction: { targetId: id } }))
+  session().markRead(room)
+  hear('m2', 3)
+  hear('m3', 4)
+  hear('m4', 5)
+  takeBack('m1')
+  expect(unread()).toBe(3)
+  takeBack('m3')
+  takeBack('m3')
+  expect(unread()).toBe(2)
+
+  // A page that keeps no history reads both again after its next start.
+  session().reset()
+  session().setOnline('anna@a.test/1')
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
+  for (const [place, id] of ['m1', 'm2', 'm3', 'm4'].entries()) session().addMessage(said(id, boris, { ts: place + 2 }))
+  takeBack('m3')
+  expect(unread()).toBe(2)
+  applyModeration(room, 'm4')
+  expect(unread()).toBe(1)
 })

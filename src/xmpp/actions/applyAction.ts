@@ -7,11 +7,12 @@ import { isSignalModeMessage, signalModeKind } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
-import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
+import { findByAnyId, messageIds } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyChange } from '@/xmpp/actions/recentChanges'
+import { takeBack } from '@/xmpp/actions/takeBack'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
 const isProven = (action: ChatMessage) =>
@@ -70,8 +71,7 @@ export function applyAuthenticatedCorrection(
 export function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
-  useSession.getState().markMessageRetracted(peer, target)
-  return findSameIdentity(messagesWith(peer), target)?.retracted === true
+  return takeBack(peer, target)
 }
 
 export const isAction = (parsed: ParsedMessage): boolean => Boolean(parsed.correction ?? parsed.retraction)
@@ -97,7 +97,7 @@ export function applyModeration(room: string, targetId: string): void {
       stanzaIds?.some(({ by, id }) => id === targetId && bareJid(by) === room),
     )
     const target = assigned ?? named[0]
-    if (target) useSession.getState().markMessageRetracted(room, target)
+    if (target) takeBack(room, target)
   }
   applyChange(room, { id: targetId, targetId, ts: serverNow(), apply })
 }

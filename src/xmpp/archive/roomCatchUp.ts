@@ -5,6 +5,7 @@ import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { placeByTime } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
@@ -153,8 +154,9 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     for (let pages = 0; pages < (known ? PAGES_OF_A_GAP : FIRST_PAGES); pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
       newest ??= page.lastId
+      const isGone = (message: ChatMessage) => findSameIdentity(messagesWith(room), message)?.retracted
       for (const message of page.added)
-        if (wasHere && isMissedInRoom(room, message)) useSession.getState().incrementUnread(room)
+        if (wasHere && isMissedInRoom(room, message) && !isGone(message)) useSession.getState().incrementUnread(room)
       beforeId = page.firstId
       beforePlace = page.firstPlace
       if (page.complete || !beforeId || (known && page.archiveIds.includes(known))) break

@@ -1,0 +1,32 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { findContact } from '@/core/session/contactList'
+import { findSameIdentity } from '@/core/session/messageIndex'
+import { messageIdentity } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { noteHeard } from '@/xmpp/archive/heardMessages'
+import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
+
+/** Whether the chat's count of unread messages, which are its newest received ones, includes this one. */
+function isCounted(peer: string, message: ChatMessage): boolean {
+  const unread = findContact(useSession.getState().contacts, peer)?.unread ?? 0
+  if (message.retracted || message.omemoError || !countsAsUnread(message, useChatPrefs.getState().get(peer)))
+    return false
+  const list = messagesWith(peer)
+  const later = list.slice(list.indexOf(message) + 1).filter(({ mine, retracted }) => !mine && !retracted)
+  return later.length < unread
+}
+
+/** Its author or a moderator removed the message for everybody. Answers whether it is gone here. */
+export function takeBack(peer: string, message: ChatMessage): boolean {
+  const { jid, markMessageRetracted, decrementUnread } = useSession.getState()
+  const counted = isCounted(peer, message)
+  markMessageRetracted(peer, message)
+  if (!findSameIdentity(messagesWith(peer), message)?.retracted) return false
+  // Where the messages don't outlive the page, the archive tells of the removal once more; the lower count is kept.
+  const news = counted && noteHeard(bareJid(jid), [`removed ${bareJid(peer)} ${messageIdentity(message)}`])
+  if (news && news.size > 0) decrementUnread(peer)
+  return true
+}
