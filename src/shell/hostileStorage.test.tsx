@@ -13,6 +13,8 @@ const keys = [
   'tremzorchat-chat-prefs',
   'tremzorchat-account',
   'tremzorchat-readby',
+  `tremzorchat-people:${anna}`,
+  `tremzorchat-groups:${anna}`,
   `tremzorchat-mam-sync:${anna}`,
   `tremzorchat-room-sync:${anna}:${room}`,
   `tremzorchat-omemo:${anna}`,

@@ -10,6 +10,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
 import { nickFromJid } from '@/xmpp/rooms/roomJid'
+import { keepNames } from '@/xmpp/roster/keptNames'
 
 interface Bookmark {
   jid: string
@@ -94,6 +95,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
     await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
     if (!isWanted()) return
   }
+  keepNames('groups')
   log.info('room', 'комнаты из закладок', { всего: bookmarks.size, сАвтозаходом: joined })
 }
 
@@ -134,6 +136,7 @@ async function writeBookmark(room: string, name: string, autojoin: boolean, keep
   const entry = xml('conference', { jid: room, name, autojoin: String(autojoin) }, xml('nick', {}, nick), ...extras)
   const others = entries.filter((other) => other !== old).map(asRead)
   await request('set', 'bms', storageQuery(...others, entry))
+  keepNames('groups')
   log.info('room', 'bookmark saved', { room, name })
 }
 
@@ -154,6 +157,7 @@ async function forgetBookmark(room: string): Promise<void> {
   }
   const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
   await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch(() => {}) // mostly not there
+  keepNames('groups')
   log.info('room', 'bookmark removed', { room })
 }
 

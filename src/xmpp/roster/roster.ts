@@ -8,6 +8,7 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
 import { isLikelyMucJid } from '@/xmpp/rooms/roomJid'
+import { keepNames } from '@/xmpp/roster/keptNames'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 export const NS_ROSTER = 'jabber:iq:roster'
@@ -42,6 +43,7 @@ export async function fetchRoster(): Promise<boolean> {
     useSession.getState().setContacts(contacts)
     useSession.getState().pruneRoster(contacts.map(({ jid }) => jid))
     noteRosterLoaded()
+    keepNames('people')
     log.info('roster', 'loaded', { count: contacts.length })
     return true
   } catch (error) {
@@ -72,6 +74,7 @@ export function handleRosterPush(iq: Element): boolean {
   }
   if (changed.length > 0) store.setContacts(changed)
   if (removed.length > 0) store.removeContacts(removed)
+  keepNames('people')
   return true
 }
 

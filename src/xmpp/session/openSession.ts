@@ -35,6 +35,7 @@ import {
   onLocalHistoryReady,
 } from '@/xmpp/history/localHistory'
 import { archive, encryption, rooms, spaceHead } from '@/xmpp/ports'
+import { listKeptNames } from '@/xmpp/roster/keptNames'
 import {
   getStoreAccount,
   leaveAllCalls,
@@ -263,8 +264,8 @@ async function failStart(
   const text = failureText(error)
   useSession.getState().setError(text)
   useSession.getState().setReconnecting()
-  onLocalHistoryReady(listStoredChats) // what is on this device can be read without a line
-  onLocalHistoryReady(listStoredGroups)
+  // What is on this device can be read without a line.
+  for (const list of [listKeptNames, listStoredChats, listStoredGroups]) onLocalHistoryReady(list)
   reconnect.schedule()
   throw new Error(text, { cause: error })
 }

@@ -1,0 +1,42 @@
+import { bareJid, isCabinRoom } from '@/core/jid'
+import { readStoredState, writeStoredState } from '@/core/observableStore'
+import { type Contact, isRoom, isRosterContact } from '@/core/session/contact'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+
+/* Without a line neither the roster nor the bookmarks say who the chats on this device are with. */
+
+const KEPT = 1000
+
+const LISTS = {
+  people: isRosterContact,
+  groups: (contact: Contact) => isRoom(contact) && !isCabinRoom(contact.jid),
+}
+type List = keyof typeof LISTS
+
+const storageKey = (list: List) => `tremzorchat-${list}:${bareJid(useSession.getState().jid)}`
+
+/** Whenever the server has told the whole list, or a change of it. */
+export function keepNames(list: List): void {
+  const known = useSession.getState().contacts.filter(LISTS[list]).slice(0, KEPT)
+  try {
+    writeStoredState(storageKey(list), Object.fromEntries(known.map(({ jid, name, kind }) => [jid, { name, kind }])))
+  } catch {
+    // full or blocked storage: a start without a line shows what it knows otherwise
+  }
+}
+
+function readNames(list: List): Contact[] {
+  return Object.entries(readStoredState(storageKey(list)) ?? {}).flatMap(([jid, entry]) => {
+    const { name, kind } = (entry ?? {}) as Partial<Record<keyof Contact, unknown>>
+    if (typeof name !== 'string') return []
+    return list === 'people' ? [{ jid, name }] : [{ jid, name, kind: kind === 'channel' ? 'channel' : 'group' }]
+  })
+}
+
+/** Lists the people and groups that aren't listed yet. What else there is to know of them comes with the line. */
+export function listKeptNames(): void {
+  const { jid, contacts, setContacts } = useSession.getState()
+  if (jid)
+    setContacts([...readNames('people'), ...readNames('groups')].filter((kept) => !contactByJid(contacts, kept.jid)))
+}
