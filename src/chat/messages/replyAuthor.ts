@@ -25,7 +25,7 @@ export function replyAuthorLabel(author: string, { account, peer, peerName, isRo
   if (sameBareJid(bare, account)) return 'Вы'
   const nick = isRoom && jidResource(address).trim()
   if (nick) return nick
-  if (peerName && sameBareJid(bare, peer)) return peerName
+  if (peerName && sameBareJid(bare, peer)) return isRoom ? UNKNOWN : peerName // a room writes nothing itself
   return bare.split('@', 1)[0] || UNKNOWN
 }
 

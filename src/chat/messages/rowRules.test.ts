@@ -62,7 +62,9 @@ describe('a follow-up', () => {
 })
 
 test('the first unread message counts received ones only, and is the oldest when fewer are there', () => {
-  const list = ['a', 'b', 'own', 'c'].map((id) => message({ id, mine: id === 'own' }))
+  const list = ['a', 'b', 'own', 'gone', 'c'].map((id) =>
+    message({ id, mine: id === 'own', ...(id === 'gone' && { retracted: true }) }),
+  )
   expect([1, 2, 3, 9].map((unread) => firstUnread(list, unread).first?.id)).toEqual(['c', 'b', 'a', 'a'])
   expect(firstUnread([list[2]!], 2)).toEqual({ first: undefined, missing: 2 })
 })
@@ -73,6 +75,7 @@ test.each([
   ['trip@groups.a.test/Илья', true, 'Илья'],
   ['trip@groups.a.test/Илья', false, 'trip'],
   ['anna@a.test', false, 'Анна Петрова'],
+  ['anna@a.test', true, 'сообщение'],
   ['boris@a.test', false, 'boris'],
 ])('the author of a quote "%s", in a room: %s → %s', (author, isRoom, label) => {
   const chat = { account: 'me@a.test', peer: 'anna@a.test', peerName: 'Анна Петрова', isRoom }
