@@ -11,14 +11,17 @@ function contentOf(line: Element, row: Element): string {
   return [row.className, ...parts].join('\n')
 }
 
+/** A title that is longer is cut: people choose their names themselves, and would leave the open chat no room. */
+const LONGEST_TITLE = 480
+
 /** The width of the row at which the line shows its whole title, or all that follows its preview. */
 function neededWidth(line: Element, row: HTMLElement): number {
   const { left, right, width } = line.getBoundingClientRect()
   const around = row.offsetWidth - width
   const title = line.querySelector('.chat-row-title')
   if (!title) return around + right - line.firstElementChild!.getBoundingClientRect().right
-  const hidden = title.scrollWidth - title.clientWidth
-  return around + line.lastElementChild!.getBoundingClientRect().right - left + hidden
+  const needed = title.scrollWidth > LONGEST_TITLE ? 0 : title.scrollWidth
+  return around + line.lastElementChild!.getBoundingClientRect().right - left + needed - title.clientWidth
 }
 
 /** The narrowest list that cuts no title. Reads the layout only of lines that `known` lacks, and keeps it up to date. */
