@@ -76,13 +76,6 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
         </Button>
       )}
       <AddMusic proposing={hostNick !== ''} linkOpen={linkOpen} onLinkOpen={setLinkOpen} />
-      {uploads.length > 0 && (
-        <ul className="tresic-uploads">
-          {uploads.map((entry) => (
-            <Upload key={entry.id} entry={entry} />
-          ))}
-        </ul>
-      )}
       {room !== null && <SoundSource room={room} voiceOn={voice === 'on'} allowStart={isDj && isHere} />}
       {isHere && hostNick && voice === 'on' && <AskForMusic music={music} />}
       {isDj && <HandOver music={music} />}
@@ -96,6 +89,13 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
           onChange={(value) => withMusic(async (engine) => engine.setMusicVolume(value / 100))}
         />
       </label>
+      {uploads.length > 0 && (
+        <ul className="tresic-uploads">
+          {uploads.map((entry) => (
+            <Upload key={entry.id} entry={entry} />
+          ))}
+        </ul>
+      )}
       <QueueList music={music} current={head?.index ?? -1} canControl={canControl} />
       <WishList music={music} />
     </div>
