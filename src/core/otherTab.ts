@@ -1,4 +1,4 @@
-import { parseStoredState } from '@/core/observableStore'
+import { type ObservableStore, parseStoredState } from '@/core/observableStore'
 
 type Fields = Record<string, unknown>
 
@@ -34,4 +34,23 @@ export function followOtherTab(key: string, take: (before: Fields, after: Fields
     const after = parseStoredState(event.newValue)
     if (after) take(parseStoredState(event.oldValue) ?? {}, after)
   })
+}
+
+/**
+ * Writes a store's record at every change. The answer takes over what a record holds already: written back, it would
+ * undo what another tab has changed since.
+ */
+export function keepRecord<T>(
+  store: ObservableStore<T>,
+  write: (now: T, before: T) => void,
+): (changes: Partial<T>) => void {
+  let isStoredAlready = false
+  store.subscribe((now, before) => {
+    if (!isStoredAlready) write(now, before)
+    isStoredAlready = false // also for what the next listeners change
+  })
+  return (changes) => {
+    isStoredAlready = true
+    store.setState(changes)
+  }
 }

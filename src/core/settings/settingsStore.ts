@@ -3,7 +3,7 @@ import { isSealed } from '@/core/account/secretSeal'
 import { chosenWebsocketUrl, cleanTelegramBotToken } from '@/core/config'
 import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
-import { changedFields, followOtherTab } from '@/core/otherTab'
+import { changedFields, followOtherTab, keepRecord } from '@/core/otherTab'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { setRadarEnabled } from '@/core/ports'
 import { botTokenSeal } from '@/core/settings/botTokenSeal'
@@ -143,18 +143,7 @@ function writeRecord(): void {
   }
 }
 
-let isStoredAlready = false
-
-/** Takes over what a record holds. Written back, it would undo what another tab has changed since. */
-function takeStored(changes: Partial<Settings>): void {
-  isStoredAlready = true
-  useSettings.setState(changes)
-}
-
-useSettings.subscribe(() => {
-  if (!isStoredAlready) writeRecord()
-  isStoredAlready = false // also for what the next listeners change
-})
+const takeStored = keepRecord(useSettings, writeRecord)
 
 /** A microphone never opens because of what is done in another tab. */
 const OF_THIS_TAB = new Set(['cabinMicMuted', 'cabinListenOnly', 'cabinPtt'])

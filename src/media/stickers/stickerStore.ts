@@ -1,6 +1,6 @@
 import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
-import { changedFields, followOtherTab } from '@/core/otherTab'
+import { changedFields, followOtherTab, keepRecord } from '@/core/otherTab'
 import { readStickerBlob } from '@/media/stickers/stickerBlobs'
 
 const STORAGE_KEY = 'tremzorchat-stickers-meta'
@@ -62,24 +62,19 @@ export const useStickerStore = observableStore<StickerStore>((set, get) => ({
   },
 }))
 
-let isStoredAlready = false
-
-followOtherTab(STORAGE_KEY, (before, after) => {
-  const changes = changedFields(before, after)
-  if (!('packs' in changes || 'favorites' in changes)) return
-  isStoredAlready = true
-  const { packs, favorites } = readFields(after)
-  useStickerStore.setState({ packs, favorites })
-})
-
-useStickerStore.subscribe(({ version, packs, activePackId, favorites }, before) => {
-  if (isStoredAlready) return void (isStoredAlready = false)
+const takeStored = keepRecord(useStickerStore, ({ version, packs, activePackId, favorites }, before) => {
   if (packs === before.packs && activePackId === before.activePackId && favorites === before.favorites) return
   try {
     writeStoredState(STORAGE_KEY, { version, packs, activePackId, favorites })
   } catch (error) {
     log.warn('media', 'stickers not stored', error)
   }
+})
+
+followOtherTab(STORAGE_KEY, (before, after) => {
+  const changes = changedFields(before, after)
+  const { packs, favorites } = readFields(after)
+  if ('packs' in changes || 'favorites' in changes) takeStored({ packs, favorites })
 })
 
 export const coverOf = ({ stickers, coverId }: StickerPack): StickerEntry | undefined =>
