@@ -26,6 +26,7 @@ import {
 import { claimNonce } from '@/crypto/control/replayGuard'
 import { MAX_ENVELOPE_BYTES } from '@/crypto/control/sealControl'
 import { decryptMessage } from '@/crypto/manager/decryptMessage'
+import { omemo } from '@/crypto/manager/managerState'
 import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -67,6 +68,8 @@ interface Arrival {
   room: Contact | undefined
   /** The account behind the sender's address. */
   identity: string
+  /** Whom another device of this account wrote to, where this is the copy. */
+  sentTo?: string
 }
 
 function demand(holds: unknown, refusal: string): asserts holds {
@@ -101,7 +104,10 @@ export async function openControl(message: Element): Promise<Element | null> {
   demand(type === 'chat' || room, 'Unknown control room')
   const identity = identityOf(account, from, room)
   demand(identity, 'Unknown control identity')
-  if (room && from === ownPlaceIn(room) && identity === account) return null
+  const device = Number(encrypted.getChild('header')?.attrs.sid)
+  // Only a reaction concerns the other devices of whoever sent it.
+  const ownOnAll = kind === 'reactions' && identity === account && device !== omemo.deviceId
+  if (room && from === ownPlaceIn(room) && identity === account && !ownOnAll) return null
 
   // A private message in a room is encrypted between the two accounts, not for the room.
   const direct = room && type === 'chat'
@@ -109,12 +115,12 @@ export async function openControl(message: Element): Promise<Element | null> {
   // Only the ratchet knows what came before: a server could tell the hour at which an old control was in time.
   const text = await decryptMessage(sealed, { readOnce: true })
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
-  const device = Number(encrypted.getChild('header')?.attrs.sid)
   demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
   const envelope: unknown = JSON.parse(text)
   demand(envelope && typeof envelope === 'object' && !Array.isArray(envelope), 'Invalid encrypted control')
 
-  const arrival: Arrival = { kind, type, from, local, account, room, identity }
+  const sentTo = ownOnAll && !room ? bareJid(message.attrs.to) : undefined
+  const arrival: Arrival = { kind, type, from, local, account, room, identity, sentTo }
   const claimed = envelope as Partial<Record<keyof ControlEnvelope, unknown>>
   const handedOver = claimed.cabin === undefined ? undefined : checkHandover(claimed, arrival)
   checkContext(claimed, arrival, handedOver !== undefined)
@@ -177,13 +183,13 @@ function checkContext(
   arrival: Arrival,
   handedOver: boolean,
 ): void {
-  const { account, from, identity, room } = arrival
+  const { account, from, identity, room, sentTo = account } = arrival
   const forRoom = arrival.type === 'groupchat'
   const isForUs = () => {
     if (forRoom) return to === bareJid(from)
     if (room) return to === ownPlaceIn(room)
     const oneDevice = arrival.kind === 'link' || arrival.kind === 'p2p-file'
-    return typeof to === 'string' && bareJid(to) === account && (!jidResource(to) || !oneDevice || to === arrival.local)
+    return typeof to === 'string' && bareJid(to) === sentTo && (!jidResource(to) || !oneDevice || to === arrival.local)
   }
   const isFromThere = () => {
     if (room || handedOver) return senderRoute === from
@@ -195,7 +201,7 @@ function checkContext(
       kind === arrival.kind &&
       sender === identity &&
       type === arrival.type &&
-      recipient === (forRoom ? bareJid(from) : account) &&
+      recipient === (forRoom ? bareJid(from) : sentTo) &&
       isForUs() &&
       isFromThere() &&
       typeof issuedAt === 'number' &&

@@ -1,6 +1,6 @@
 import { childElements } from '@/core/elements'
 import { MAX_ID_LENGTH } from '@/core/incomingBounds'
-import { bareJid, jidResource } from '@/core/jid'
+import { bareJid, jidResource, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
@@ -96,7 +96,9 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   if (controlKind) {
     noteArrival(message)
     const open = () => handleControlMessage(session, message)
-    if (!sentByUs) void (controlKind.kind === 'call' ? inCallOrder(session, open) : open())
+    // What another own device sent concerns that one alone, but a reaction shows on all.
+    const reactedElsewhere = controlKind.kind === 'reactions' && !sameBareJid(message.attrs.to, getLocalJid())
+    if (!sentByUs || reactedElsewhere) void (controlKind.kind === 'call' ? inCallOrder(session, open) : open())
     return
   }
   if (isPlainRoomInvite(stanza)) {
