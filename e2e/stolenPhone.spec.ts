@@ -44,3 +44,37 @@ test('a phone that is refused gets nothing more and passes for nobody; the other
   await expect(said.getByText('Недоверенное устройство · возможна подмена')).toBeVisible()
   await expect(stolen.getByText('Только на настоящий')).toHaveCount(0)
 })
+
+test('two devices of one person are in step until he takes one off his list, which is online and comes back', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, computer, phone] = await Promise.all([anna.opens(), boris.opens(), boris.opens()])
+  await signIn(here, anna)
+  await signInAs(computer, boris)
+  const phoneId = await signInAs(phone, boris)
+  const settings = computer.getByRole('dialog', { name: 'Параметры' })
+  const device = settings.getByRole('listitem').filter({ hasText: phoneId })
+  await computer.getByRole('button', { name: anna.name }).click()
+  await computer.getByRole('button', { name: 'Настройки шифрования' }).click()
+  await device.getByRole('button', { name: 'Проверить', exact: true }).click()
+  await computer.getByRole('button', { name: 'Отпечатки совпадают' }).click()
+  await expect(device).toContainText('Проверено')
+  await settings.getByRole('button', { name: 'Закрыть' }).click()
+
+  const said = (page: Page, text: string) =>
+    page.locator('.msg').filter({ has: page.locator('.msg-text', { hasText: text }) })
+  await write(phone, anna.name, 'С телефона')
+  await confirmDevices(phone)
+  await said(phone, 'С телефона').getByText('С телефона').dblclick()
+  await expect(said(computer, 'С телефона')).toContainText('🪐')
+
+  await computer.getByRole('button', { name: 'Настройки шифрования' }).click()
+  await device.getByRole('button', { name: 'Убрать из списка на сервере' }).click()
+  await computer.getByRole('button', { name: 'Убрать устройство' }).click()
+  await expect(device).toContainText('Не доверено')
+  await settings.getByRole('button', { name: 'Закрыть' }).click()
+  await write(phone, anna.name, 'Это пишет вор')
+  await expect(said(computer, 'Это пишет вор')).toContainText('Недоверенное устройство · возможна подмена')
+  await expect(said(computer, 'С телефона')).not.toContainText('Недоверенное устройство')
+})

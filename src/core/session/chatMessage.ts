@@ -41,7 +41,7 @@ export interface ChatMessage {
   omemoTrustHelp?: true
   /** The sender that decryption proved. */
   authenticatedSender?: string
-  /** The device that wrote it, of other people's encrypted texts. */
+  /** The device that wrote it, where the text came encrypted; also another one of the own account. */
   senderDevice?: number
   /** Of a group text that didn't open: whose the room said the nick was. Only his copy may take its place. */
   expectedSender?: string

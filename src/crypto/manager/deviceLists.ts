@@ -260,7 +260,7 @@ export function takeDeviceListPush(stanza: Element): { publisher: string; ids: r
   remember(publisher, ids)
   seedDeviceBaseline(publisher, ids)
   log.debug('omemo', 'device list push', { from: publisher, ids })
-  if (changed && publisher !== omemo.account) {
+  if (changed) {
     verifiedRosters.delete(publisher)
     announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: publisher })
   }

@@ -68,10 +68,14 @@ export function OmemoTrustPane() {
     }
   }
 
-  async function remove({ deviceId }: OwnDeviceRow): Promise<void> {
+  async function remove({ deviceId, active }: OwnDeviceRow): Promise<void> {
     const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`
-    if (await confirmAction(question, 'Убрать устройство', { danger: true }))
-      await onServer(() => removeOwnDeviceFromList(deviceId))
+    if (!(await confirmAction(question, 'Убрать устройство', { danger: true }))) return
+    await onServer(async () => {
+      await removeOwnDeviceFromList(deviceId)
+      // A device that is online, like a lost phone, puts itself back at once and would go on reading.
+      if (active && sameBareJid(useSession.getState().jid, account)) setDeviceTrust(account, deviceId, 'untrusted')
+    })
   }
 
   async function purge(): Promise<void> {

@@ -1,5 +1,7 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
+import { onAnnounced } from '@/core/appBus'
 import { errorText } from '@/core/errorText'
+import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
@@ -36,6 +38,12 @@ export function useOwnDevices(account: string) {
       clearTimeout(timer)
     }
   }, [request])
+
+  // A device that signs in elsewhere, or comes back after it was taken off the list, shows at once.
+  useEffect(
+    () => onAnnounced('tremzor-omemo-device-list-changed', ({ peer }) => sameBareJid(peer, account) && reload()),
+    [account],
+  )
 
   const shown = loaded?.request.account === account ? loaded : undefined
   return {

@@ -182,7 +182,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(opened?.cabinInvite && { cabinInvite: opened.cabinInvite }),
     ...(!mine && ((asksForTrust && !group) || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
     ...(author && encrypted && { authenticatedSender: bareJid(author) }),
-    ...(encrypted && !mine && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
+    ...(encrypted && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
     ...(author && failed && group && { expectedSender: bareJid(author) }),
     ...(mine && !failed && { receipt: 'sent' as const }),
     ...quote(envelope, opened?.replacement),
