@@ -110,6 +110,7 @@ test('the desktop shows its stored chats when it starts without a line', async (
 
   await page.routeWebSocket(/xmpp-websocket/, (socket) => socket.close())
   await page.reload()
+  await expect(row).not.toContainText('@') // his name, though no roster came
   await row.click()
   await expect(page.getByRole('region', { name: boris.name })).toContainText('Перрон 4')
 })
