@@ -1,4 +1,4 @@
-import { accountReset } from '@/core/account/accountReset'
+import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import {
   dropQueuedChat as dropChatSlot,
   dropQueuedText as dropTextSlot,
@@ -26,6 +26,7 @@ import { loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { resetMucSendReady } from '@/xmpp/rooms/roomState'
+import { forgetNames } from '@/xmpp/roster/keptNames'
 import { revokeAllBlobUrls } from '@/xmpp/sending/sentPreviews'
 import { retryFailedPoops } from '@/xmpp/sending/videoNotes'
 
@@ -51,4 +52,5 @@ export function wireMessaging(): void {
   retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.join(revokeAllBlobUrls)
   accountReset.join(closeChatNotifications)
+  signOutSteps.join(forgetNames)
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
-import { keepNames, listKeptNames } from '@/xmpp/roster/keptNames'
+import { forgetNames, keepNames, listKeptNames } from '@/xmpp/roster/keptNames'
 
 const [olga, stranger] = ['olga@a.test', 'stranger@a.test']
 const [club, news, cabin] = ['club@groups.a.test', 'news@groups.a.test', 'music-1@groups.a.test']
@@ -36,4 +36,7 @@ test('a start without a line lists the people and groups of the account by their
     [news, 'Новости', 'channel', undefined],
     [olga, 'Оля', undefined, 'to'],
   ])
+
+  forgetNames() // he signs out
+  expect(JSON.stringify(localStorage)).not.toContain('Ольга')
 })

@@ -34,6 +34,11 @@ function readNames(list: List): Contact[] {
   })
 }
 
+/** For the end of a login: whoever uses this device next has no business with them. */
+export function forgetNames(): void {
+  for (const list of ['people', 'groups'] as const) localStorage.removeItem(storageKey(list))
+}
+
 /** Lists the people and groups that aren't listed yet. What else there is to know of them comes with the line. */
 export function listKeptNames(): void {
   const { jid, contacts, setContacts } = useSession.getState()
