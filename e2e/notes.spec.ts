@@ -74,6 +74,9 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await page.getByRole('button', { name: /← Полёт/ }).click()
   await expect(textOf(page)).toBeFocused()
   expect(await page.evaluate(() => getSelection()!.toString())).toBe('[[План]]')
+
+  await page.setViewportSize({ width: 640, height: 400 }) // a page at twice its size
+  await expect.poll(async () => (await titleOf(page).boundingBox())?.height).toBeGreaterThan(28)
 })
 
 test('one window writes, the other follows; when both wrote, both texts stay', async ({ people }) => {

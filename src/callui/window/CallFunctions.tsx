@@ -54,7 +54,8 @@ function functionsOf(card: CallCardState, act: CallActions, picture?: PictureAct
 
 /** Between neighbours on their arc around the stage's middle. */
 const STEP_DEGREES = 34
-const ARC_PX = 140
+/** Its radius. In a low stage the buttons would lie under the words above it. */
+const ARC = 'min(140px, 50cqh - 50%)'
 
 interface CallFunctionsProps {
   card: CallCardState
@@ -68,7 +69,7 @@ export function CallFunctions({ card, act, picture }: CallFunctionsProps) {
   const place = (i: number) => {
     if (card.hasVideo) return undefined
     const angle = ((i - (functions.length - 1) / 2) * STEP_DEGREES * Math.PI) / 180
-    return { translate: `${ARC_PX * Math.sin(angle)}px ${-ARC_PX * Math.cos(angle)}px` }
+    return { translate: `calc(${ARC} * ${Math.sin(angle)}) calc(${ARC} * ${-Math.cos(angle)})` }
   }
   return (
     <div className={`call-fan${card.hasVideo ? ' call-fan-row' : ''}`} role="group" aria-label="Функции звонка">

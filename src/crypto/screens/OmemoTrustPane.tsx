@@ -202,7 +202,12 @@ function ThisDevice({ own: { deviceId, fingerprint } }: { own: OwnFingerprint })
         label="Копировать"
         onClick={() => void copyFingerprint(`${fingerprint}\nDevice-ID: ${deviceId}`)}
       />
-      <Button kind="plain" title={`Device ID ${deviceId}`} onClick={() => void copyFingerprint(String(deviceId))}>
+      <Button
+        kind="plain"
+        title={`Device ID ${deviceId}`}
+        aria-label={`Копировать Device ID ${deviceId}`}
+        onClick={() => void copyFingerprint(String(deviceId))}
+      >
         ⌗
       </Button>
     </div>
