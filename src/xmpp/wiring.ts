@@ -22,7 +22,7 @@ import {
   rooms,
 } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
-import { loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
+import { followBookmarks, loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { resetMucSendReady } from '@/xmpp/rooms/roomState'
@@ -36,6 +36,7 @@ export function wireMessaging(): void {
   dropChatSlot.connect((peer) => void dropQueuedChat(peer))
   handleChatMessageSlot.connect(handleChatMessage)
   eventTakers.join(handleMdsEvent)
+  eventTakers.join(followBookmarks)
   displayedMarkers.applyPendingWhenHistoryReady.connect(applyPendingMdsWhenHistoryReady)
   displayedMarkers.readAtLogin.connect((stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
   rooms.handlePresence.connect(handleMucPresence)

@@ -5,7 +5,7 @@ import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
@@ -75,28 +75,54 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<void> {
   }
 }
 
+/** The connection whose list was read. What the server tells before is in that list. */
+let listedFor: XmppClient | null = null
+
+/** Lists a room, and enters it where the account wants to be in. */
+async function takeBookmark({ jid, name, autojoin, nick }: Bookmark): Promise<void> {
+  const { contacts, setContacts } = useSession.getState()
+  // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
+  if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
+  if (!autojoin || isCabinRoom(jid)) return
+  await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
+}
+
 /** Lists the account's rooms and enters those that it wants to be in. */
 export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => true): Promise<void> {
-  const { isCurrent } = captureSession()
+  const { client, isCurrent } = captureSession()
   const isWanted = () => isCurrent() && stillWanted()
   const bookmarks = new Map<string, Bookmark>()
   for (const load of [loadPrivate, loadPublished]) {
     await load(bookmarks)
     if (!isWanted()) return
   }
-  let joined = 0
-  for (const { jid, name, autojoin, nick } of bookmarks.values()) {
-    const { contacts, setContacts } = useSession.getState()
-    // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
-    if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
-    if (!autojoin) continue
-    joined += 1
-    if (isCabinRoom(jid)) continue
-    await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
+  listedFor = client
+  for (const bookmark of bookmarks.values()) {
+    await takeBookmark(bookmark)
     if (!isWanted()) return
   }
   keepNames('groups')
+  const joined = [...bookmarks.values()].filter(({ autojoin }) => autojoin).length
   log.info('room', 'комнаты из закладок', { всего: bookmarks.size, сАвтозаходом: joined })
+}
+
+/**
+ * A room that another device of the account made or entered meanwhile. The event isn't taken: the list of cabins reads
+ * it as well.
+ */
+export function followBookmarks(message: Element): false {
+  const { contacts, jid: own } = useSession.getState()
+  const { from } = message.attrs
+  const items = message.getChild('event', `${NS.PUBSUB}#event`)?.getChild('items')
+  const isOurs = !from || bareJid(from) === bareJid(own)
+  if (items?.attrs.node !== NS.BOOKMARKS2 || !isOurs || !listedFor || listedFor !== getXmpp()) return false
+  for (const item of items.getChildren('item')) {
+    const conference = item.getChild('conference')
+    const room = bareJid(item.attrs.id)
+    if (!room || !conference || findContact(contacts, room)?.mucNick) continue
+    void takeBookmark(toBookmark(room, conference)).then(() => keepNames('groups'))
+  }
+  return false
 }
 
 /** Each write reads the whole list first: two at once would lose one. */

@@ -1,12 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { rooms } from '@/xmpp/ports'
-import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { eventTakers, rooms } from '@/xmpp/ports'
+import { followBookmarks, loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
@@ -49,6 +49,17 @@ test('a new room is open, shows who is in it, and keeps its name', async () => {
   await leaveMuc(room)
   await loadBookmarksAndJoin()
   expect(contact(room)).toMatchObject({ name, mucJoined: true })
+})
+
+test('a group that another device of the account makes is here, too, without a new sign-in', async () => {
+  const [anna] = await makePeople('anna')
+  const phone = await connectPeer(anna!)
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  onTestFinished(eventTakers.join(followBookmarks))
+  await loadBookmarksAndJoin()
+  const room = `дача-${anna!.name}@${mucServiceHost()}`
+  await phone.client.iqCaller.set(storage(xml('conference', { jid: room, name: 'Дача', autojoin: 'true' })))
+  await vi.waitFor(() => expect(contact(room)).toMatchObject({ name: 'Дача', kind: 'group', mucJoined: true }))
 })
 
 test('a channel is still one when the program starts again', async () => {

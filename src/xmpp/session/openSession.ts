@@ -9,6 +9,7 @@ import {
 } from '@/core/config'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { clearToasts } from '@/core/notify/toast'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -278,6 +279,7 @@ function endRefusedSession({ generation }: LiveSession, login: LastLogin): void 
   // The login screen opens the moment the account is gone, and would sign in with the same password again.
   if (login.verified !== false) setSkipAutoLogin(true)
   useSession.getState().setOffline()
+  clearToasts() // they spoke of the account, and on a phone they would lie over the reason
   useSession.getState().setError(WRONG_LOGIN)
   const stillRefused = () => isLatestGeneration(generation) && !isGenerationCurrent(generation)
   forgetRefusedLogin(login, stillRefused).catch((failure: unknown) =>
