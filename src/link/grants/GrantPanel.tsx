@@ -66,7 +66,7 @@ function OpenPanel({ owner, deviceId, contacts }: GrantPanelProps) {
             <option value="">Выберите связанный контакт</option>
             {helpers.map(({ jid, name }) => (
               <option key={jid} value={jid}>
-                {name === jid ? name : `${name} (${jid})`}
+                {name.includes(jid) ? name : `${name} (${jid})`}
               </option>
             ))}
           </Select>

@@ -41,7 +41,12 @@ function ByPassword({ connecting }: { connecting: Connecting }) {
   const close = useEffectEvent(() => connecting.closePassword())
   useEffect(() => () => close(), [])
   return (
-    <Disclosure icon="lock" title="Войти по паролю" onToggle={(open) => connecting.setPassword(open ? '' : null)}>
+    <Disclosure
+      icon="lock"
+      title="Войти по паролю"
+      // A busy device tells late that it opened: what is typed by then stays.
+      onToggle={(open) => connecting.setPassword(open ? (connecting.password ?? '') : null)}
+    >
       <Field
         label="Пароль компьютера"
         {...PIN_FIELD}

@@ -131,3 +131,13 @@ it('during a session no second one can begin, by password neither', async () => 
   expect(ways().filter(({ disabled }) => !disabled)).toEqual([])
   expect(button('Остановить')).toBeDefined()
 })
+
+it('people of one name are told apart by their addresses', async () => {
+  const twins = [BORIS, VERA].map((jid) => ({ jid, name: 'Саша', subscription: 'both' }))
+  useSession.setState({ contacts: [...twins, { jid: 'olga@kavinta.test', name: 'Ольга', subscription: 'both' }] })
+  await open()
+  const listed = ['Ольга', `Саша (${BORIS})`, `Саша (${VERA})`, 'Саша'].map((name) =>
+    Boolean(byLabel(`Связать устройства – ${name}`)),
+  )
+  expect(listed).toEqual([true, true, true, false])
+})

@@ -43,6 +43,16 @@ export interface LinkPersonRow extends NamedContact {
 
 export const displayName = ({ jid, name }: NamedContact): string => name || localPart(jid) || jid
 
+/** People of one name get their address behind it: nobody may be let in, or shut out, in another one's place. */
+export function tellApart(people: readonly NamedContact[]): NamedContact[] {
+  const names = people.map((person) => displayName(person).trim().toLowerCase())
+  return people.map((person, at) =>
+    names.indexOf(names[at]!) === names.lastIndexOf(names[at]!)
+      ? person
+      : { ...person, name: `${displayName(person)} (${person.jid})` },
+  )
+}
+
 /** The one whose chat is open comes first. */
 export const sortPeople = (people: readonly NamedContact[], activeJid: string | null): NamedContact[] =>
   people.toSorted(

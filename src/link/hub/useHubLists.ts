@@ -7,7 +7,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { getLinkCards, linkBookVersion, subscribeLinkBook } from '@/link/book/deviceBook'
 import { getRecentLinks, recentLinksVersion, subscribeRecentLinks } from '@/link/book/recentLinks'
 import { padDeviceNumber } from '@/link/device/deviceNumber'
-import { linkedComputers, sortPeople, type TrustedContact, windowsNumbers } from '@/link/hub/hubLists'
+import { linkedComputers, sortPeople, tellApart, type TrustedContact, windowsNumbers } from '@/link/hub/hubLists'
 import { getLinkPair, onLinkPairChange } from '@/link/pairing/pairCache'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { isDeniedContact } from '@/link/session/deniedContacts'
@@ -80,7 +80,10 @@ export function useHubLists(owner: string, myNumber: string | null) {
     return stop
   }, [owner, myNumber])
 
-  const people = useMemo(() => sortPeople(JSON.parse(peopleText) as NamedContact[], activeJid), [peopleText, activeJid])
+  const people = useMemo(
+    () => tellApart(sortPeople(JSON.parse(peopleText) as NamedContact[], activeJid)),
+    [peopleText, activeJid],
+  )
   const revision = [book, links, pairs].join()
   return useMemo(
     () => deriveLists(owner, myNumber, people, denied, revision),
