@@ -62,12 +62,15 @@ async function onSelfGone(room: string, kicked: boolean): Promise<void> {
 async function onDestroyed(room: string): Promise<void> {
   const { isCurrent } = listAction()
   const name = cabinName(room)
+  const isCircle = isCircleCabin(room)
+  const wasOpen = isOpen(room)
   cabinSession.dropHostedMusic(room)
-  if (isOpen(room)) await closeBecause(room, 'VOICE_CABIN_DESTROYED')
+  if (wasOpen) await closeBecause(room, 'VOICE_CABIN_DESTROYED')
   if (!isCurrent()) return
-  if (isCircleCabin(room)) return dropCircle(room)
-  if (!isRemoving(room)) showToast(`Каюту «${name}» удалили`)
-  await forgetCabin(room)
+  if (isCircle) dropCircle(room)
+  // That a circle has no cabin any more is news only for whoever talks there.
+  if (!isRemoving(room) && (wasOpen || !isCircle)) showToast(`Каюту «${name}» удалили`)
+  if (!isCircle) await forgetCabin(room)
 }
 
 /** Going into a cabin that somebody removed a moment ago makes it anew, empty and open to everybody. */

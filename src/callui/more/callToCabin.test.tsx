@@ -65,7 +65,7 @@ test('a talk gets a third person, and goes on in the cabin although its call is 
   for (const event of ['tremzor-open-rooms', 'tremzor-open-cabin'] as const)
     onAnnounced(event, () => opened.push(event))
   await Promise.all([addParticipant(id, BORIS, CLARA), addParticipant(id, BORIS, 'dora@kavinta.test')])
-  expect(done).toEqual([`invite ${BORIS}`, `invite ${CLARA}`])
+  expect(done).toEqual([`invite ${CLARA}`, `invite ${BORIS}`])
 
   setState(currentCall()!, { state: 'connecting' }) // a line that breaks for a moment forgets nothing
   await continueInCabin(id)
@@ -103,4 +103,18 @@ test('when the cabin doesn’t open after the call has ended, the user reads why
   cabins.open = () => Promise.reject(new Error('Вас не звали'))
   await continueInCabin(id)
   expect(toastRoot().textContent).toContain('Вас не звали')
+})
+
+test('without a line the call goes on, and when the peer ends it the cabin stays within reach', async () => {
+  const id = talk()
+  await addParticipant(id, BORIS, CLARA)
+  useSession.setState({ conn: 'offline' })
+  await continueInCabin(id)
+  expect(moveOf(id)).toMatchObject({ running: false, error: 'Нет соединения с сервером' })
+  expect(currentCall()?.session.state).toBe('active')
+
+  useSession.setState({ conn: 'online' })
+  endLocally(currentCall()!, 'ended')
+  toastRoot().querySelector<HTMLButtonElement>('.toast:last-child .toast-action')!.click()
+  await expect.poll(() => done.slice(2)).toEqual(['open', 'voice'])
 })

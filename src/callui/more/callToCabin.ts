@@ -1,12 +1,15 @@
 import { callController } from '@/calls/lifecycle/callController'
+import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { announce } from '@/core/appBus'
-import { errorText } from '@/core/errorText'
-import { bareJid, CABIN_VOICE_LIMIT, sameBareJid } from '@/core/jid'
+import { errorText, userErrorText } from '@/core/errorText'
+import { bareJid, CABIN_VOICE_LIMIT, conversationKey, sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
+import { serverNow } from '@/core/serverTime'
 import type { Contact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 
 const NAME = 'Разговор'
@@ -64,7 +67,8 @@ async function createInvitedRoom(
   participants: readonly string[],
   { check, create, invite, discard }: RoomSteps,
 ): Promise<string> {
-  const people = [...new Set([peer, ...participants].map(bareJid))]
+  // The peer comes last: when somebody can't be invited, no dead invitation stays in his chat.
+  const people = [...new Set([...participants, peer].map(bareJid))]
   const fits = participants.length > 0 && people.length > 1 && people.length < CABIN_VOICE_LIMIT
   if (!fits || !people.every(isAccount)) throw new Error(`В звонке может быть до ${CABIN_VOICE_LIMIT} участников`)
   check()
@@ -116,38 +120,71 @@ async function escalateCallToCabin(callId: string, peer: string, participants: r
   })
 }
 
+/** The peer made a cabin for this talk too; his invitation stands in the chat. */
+function hasInvitedUs({ peerJid, startedAt }: CallSession): boolean {
+  const { jid, messages } = useSession.getState()
+  const lasted = Date.now() - startedAt
+  const conversation = messages[conversationKey(jid ?? '', peerJid)] ?? []
+  return conversation.some(({ cabinInvite }) => cabinInvite && serverNow() - cabinInvite.issuedAt < lasted)
+}
+
+/** The cabin stays within reach when the call ends first: the peer may have gone ahead, or the line was lost. */
+function offerAfterCall(callId: string, cabin: string): void {
+  const stop = callController.on((event) => {
+    if (event.type !== 'state' || event.session.id !== callId || isLiveCall(event.session)) return
+    stop()
+    if (!moveOf(callId).running && !hasInvitedUs(event.session))
+      offerCabin(cabin, 'Звонок завершён. Разговор можно продолжить в каюте.')
+  })
+}
+
+const offerCabin = (cabin: string, text: string): void =>
+  showToast(text, { action: { label: 'Продолжить в каюте', onClick: () => void enterCabin(cabin) } })
+
 /** Invites somebody to the talk. The move tells how it went. */
 export async function addParticipant(callId: string, peer: string, contact: string): Promise<void> {
   const tell = begin(callId)
   if (!tell) return
   try {
-    tell({ cabin: await escalateCallToCabin(callId, peer, [contact]), running: false })
+    const cabin = await escalateCallToCabin(callId, peer, [contact])
+    tell({ cabin, running: false })
+    offerAfterCall(callId, cabin)
   } catch (error) {
-    tell({ running: false, error: errorText(error) || 'Не удалось пригласить' })
+    tell({ running: false, error: userErrorText(error) || 'Не удалось пригласить' })
   }
 }
 
-/** Hangs up and goes on in the cabin. From then on only another account or connection stops it. */
-export async function continueInCabin(callId: string): Promise<void> {
-  const { cabin } = moveOf(callId)
-  const tell = cabin && begin(callId)
-  if (!tell) return
-  let hungUp = false
+/** Opens the cabin with its voice. Only another account or connection stops it. */
+async function enterCabin(cabin: string): Promise<void> {
+  const { isCurrent, sameAccount } = captureSession()
   try {
     const { open, joinVoice, snapshot } = await loadCabins()
-    if (!isActive(callId)) throw new Error(OVER)
-    const { isCurrent } = captureSession()
-    hungUp = true
-    void callController.hangup()
     await open(cabin, NAME)
     if (isCurrent() && snapshot().voice === 'off') await joinVoice()
     if (!isCurrent()) return
     announce('tremzor-open-rooms')
     announce('tremzor-open-cabin')
   } catch (error) {
-    const text = errorText(error) || 'Не удалось войти в каюту'
-    if (hungUp) showToast(text) // the panel went with the call
-    else tell({ error: text })
+    const { conn } = useSession.getState()
+    if (isCurrent() && conn === 'online') showToast(userErrorText(error) || 'Не удалось войти в каюту')
+    else if (sameAccount()) offerCabin(cabin, 'Связь прервалась. Разговор можно продолжить в каюте.')
+  }
+}
+
+/** Hangs up and goes on in the cabin. */
+export async function continueInCabin(callId: string): Promise<void> {
+  const { cabin } = moveOf(callId)
+  const tell = cabin && begin(callId)
+  if (!tell) return
+  try {
+    await loadCabins()
+    if (!isActive(callId)) throw new Error(OVER)
+    // The call needs no server, the cabin does.
+    if (useSession.getState().conn !== 'online') throw new Error('Нет соединения с сервером')
+    void callController.hangup()
+    await enterCabin(cabin)
+  } catch (error) {
+    tell({ error: errorText(error) || 'Не удалось войти в каюту' })
   } finally {
     tell({ running: false })
   }
