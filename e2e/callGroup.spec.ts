@@ -93,8 +93,15 @@ test('a call over a dialog, one to somebody who talks, and a third person with w
   await press(here, 'Добавить участника')
   await card(here).getByRole('button', { name: clara.name }).click()
   await expect(card(here)).toContainText('Каюта готова.')
-  await press(here, 'Продолжить в каюте')
-  await expect(card(there)).toBeHidden()
-  await expect(here.getByText('1 / 10 в голосе')).toBeVisible({ timeout: 45_000 })
   for (const page of [there, third]) await expect(page.getByText('Жду тебя в каюте «Разговор»').first()).toBeVisible()
+  // One follows while he still talks, and needs no other press when the call is over.
+  await there.getByRole('button', { name: /^В чат/ }).click()
+  await press(there, 'Войти в каюту')
+  await press(there, 'Разрешить всем')
+  await press(here, 'Выключить микрофон')
+  await press(here, 'Продолжить в каюте')
+  for (const page of [here, there]) await expect(page.getByText('2 / 10 в голосе')).toBeVisible({ timeout: 45_000 })
+  const controls = here.getByRole('toolbar', { name: 'Управление каютой' })
+  await expect(controls.getByRole('button', { name: 'Микрофон', exact: true })).toHaveAttribute('aria-pressed', 'false') // as in the call
+  await expect.poll(() => heard(here), { timeout: 30_000 }).toBeGreaterThan(0.03)
 })

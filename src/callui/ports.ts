@@ -18,7 +18,8 @@ export interface CallCabins {
   /** Enters the cabin; its voice may begin by itself. */
   open: (room: string, name: string) => Promise<void>
   joinVoice: () => Promise<void>
-  snapshot: () => { readonly voice: string }
+  /** `room`: the open cabin. */
+  snapshot: () => { readonly room: string | null; readonly voice: string }
 }
 
 /** Loads them. Without cabins nobody can be added to a call. */

@@ -3,6 +3,7 @@ import { inviteToRoom } from '@/cabins/invites/sendInvite'
 import { whileRemoving } from '@/cabins/list/removeCabin'
 import { cabinSession } from '@/cabins/ports'
 import { createMusicRoom, destroyMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { useSettings } from '@/core/settings/settingsStore'
 
 /** A call of two that gets more people goes on in a cabin. */
 export const roomForCall: CallCabins = {
@@ -10,6 +11,6 @@ export const roomForCall: CallCabins = {
   destroyMusicRoom: (room) => whileRemoving(room, () => destroyMusicRoom(room)),
   inviteToRoom: (room, name, account) => inviteToRoom(room, name, account),
   open: (room, name) => cabinSession.open(room, name),
-  joinVoice: () => cabinSession.joinVoice(),
+  joinVoice: () => cabinSession.joinVoice({ listenOnly: useSettings.getState().cabinListenOnly }),
   snapshot: () => cabinSession.snapshot(),
 }

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newCall } from '@/calls/lifecycle/call'
 import { currentCall, endLocally, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
-import { addParticipant, continueInCabin, moveOf } from '@/callui/more/callToCabin'
+import { addParticipant, continueInCabin, moveOf, talkOnInCabin } from '@/callui/more/callToCabin'
+import { useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { onAnnounced } from '@/core/appBus'
 import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { plug } from '@/xmpp/testing/plug'
@@ -30,7 +32,7 @@ beforeEach(() => {
     inviteToRoom: step('invite'),
     open: step('open'),
     joinVoice: step('voice'),
-    snapshot: () => ({ voice: 'off' }),
+    snapshot: () => ({ room: ROOM, voice: 'off' }),
   }
   plug(callCabins, () => () => Promise.resolve(cabins))
   useSession.getState().setOnline('anna@kavinta.test/a')
@@ -114,7 +116,33 @@ test('without a line the call goes on, and when the peer ends it the cabin stays
   expect(currentCall()?.session.state).toBe('active')
 
   useSession.setState({ conn: 'online' })
+  useCallView.setState({ micOn: false })
   endLocally(currentCall()!, 'ended')
   toastRoot().querySelector<HTMLButtonElement>('.toast:last-child .toast-action')!.click()
   await expect.poll(() => done.slice(2)).toEqual(['open', 'voice'])
+  expect(useSettings.getState().cabinMicMuted).toBe(true) // he was silent in the call
+})
+
+test('who has followed the peer’s invitation talks on in the cabin when the call is over', async () => {
+  talk()
+  const { session } = currentCall()!
+  const call = { ...session, startedAt: Date.now() - 60_000 }
+  const invite = (room: string, issuedAt: number) =>
+    useSession.getState().addMessage({
+      id: room + issuedAt,
+      from: BORIS,
+      to: 'anna@kavinta.test',
+      body: 'Жду',
+      ts: issuedAt,
+      mine: false,
+      cabinInvite: { room, issuedAt },
+    })
+  invite(ROOM, Date.now() - 3_600_000)
+  invite('music-2@groups.kavinta.test', Date.now() - 1000)
+  endLocally(currentCall()!, 'ended')
+  await talkOnInCabin(call)
+  expect(done).toEqual([])
+  invite(ROOM, Date.now() - 1000)
+  await talkOnInCabin(call)
+  expect(done).toEqual(['voice'])
 })

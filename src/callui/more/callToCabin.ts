@@ -1,15 +1,18 @@
 import { callController } from '@/calls/lifecycle/callController'
 import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { announce } from '@/core/appBus'
 import { errorText, userErrorText } from '@/core/errorText'
 import { bareJid, CABIN_VOICE_LIMIT, conversationKey, sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
 import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 
 const NAME = 'Разговор'
@@ -120,12 +123,34 @@ async function escalateCallToCabin(callId: string, peer: string, participants: r
   })
 }
 
-/** The peer made a cabin for this talk too; his invitation stands in the chat. */
-function hasInvitedUs({ peerJid, startedAt }: CallSession): boolean {
+/** The cabins into which the peer has invited us while we talked. */
+function invitedMeanwhile({ peerJid, startedAt }: CallSession): string[] {
   const { jid, messages } = useSession.getState()
   const lasted = Date.now() - startedAt
   const conversation = messages[conversationKey(jid ?? '', peerJid)] ?? []
-  return conversation.some(({ cabinInvite }) => cabinInvite && serverNow() - cabinInvite.issuedAt < lasted)
+  return conversation.flatMap(({ cabinInvite }) =>
+    cabinInvite && serverNow() - cabinInvite.issuedAt < lasted ? bareJid(cabinInvite.room) : [],
+  )
+}
+
+/** Whoever was silent in the call comes silently into the cabin. */
+function keepSilence(): void {
+  if (!useCallView.getState().micOn) useSettings.getState().patch({ cabinMicMuted: true })
+}
+
+/** The call is over. Whoever has followed the peer's invitation by then, and only waited for that, talks on there. */
+export async function talkOnInCabin(call: CallSession): Promise<void> {
+  const rooms = invitedMeanwhile(call)
+  if (rooms.length === 0) return
+  try {
+    const { joinVoice, snapshot } = await loadCabins()
+    const { room, voice } = snapshot()
+    if (callController.current || voice !== 'off' || !room || !rooms.includes(room)) return
+    keepSilence()
+    await joinVoice()
+  } catch (error) {
+    log.warn('call', 'the talk doesn’t go on in the cabin', error)
+  }
 }
 
 /** The cabin stays within reach when the call ends first: the peer may have gone ahead, or the line was lost. */
@@ -133,7 +158,7 @@ function offerAfterCall(callId: string, cabin: string): void {
   const stop = callController.on((event) => {
     if (event.type !== 'state' || event.session.id !== callId || isLiveCall(event.session)) return
     stop()
-    if (!moveOf(callId).running && !hasInvitedUs(event.session))
+    if (!moveOf(callId).running && invitedMeanwhile(event.session).length === 0)
       offerCabin(cabin, 'Звонок завершён. Разговор можно продолжить в каюте.')
   })
 }
@@ -157,6 +182,7 @@ export async function addParticipant(callId: string, peer: string, contact: stri
 /** Opens the cabin with its voice. Only another account or connection stops it. */
 async function enterCabin(cabin: string): Promise<void> {
   const { isCurrent, sameAccount } = captureSession()
+  keepSilence()
   try {
     const { open, joinVoice, snapshot } = await loadCabins()
     await open(cabin, NAME)

@@ -2,6 +2,7 @@ import { callController } from '@/calls/lifecycle/callController'
 import { type CallEvent, type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { markCallPip } from '@/callui/bar/callPipDocks'
 import { CALL_LINGER_MS, callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
+import { talkOnInCabin } from '@/callui/more/callToCabin'
 import { callVerificationCode } from '@/callui/stage/verificationCode'
 import { playVoice, stopVoice } from '@/callui/window/remoteVoice'
 import { ring } from '@/callui/window/ringing'
@@ -49,6 +50,7 @@ function onState(session: CallSession): void {
     patchCallView({ pickerOpen: false, inviteOpen: false, fanOpen: false })
     stopVoice()
   }
+  if (state === 'ended') void talkOnInCabin(session)
 }
 
 function onEvent(event: CallEvent): void {
