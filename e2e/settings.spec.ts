@@ -19,6 +19,8 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await page.getByRole('button', { name: 'Параметры' }).click()
   const dialog = page.getByRole('dialog', { name: 'Параметры' })
   await expect(dialog.getByRole('heading', { name: 'Общие' })).toBeVisible()
+  await page.getByRole('button', { name: 'На весь экран' }).click() // no dialog covers the window's own buttons
+  await expect.poll(() => shell.calls.some(({ member }) => member === 'windowToggleMaximize')).toBe(true)
 
   // An update comes, and is installed when the user says so.
   shell.tell('updateState', { status: 'available', version: '0.6.60' })

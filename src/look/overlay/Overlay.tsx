@@ -61,7 +61,7 @@ export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firs
   return createPortal(
     <div
       ref={ref}
-      className="ui-overlay"
+      className={modal ? 'ui-overlay ui-overlay-modal' : 'ui-overlay'}
       onClick={keepInside}
       onDoubleClick={keepInside}
       onContextMenu={keepInside}
