@@ -132,6 +132,8 @@ test('what a contact wrote from a new device opens once that device is confirmed
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
   await here.getByRole('button', { name: 'Готово' }).click()
   await expect(chat.getByText('Я с нового телефона')).toBeVisible()
+  const sent = newDevice.locator('.msg', { hasText: 'Я с нового телефона' })
+  await expect(sent.getByRole('img', { name: 'Прочитано' })).toBeVisible()
 })
 
 test('another program that drops this device from the account’s list is corrected at once', async ({ people }) => {

@@ -1,4 +1,4 @@
-import { bareJid } from '@/core/jid'
+import { bareJid, conversationKey } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
@@ -13,6 +13,17 @@ const READING_MS = 600
 
 const unreadIn = ({ activeJid, contacts }: SessionFields): number =>
   (activeJid && findContact(contacts, activeJid)?.unread) || 0
+
+const inOpenChat = ({ jid, activeJid, messages }: SessionFields) =>
+  messages[conversationKey(jid ?? '', activeJid ?? '')]
+
+/** The newest text that can be read was locked until now: its sender still waits for the mark. */
+function hasOpened(now: SessionFields, before: SessionFields): boolean {
+  const [texts, former] = [inOpenChat(now), inOpenChat(before)]
+  if (!texts || !former || texts === former) return false
+  const newest = texts.findLast(({ mine, omemoError }) => !mine && !omemoError)
+  return former.findLast(({ id }) => id === newest?.id)?.omemoError === true
+}
 
 /** Marks the open chat as read for as long as the user really looks at it. */
 export function markReadWhileLooking(): () => void {
@@ -48,6 +59,7 @@ export function markReadWhileLooking(): () => void {
       if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
       // The archive brings what was missed also into the chat that is before the user's eyes.
       else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
+      else if (now.messages !== before.messages && hasOpened(now, before)) void look()
     }),
     useShell.subscribe((now, before) => {
       if (now.screen !== before.screen) void look()
