@@ -49,8 +49,8 @@ function onState(session: CallSession): void {
   if (!isLiveCall(session)) {
     patchCallView({ pickerOpen: false, inviteOpen: false, fanOpen: false })
     stopVoice()
+    void talkOnInCabin(session)
   }
-  if (state === 'ended') void talkOnInCabin(session)
 }
 
 function onEvent(event: CallEvent): void {
