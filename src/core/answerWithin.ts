@@ -14,3 +14,6 @@ export async function answerWithin<T>(ms: number, ask: () => T | Promise<T>, fal
     clearTimeout(limit)
   }
 }
+
+/** How long to wait for a server when signing off. A system may deny a network that is there: a goodbye still fits in. */
+export const goodbyeLimit = (ms: number): number => (navigator.onLine === false ? 200 : ms)

@@ -1,9 +1,7 @@
 import { type ComponentType, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { LOADING_PATIENCE_MS } from '@/core/wait'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
-
-/** A file may hang for minutes after its line died. Whoever waits then gets a way on, and the part if it still comes. */
-const PATIENCE_MS = 20_000
 
 type Load<P> = () => Promise<ComponentType<P>>
 
@@ -38,7 +36,7 @@ export function Late<P extends object>({ load, props, onFailure, frame = (words)
   useEffect(() => {
     if (arrived.has(load)) return undefined
     let wanted = true
-    const timer = setTimeout(setState, PATIENCE_MS, { failed: true })
+    const timer = setTimeout(setState, LOADING_PATIENCE_MS, { failed: true }) // it still opens when it comes
     const end = () => {
       wanted = false
       clearTimeout(timer)

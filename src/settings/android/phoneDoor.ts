@@ -1,6 +1,6 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { afterStart } from '@/core/afterStart'
-import { answerWithin } from '@/core/answerWithin'
+import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
 import { nativeCallScreen, wakePeerForCall } from '@/calls/ports'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
@@ -15,12 +15,11 @@ const push = () => import('@/settings/push/gatewayRegistration')
 
 /** On a dead line nobody answers. */
 const SIGN_OUT_LIMIT_MS = 3000
-const OFFLINE_LIMIT_MS = 200
 
 /** The user signs out: his messages mustn't wake this device any more. */
 const disablePush = () =>
   answerWithin(
-    navigator.onLine === false ? OFFLINE_LIMIT_MS : SIGN_OUT_LIMIT_MS,
+    goodbyeLimit(SIGN_OUT_LIMIT_MS),
     async () => (await import('@/settings/push/serverPush')).disableServerPush(),
     undefined,
   )

@@ -4,9 +4,6 @@ import type * as wiring from '@/shell/wiring'
 /** What the user reads when a part of the program didn't come. */
 export const PARTLY_LOADED = 'Программа загрузилась не вся. Проверьте связь и перезапустите её.'
 
-/** A file may hang for minutes after its line died. Whoever waits then gets a way to start anew. */
-export const LOADING_PATIENCE_MS = 20_000
-
 type Features = typeof wiring
 
 let features: Promise<Features> | undefined

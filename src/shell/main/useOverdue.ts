@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { LOADING_PATIENCE_MS } from '@/shell/boot/featuresReady'
+import { LOADING_PATIENCE_MS } from '@/core/wait'
 
 /** Whether somebody has waited for the program for so long that he needs a way on. */
 export function useOverdue(): boolean {

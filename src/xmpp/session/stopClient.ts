@@ -1,3 +1,4 @@
+import { goodbyeLimit } from '@/core/answerWithin'
 import { log } from '@/core/log/logger'
 import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
@@ -6,8 +7,6 @@ import { encryption } from '@/xmpp/ports'
 const XMPP_STOP_TIMEOUT_MS = 5000
 /** For each step of closing: a dead line must not use up the whole limit. */
 const CLOSE_STEP_MS = 2000
-/** Without a network nobody answers. A system may claim that wrongly: then this is still time for a goodbye. */
-const OFFLINE_STEP_MS = 200
 
 /** Stops the current client. Never rejects. */
 export async function stopXmppClient(): Promise<void> {
@@ -15,7 +14,7 @@ export async function stopXmppClient(): Promise<void> {
   const client = getXmpp()
   if (!client) return
   setXmpp(null) // first, so that its last events are stale and start no second reconnect
-  client.timeout = navigator.onLine === false ? OFFLINE_STEP_MS : CLOSE_STEP_MS
+  client.timeout = goodbyeLimit(CLOSE_STEP_MS)
   try {
     await withTimeout(client.stop(), XMPP_STOP_TIMEOUT_MS, 'XMPP_STOP_TIMEOUT')
   } catch (error) {
