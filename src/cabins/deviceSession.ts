@@ -1,4 +1,4 @@
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -6,16 +6,16 @@ export interface DeviceSession {
   /** The full address of this device. */
   local: string | null
   socket: XmppClient | null
-  isCurrent: () => boolean
+  sameConnection: SameConnection
   /** Throws when the login or the connection is another one by now. */
   check: () => void
 }
 
 /** For steps that may only go on over the connection on which they began. */
 export function deviceSession(changed = 'Сеанс сменился'): DeviceSession {
-  const { client: socket, isCurrent } = captureSession()
+  const { client: socket, sameConnection } = captureSession()
   const check = () => {
-    if (!isCurrent()) throw new Error(changed)
+    if (!sameConnection()) throw new Error(changed)
   }
-  return { local: getLocalJid(), socket, isCurrent, check }
+  return { local: getLocalJid(), socket, sameConnection, check }
 }

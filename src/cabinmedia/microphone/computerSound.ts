@@ -31,8 +31,8 @@ export const computerSoundActive = (): boolean => sending !== null
 export function computerSoundGuard(room?: string): () => boolean {
   const stay = enteredStay()
   if (!stay || stay.joining || !isCabinRoom(stay.room) || (room && bareJid(room) !== stay.room)) return () => false
-  const { isCurrent } = captureSession()
-  return () => isCurrentStay(stay) && isCurrent() && ownsVoice(stay)
+  const { sameConnection } = captureSession()
+  return () => isCurrentStay(stay) && sameConnection() && ownsVoice(stay)
 }
 
 /** Everybody in voice whose program can play it. */
@@ -50,9 +50,14 @@ async function deliverComputerSound(guard: () => boolean = () => true): Promise<
   const track = mine?.stream.getAudioTracks()[0]
   if (!mine || !track) return false
   const { stay, stream } = mine
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   const isStill = () =>
-    guard() && sending === mine && isCurrentStay(stay) && isCurrent() && ownsVoice(stay) && track.readyState === 'live'
+    guard() &&
+    sending === mine &&
+    isCurrentStay(stay) &&
+    sameConnection() &&
+    ownsVoice(stay) &&
+    track.readyState === 'live'
   if (!isStill()) return false
   await robotStream.syncSending(stay.room, stream, robotTargets(stay), isStill, stay.robotVoiceNicks.size > 0)
   if (isStill()) return true

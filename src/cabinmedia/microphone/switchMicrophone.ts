@@ -120,9 +120,13 @@ async function openNow(stay: Stay, deviceId?: string): Promise<boolean> {
   const { microphone, room } = stay
   const isSwitch = deviceId !== undefined
   const request = ++microphone.request
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   const isWanted = () =>
-    microphone.request === request && isCurrentStay(stay) && isCurrent() && maySpeak(stay) && (!isSwitch || stay.micOn)
+    microphone.request === request &&
+    isCurrentStay(stay) &&
+    sameConnection() &&
+    maySpeak(stay) &&
+    (!isSwitch || stay.micOn)
   let opened: OpenedMicrophone | undefined
   try {
     beginCallAudio(stay, true)

@@ -16,7 +16,7 @@ import { resendPresence } from '@/cabinmedia/voice/resendPresence'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 
 /** A connection that carries one member's screen to one other. The viewer asks for it. */
 export interface ScreenPeer extends SignalledEnd {
@@ -24,7 +24,7 @@ export interface ScreenPeer extends SignalledEnd {
   readonly role: 'recv' | 'send'
   readonly room: string
   /** The connection to the server that it was agreed on over. */
-  readonly sameSession: () => boolean
+  readonly sameConnection: SameConnection
   connectTimer?: ReturnType<typeof setTimeout>
   candidateTimer?: ReturnType<typeof setTimeout>
 }
@@ -37,7 +37,7 @@ export const raiseWatchTurn = (): number => ++watchTurn
 export const isWatchTurn = (turn: number): boolean => turn === watchTurn
 
 export const isCurrentLink = (peer: ScreenPeer): boolean =>
-  screenPeers.get(peer.sid) === peer && openCabin.room() === peer.room && peer.sameSession()
+  screenPeers.get(peer.sid) === peer && openCabin.room() === peer.room && peer.sameConnection()
 
 export const isLinkConnected = ({ webrtc }: ScreenPeer): boolean => webrtc.pc.connectionState === 'connected'
 
@@ -72,7 +72,7 @@ export function newScreenLink(
   return {
     ...fields,
     room: openCabin.room() ?? '',
-    sameSession: captureSession().isCurrent,
+    sameConnection: captureSession().sameConnection,
     own: null,
     toldSdp: '',
     localOfferSdp: '',

@@ -67,9 +67,9 @@ async function capture(options: ScreenShareOptions, isCurrent: () => boolean): P
 export function startSharing(room: string, options: ScreenShareOptions): Promise<void> {
   if (starting) return starting
   const turn = ++captureTurn
-  const { isCurrent: sameSession } = captureSession()
+  const { sameConnection } = captureSession()
   const cabin = bareJid(room)
-  const isCurrent = () => captureTurn === turn && sameSession() && openCabin.room() === cabin
+  const isCurrent = () => captureTurn === turn && sameConnection() && openCabin.room() === cabin
   if (!isCurrent()) return Promise.resolve()
   const start = share(cabin, options, isCurrent)
     .catch((error: unknown) => {
@@ -152,9 +152,9 @@ export async function acceptWatch(
   if (screenPeers.has(sid)) return
   const intent = { sid }
   sendIntents.set(from, intent)
-  const { isCurrent: sameSession } = captureSession()
+  const { sameConnection } = captureSession()
   const isWanted = () =>
-    sendIntents.get(from) === intent && shared.stream === stream && openCabin.room() === room && sameSession()
+    sendIntents.get(from) === intent && shared.stream === stream && openCabin.room() === room && sameConnection()
   let peer: ScreenPeer | undefined
   const isOn = () => isWanted() && peer !== undefined && isCurrentLink(peer)
   try {

@@ -44,8 +44,8 @@ export function watchScreen(nick: string): Promise<void> {
 
   const stopped = stopWatching()
   const turn = raiseWatchTurn()
-  const { isCurrent: sameSession } = captureSession()
-  const isCurrent = () => isWatchTurn(turn) && sameSession() && openCabin.room() === room
+  const { sameConnection } = captureSession()
+  const isCurrent = () => isWatchTurn(turn) && sameConnection() && openCabin.room() === room
   setCabinScreenRoom(room)
   setConnectingNick(nick)
   const request = stopped

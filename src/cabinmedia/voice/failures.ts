@@ -77,7 +77,7 @@ const UNREACHED = ['SIGNALING_TIMEOUT', 'SIGNALING_RECIPIENT_UNAVAILABLE', 'SIGN
 
 function scheduleInitialRetry(peer: PeerSession): void {
   const { stay, nick, occupantJid } = peer
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   const mayRetry = () =>
     isCurrentPeer(peer) && !peer.everConnected && !stay.offline && !stay.joining && readyMembers(stay).includes(nick)
   if (!mayRetry()) return
@@ -93,7 +93,7 @@ function scheduleInitialRetry(peer: PeerSession): void {
   Object.assign(peer, { initialRetry: 'scheduled', recovering: true })
   startPeerTimer(peer, 'recover', delay, () => {
     Object.assign(peer, { initialRetry: undefined, recovering: false })
-    if (!isCurrent() || !mayRetry() || isConnected(peer)) return emitVoice()
+    if (!sameConnection() || !mayRetry() || isConnected(peer)) return emitVoice()
     stay.initialRetries.set(occupantJid, used + 1)
     renegotiatePeer(peer)
   })

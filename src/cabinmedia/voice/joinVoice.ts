@@ -65,11 +65,11 @@ export async function joinVoice(jid: string, options: JoinOptions = {}): Promise
   const before = currentStay()
   if (before?.room === room) return
   if (before) {
-    const { isCurrent } = captureSession()
+    const { sameConnection } = captureSession()
     const leaving = leaveForPersonalCall()
     const isLast = captureTurn()
     await leaving
-    if (!isLast() || !isCurrent()) return
+    if (!isLast() || !sameConnection()) return
   }
   forgetDrop()
   const { mucJoined, mucNick } = contactOf(room) ?? {}
@@ -113,11 +113,11 @@ function holdsPersonalCall(): boolean {
 
 async function enter(stay: Stay): Promise<void> {
   const { room, myNick, options } = stay
-  const { client, isCurrent } = captureSession()
+  const { client, sameConnection } = captureSession()
   const localJid = getLocalJid()
   const speaks = () => !options.startMuted && !options.listenOnly && stay.microphoneOffs === 0 && mayUseMicrophone(room)
   const isStill = () =>
-    isCurrentStay(stay) && isCurrent() && getLocalJid() === localJid && stay.ownership?.current() !== false
+    isCurrentStay(stay) && sameConnection() && getLocalJid() === localJid && stay.ownership?.current() !== false
   /** After each wait. Once the room has heard of the user, his microphone's button counts, not how he came. */
   const check = () => {
     if (!isStill()) throw new EntryCancelled()

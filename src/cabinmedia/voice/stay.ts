@@ -1,3 +1,4 @@
+import type { SameAccount } from '@/xmpp/client/captureSession'
 import type { VoiceHandle } from '@/calls/voice/voiceOwnership'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { CabinMicrophone } from '@/cabinmedia/microphone/cabinMicrophone'
@@ -24,7 +25,7 @@ export interface Stay {
   readonly myNick: string
   /** The own bare JID. */
   readonly account: string
-  readonly sameAccount: () => boolean
+  readonly sameAccount: SameAccount
   readonly options: JoinOptions
   /** Entering: the others don't call yet. */
   joining: boolean

@@ -101,14 +101,14 @@ export async function unlockSpaceHead(typed: string): Promise<void> {
   const problem = masterPasswordProblem(password)
   if (problem) throw new Error(problem)
   const { who } = spaceContext()
-  const { isCurrent } = deviceSession()
+  const { sameConnection } = deviceSession()
   const generation = nextSpaceHeadGeneration()
   try {
     await spaceIq(spaceRequest(makeId('tre'), { action: 'unlock' }, secretElement(password)))
   } catch (error) {
     throw new Error(masterPasswordErrorText(error), { cause: error })
   }
-  if (!isCurrent() || spaceHeadGeneration() !== generation) throw new Error('Сеанс сменился')
+  if (!sameConnection() || spaceHeadGeneration() !== generation) throw new Error('Сеанс сменился')
   holdMasterPassword(password, who)
 }
 

@@ -74,9 +74,9 @@ export async function handleEncryptedRoomInvite(text: string, from: string, to: 
     if (!sameAccount() || lastAcceptedAt(key) >= issuedAt) return
     if (!(await isTrustedInvite(invite, sender)) || !sameAccount()) return
     showInvitedCabin(room, name, pin)
-    const { isCurrent } = captureSession()
+    const { sameConnection } = captureSession()
     await acceptRoomInvite({ room, name, pin }).catch((error: unknown) => {
-      if (isCurrent() || !sameAccount()) throw error
+      if (sameConnection() || !sameAccount()) throw error
       return acceptRoomInvite({ room, name, pin }) // this device's own catalog takes it without a line, too
     })
     noteAccepted(key, issuedAt)

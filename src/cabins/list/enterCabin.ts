@@ -57,16 +57,16 @@ async function demandAccess(room: string, wasListed: boolean): Promise<void> {
 
 /** Asks for the cabin's PIN, and goes in with it. */
 export function askForPin(room: string, initial?: string): void {
-  const { isCurrent } = listAction()
+  const { sameConnection } = listAction()
   const name = cabinName(room)
   const enterWith = async (pin: string) => {
     try {
       await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
         log.warn('room', 'catalog save failed', { error }),
       )
-      if (isCurrent()) await join(room)
+      if (sameConnection()) await join(room)
     } catch (error) {
-      if (isCurrent()) showToast(errorText(error))
+      if (sameConnection()) showToast(errorText(error))
     }
   }
   openPromptDialog({
@@ -75,7 +75,7 @@ export function askForPin(room: string, initial?: string): void {
     placeholder: '4 цифры',
     submitLabel: 'Войти',
     onSubmit(typed) {
-      if (!isCurrent()) return
+      if (!sameConnection()) return
       if (isFourDigitPin(typed)) return void enterWith(typed)
       showToast('Пинкод – 4 цифры')
       askForPin(room, typed)

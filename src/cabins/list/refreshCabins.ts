@@ -15,7 +15,7 @@ import { fewAtOnce } from '@/core/fewAtOnce'
 import { log } from '@/core/log/logger'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
@@ -23,17 +23,17 @@ import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 const MOST_AT_ONCE = 8
 
 /** Asks which circles have a cabin; false when that isn't known now. */
-export async function refreshCircles({ isCurrent }: DeviceSession): Promise<boolean> {
+export async function refreshCircles({ sameConnection }: DeviceSession): Promise<boolean> {
   try {
     const circles = (await fetchCircleCabins()) ?? new Map<string, string>()
-    if (!isCurrent()) return false
+    if (!sameConnection()) return false
     setCircles(circles)
     const { room } = cabinSession.snapshot()
     if (room && isCircleCabin(room) && !circles.has(room)) await cabinSession.close()
-    return isCurrent()
+    return sameConnection()
   } catch {
     // Who may enter a circle's cabin changes without us: an old list would promise too much.
-    if (isCurrent()) setCircles(new Map())
+    if (sameConnection()) setCircles(new Map())
     return false
   }
 }
@@ -116,7 +116,7 @@ async function refreshOnce(action: DeviceSession): Promise<void> {
 }
 
 interface Run {
-  isCurrent: () => boolean
+  sameConnection: SameConnection
   /** Somebody asked while it ran: what it has read already may be old. */
   again: boolean
   done: Promise<void>
@@ -140,11 +140,11 @@ async function repeat(run: Run): Promise<void> {
 
 /** Reads the list anew. Those who ask at the same time share one run. */
 export function refresh(): Promise<void> {
-  if (running?.isCurrent()) {
+  if (running?.sameConnection()) {
     running.again = true
     return running.done
   }
-  const run: Run = { isCurrent: captureSession().isCurrent, again: false, done: Promise.resolve() }
+  const run: Run = { sameConnection: captureSession().sameConnection, again: false, done: Promise.resolve() }
   running = run
   run.done = repeat(run).finally(() => {
     if (running === run) running = undefined

@@ -21,10 +21,10 @@ const isOpen = (room: string) => cabinSession.snapshot().room === room
 const ignored = () => {}
 
 async function onDenied(room: string, reason: DenialReason): Promise<void> {
-  const { isCurrent } = listAction()
+  const { sameConnection } = listAction()
   if (isCircleCabin(room)) {
     if (isOpen(room)) await cabinSession.close()
-    if (isCurrent()) refresh().catch(ignored)
+    if (sameConnection()) refresh().catch(ignored)
     return
   }
   const name = cabinName(room)
@@ -37,7 +37,7 @@ async function onDenied(room: string, reason: DenialReason): Promise<void> {
     return
   }
   await cabinSession.close()
-  if (!isCurrent()) return
+  if (!sameConnection()) return
   if (reason === 'pin') return askForPin(room)
   await forgetCabin(room)
   showToast(refusalText(name, reason))
@@ -49,24 +49,24 @@ async function closeBecause(room: string, code: VoiceExitCode): Promise<void> {
 }
 
 async function onSelfGone(room: string, kicked: boolean): Promise<void> {
-  const { isCurrent } = listAction()
+  const { sameConnection } = listAction()
   const name = cabinName(room)
   const wasOpen = isOpen(room)
   if (kicked) dropCircle(room)
   if (wasOpen) await closeBecause(room, kicked ? 'VOICE_CABIN_ACCESS_REMOVED' : 'VOICE_CABIN_DEPARTED')
-  if (!isCurrent() || !kicked) return
+  if (!sameConnection() || !kicked) return
   if (wasOpen) showToast(`Вас убрали из каюты «${name}»`)
   if (!isCircleCabin(room)) await forgetCabin(room)
 }
 
 async function onDestroyed(room: string): Promise<void> {
-  const { isCurrent } = listAction()
+  const { sameConnection } = listAction()
   const name = cabinName(room)
   const isCircle = isCircleCabin(room)
   const wasOpen = isOpen(room)
   cabinSession.dropHostedMusic(room)
   if (wasOpen) await closeBecause(room, 'VOICE_CABIN_DESTROYED')
-  if (!isCurrent()) return
+  if (!sameConnection()) return
   if (isCircle) dropCircle(room)
   // That a circle has no cabin any more is news only for whoever talks there.
   if (!isRemoving(room) && (wasOpen || !isCircle)) showToast(`Каюту «${name}» удалили`)
@@ -76,15 +76,15 @@ async function onDestroyed(room: string): Promise<void> {
 /** Going into a cabin that somebody removed a moment ago makes it anew, empty and open to everybody. */
 async function onCreated(room: string): Promise<void> {
   if (isCreatingMusicRoom(room)) return
-  const { isCurrent } = listAction()
+  const { sameConnection } = listAction()
   log.warn('room', 'вход пересоздал удалённую каюту – сносим', { room })
   await whileRemoving(room, async () => {
     if (isOpen(room)) await cabinSession.close().catch(ignored)
-    if (isCurrent())
+    if (sameConnection())
       await destroyMusicRoom(room).catch((error: unknown) =>
         log.warn('room', 'accidental room destroy failed', { error }),
       )
-    if (isCurrent()) await forgetCabin(room)
+    if (sameConnection()) await forgetCabin(room)
   })
 }
 

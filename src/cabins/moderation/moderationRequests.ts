@@ -22,13 +22,13 @@ const LONGEST_NICK = 256
 export const moderationRequestId = (): string => secretRequestId('cmod-')
 
 export function moderationIq(request: Element): Promise<Element> {
-  const { local, socket, isCurrent } = deviceSession()
+  const { local, socket, sameConnection } = deviceSession()
   const host = mucServiceHost()
   const isOurs = request.attrs.to === host && /^cmod-[0-9a-f]{48}$/.test(request.attrs.id ?? '')
   if (!socket || !local || !getDomain() || !isOurs) return Promise.reject(new Error('Сеанс модерации недоступен'))
   return requestAnswer(request, {
     client: socket,
-    isCurrent,
+    isCurrent: sameConnection,
     isFromAsked: ({ attrs }) => attrs.from === host && attrs.to === local,
     timeoutMs: ANSWER_MS,
     texts: {
@@ -43,14 +43,14 @@ export function moderationIq(request: Element): Promise<Element> {
 /** Silences a person in the cabin for everybody, or lets him speak again. */
 export async function setVoiceMuteByHead(jid: string, nick: string, target: string, mute: boolean): Promise<Element> {
   const { domain, who } = spaceContext()
-  const { isCurrent } = deviceSession()
+  const { sameConnection } = deviceSession()
   const generation = spaceHeadGeneration()
   const password = masterPasswordOf(who)
   if (!password) throw new Error(CONFIRM_FIRST)
   const room = bareJid(jid)
   const isPerson = nick && nick.length <= LONGEST_NICK && isBareJid(target) && target === target.toLowerCase()
   if (!isSpaceRoom(room, domain) || !isPerson) throw new Error('Участник каюты не определён')
-  const isStale = () => !isCurrent() || spaceHeadGeneration() !== generation
+  const isStale = () => !sameConnection() || spaceHeadGeneration() !== generation
   const action = mute ? 'voice-mute' : 'voice-allow'
   try {
     const attributes = { action, room, nick, target }

@@ -80,10 +80,10 @@ const adoptAnswer = ({ room, account }: Watch, answer: Element) =>
 /** Asks who may speak. Those who ask at the same time share one question. */
 export function refreshCabinModeration(): Promise<void> {
   const current = watch
-  if (!current || !isOnline() || !current.device.isCurrent()) return Promise.resolve()
+  if (!current || !isOnline() || !current.device.sameConnection()) return Promise.resolve()
   if (current.refresh) return current.refresh
   const { round, fingerprint } = current
-  const isWanted = () => watch === current && current.round === round && current.device.isCurrent()
+  const isWanted = () => watch === current && current.round === round && current.device.sameConnection()
   const refresh = ask(current, isWanted)
     .catch((error: unknown) => {
       if (!isWanted()) return
@@ -115,7 +115,7 @@ function followSession(current: Watch): () => void {
       if (before.conn === 'online') setLoading(current)
       return
     }
-    if (!current.device.isCurrent() || before.conn !== 'online') {
+    if (!current.device.sameConnection() || before.conn !== 'online') {
       current.device = deviceSession()
       current.fingerprint = moderationFingerprint(room)
       setLoading(current)
@@ -162,7 +162,7 @@ handleModerationHeadline.connect((message, moderation) => {
   const current = watch
   const { type, from } = message.attrs
   if (!current || type !== 'headline' || from !== current.room || message.getChild('delay', NS.DELAY)) return
-  if (!current.device.isCurrent()) return
+  if (!current.device.sameConnection()) return
   const { room, account } = current
   const record = readModeration(moderation, room, account)
   if (!record || isRetired(account, room, record.generation)) return
@@ -181,7 +181,7 @@ export async function setCabinVoiceMuted(jid: string, nick: string, target: stri
     throw new Error('Модерация у всех недоступна. Обновите сервер и приложения участников.')
   const { round } = current
   const answer = await setVoiceMuteByHead(current.room, nick, target, mute)
-  if (watch !== current || current.round !== round || !current.device.isCurrent())
+  if (watch !== current || current.round !== round || !current.device.sameConnection())
     throw new Error('Каюта или аккаунт сменились')
   if (!adoptAnswer(current, answer)) throw new Error('Сервер не подтвердил состояние микрофона')
 }

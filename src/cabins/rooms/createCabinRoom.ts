@@ -61,7 +61,7 @@ export async function createMusicRoom(
   if (!name) throw new Error('Укажите название каюты')
   if (pin && !isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
   const room = musicRoomJidFor()
-  const { client, account, isCurrent, sameAccount } = captureSession()
+  const { client, account, sameConnection, sameAccount } = captureSession()
   if (client?.status !== 'online') throw new Error(NO_LINE)
   const creating = creatingMusicRooms()
   creating.add(room)
@@ -73,7 +73,7 @@ export async function createMusicRoom(
   const makeClosed = async () => {
     await joinMusicRoomMuc(room, pin)
     made = roomInfo(room).occupants.length > 0 // a join also ends when the server stays silent
-    if (!isCurrent()) throw new Error('Сеанс сменился')
+    if (!sameConnection()) throw new Error('Сеанс сменился')
     await configureMusicRoom(room, maxUsers)
   }
   try {

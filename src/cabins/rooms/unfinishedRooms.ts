@@ -68,12 +68,12 @@ export async function abandonRoom(account: string, room: string): Promise<void> 
 
 /** Destroys what earlier connections and runs had to leave. */
 export async function destroyUnfinishedRooms(): Promise<void> {
-  const { account, isCurrent } = captureSession()
+  const { account, sameConnection } = captureSession()
   for (const room of readStoredList(keyOf(account))) {
     if (running.has(room)) continue
     useSession.getState().removeChatLocal(room)
     await destroyUnfinished(account, room)
-    if (!isCurrent()) return
+    if (!sameConnection()) return
   }
 }
 

@@ -78,11 +78,11 @@ export interface CabinServiceContext {
 }
 
 export function cabinServiceContext(): CabinServiceContext {
-  const { client: socket, isCurrent } = captureSession()
+  const { client: socket, sameConnection } = captureSession()
   const local = getLocalJid()
   const domain = getDomain()
   if (!socket || !local || !domain || useSession.getState().conn !== 'online') throw new ServiceError(NO_SERVICE)
-  const current = () => isCurrent() && getLocalJid() === local && useSession.getState().conn === 'online'
+  const current = () => sameConnection() && getLocalJid() === local && useSession.getState().conn === 'online'
   return { socket, local, account: bareJid(local), domain, current }
 }
 

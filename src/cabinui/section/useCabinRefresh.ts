@@ -21,10 +21,10 @@ export function useCabinRefresh(): RefreshState & { refresh: () => Promise<void>
     return {
       refresh: async () => {
         const isWanted = requests.begin()
-        const { client, isCurrent } = captureSession()
+        const { client, sameConnection } = captureSession()
         const isOnline = () => useSession.getState().conn === 'online'
         const tell = (next: RefreshState) => {
-          if (isWanted() && isCurrent() && isOnline()) setState(next)
+          if (isWanted() && sameConnection() && isOnline()) setState(next)
         }
         if (!client || !isOnline()) {
           setState({ busy: false, error: 'Нет связи – обновите список после подключения' })

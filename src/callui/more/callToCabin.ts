@@ -102,9 +102,9 @@ const isActive = (callId: string) => {
 /** Makes the cabin in which the call can go on with the others. The call itself goes on. */
 async function escalateCallToCabin(callId: string, peer: string, participants: readonly string[]): Promise<string> {
   const { createMusicRoom, destroyMusicRoom, inviteToRoom } = await loadCabins()
-  const { account, client, isCurrent } = captureSession()
+  const { account, client, sameConnection } = captureSession()
   const checkSession = () => {
-    if (!client || !isCurrent()) throw new Error('Сеанс сменился')
+    if (!client || !sameConnection()) throw new Error('Сеанс сменился')
   }
   const check = () => {
     checkSession()
@@ -181,18 +181,18 @@ export async function addParticipant(callId: string, peer: string, contact: stri
 
 /** Opens the cabin with its voice. Only another account or connection stops it. */
 async function enterCabin(cabin: string): Promise<void> {
-  const { isCurrent, sameAccount } = captureSession()
+  const { sameConnection, sameAccount } = captureSession()
   keepSilence()
   try {
     const { open, joinVoice, snapshot } = await loadCabins()
     await open(cabin, NAME)
-    if (isCurrent() && snapshot().voice === 'off') await joinVoice()
-    if (!isCurrent()) return
+    if (sameConnection() && snapshot().voice === 'off') await joinVoice()
+    if (!sameConnection()) return
     announce('tremzor-open-rooms')
     announce('tremzor-open-cabin')
   } catch (error) {
     const { conn } = useSession.getState()
-    if (isCurrent() && conn === 'online') showToast(userErrorText(error) || 'Не удалось войти в каюту')
+    if (sameConnection() && conn === 'online') showToast(userErrorText(error) || 'Не удалось войти в каюту')
     else if (sameAccount()) offerCabin(cabin, 'Связь прервалась. Разговор можно продолжить в каюте.')
   }
 }

@@ -23,7 +23,7 @@ const inOrder = releaseInOrder()
  * promise, when there is no session or no pair: callers show that.
  */
 export function sendLinkPacket(to: string, packet: OutgoingPacket): Promise<boolean> {
-  const { account, isCurrent } = captureSession()
+  const { account, sameConnection } = captureSession()
   const client = usableLinkClient()
   const localJid = getLocalJid() ?? ''
   if (!account || !client || !jidResource(localJid) || bareJid(localJid) !== account) throw new Error('Нет сети')
@@ -32,7 +32,7 @@ export function sendLinkPacket(to: string, packet: OutgoingPacket): Promise<bool
   if (!pair) throw new Error('Сначала свяжите устройства в Линке')
 
   const stillCurrent = () =>
-    isCurrent() && usableLinkClient() === client && getLocalJid() === localJid && samePair(pairNow(), pair)
+    sameConnection() && usableLinkClient() === client && getLocalJid() === localJid && samePair(pairNow(), pair)
   const seal = async () => {
     await awaitReferenceClock()
     return stillCurrent() ? sealLinkFrame(localJid, to, { body: '', ...packet, ts: referenceNow() }) : null

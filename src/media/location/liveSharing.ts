@@ -75,10 +75,10 @@ const liveElement = (): Element =>
 const unreached = perAccount(() => new Set<string>())
 
 async function sendToAll(): Promise<void> {
-  const { client, account: own, isCurrent } = captureSession()
+  const { client, account: own, sameConnection } = captureSession()
   if (!client || !own || !encryption.canEncrypt()) return // the next round comes soon
   const sharing = isSharing()
-  const stillMeant = () => isCurrent() && isSharing() === sharing
+  const stillMeant = () => sameConnection() && isSharing() === sharing
 
   const sendTo = async ({ jid, type }: GeoRecipient) => {
     try {

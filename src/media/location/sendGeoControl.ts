@@ -15,11 +15,11 @@ function isStillMeant(chat: string, { name, attrs }: Element): boolean {
 
 /** Sends one element of the GPS link, sealed. Throws with a text for the user. */
 export async function sendGeoControl(chat: string, element: Element): Promise<void> {
-  const { client, account, isCurrent } = captureSession()
+  const { client, account, sameConnection } = captureSession()
   const started = geoGeneration()
   if (!client || !account) throw new Error('Нет сети')
   const check = () => {
-    const same = isCurrent() && geoGeneration() === started
+    const same = sameConnection() && geoGeneration() === started
     if (!same || !isStillMeant(chat, element)) throw new Error('Передача GPS отменена')
   }
   check()

@@ -129,9 +129,9 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
     },
     lineLost: joined.lineLost,
     async lineBack() {
-      const { isCurrent } = captureSession()
+      const { sameConnection } = captureSession()
       if (room !== stay.room) await returnTo(room)
-      if (isCurrent()) await joined.lineBack()
+      if (sameConnection()) await joined.lineBack()
     },
     leaveWarning() {
       if (!isHost(party) || !isMusicPlaying(party) || successorOf(party)) return null

@@ -13,13 +13,13 @@ export async function sendMusic(
   message: MusicMessage,
   { to, direct, isWanted, onLeaving }: SendOptions = {},
 ): Promise<void> {
-  const { client, isCurrent } = captureSession()
+  const { client, sameConnection } = captureSession()
   if (!client) throw new Error('Нет сети')
   const place = to && `${room}/${to}`
   const address = direct ?? place ?? room
   const type = place ? 'chat' : 'groupchat'
   const sealed = await sealControl('music', address, type, encodeMusicPayload(message), direct && place)
-  if (!isCurrent()) throw new Error('Каюта или аккаунт сменились – действие отменено')
+  if (!sameConnection()) throw new Error('Каюта или аккаунт сменились – действие отменено')
   if (isWanted?.() === false) throw new Error('Участники или ведущий сменились. Запрос отменён.')
   if (sealed.length === 0) return // nobody is there to hear it
   const hints = (place ? ['no-store', 'no-copy'] : ['no-store']).map((name) => xml(name, { xmlns: NS.HINTS }))

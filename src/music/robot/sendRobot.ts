@@ -27,7 +27,7 @@ import {
 } from '@/music/robot/robotPeer'
 import { robotElement } from '@/music/robot/robotRef'
 import { setSentSound } from '@/music/robot/robotPlayback'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 const RETRY_AFTER_MS = 850
@@ -43,7 +43,7 @@ interface Source {
   room: string
   stream: MediaStream
   track: MediaStreamTrack
-  sameSession: () => boolean
+  sameConnection: SameConnection
   isCurrent: () => boolean
   listeners: Map<string, Listener>
   /** Nobody in voice can be reached; the journal has that already. */
@@ -73,11 +73,12 @@ export function syncSending(
 }
 
 function sourceOf(room: string, stream: MediaStream, track: MediaStreamTrack): Source {
-  if (source?.room === room && source.stream === stream && source.track === track && source.sameSession()) return source
+  if (source?.room === room && source.stream === stream && source.track === track && source.sameConnection())
+    return source
   stopSending()
-  const { isCurrent: sameSession } = captureSession()
+  const { sameConnection } = captureSession()
   const listeners = new Map<string, Listener>()
-  source = { room, stream, track, sameSession, isCurrent: sameSession, listeners, toldUnreachable: false }
+  source = { room, stream, track, sameConnection, isCurrent: sameConnection, listeners, toldUnreachable: false }
   setTresicStatus({ sending: true })
   setSentSound(stream)
   return source
@@ -125,7 +126,7 @@ function startOffer(from: Source, listener: Listener, viaRelay = false): void {
     source === from &&
     from.listeners.get(listener.occupantJid) === listener &&
     from.track.readyState === 'live' &&
-    from.sameSession() &&
+    from.sameConnection() &&
     from.isCurrent() &&
     listener.isCurrent()
   if (!isWanted()) return

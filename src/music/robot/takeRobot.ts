@@ -84,8 +84,8 @@ const inItsTurn = ({ inOrder }: Pick<Invite, 'inOrder'>, step: () => Promise<voi
 
 async function accept(invite: Invite, sid: string, jingle: Element): Promise<void> {
   const { room, occupantJid, inOrder } = invite
-  const { isCurrent: sameSession } = captureSession()
-  const isWanted = () => sameSession() && enteredStay()?.room === room
+  const { sameConnection } = captureSession()
+  const isWanted = () => sameConnection() && enteredStay()?.room === room
   await ensureScreenServers()
   if (invites.get(sid) !== invite || !isWanted()) return
   for (const older of robotsOf('recv', occupantJid)) endRobot(older, 'success')

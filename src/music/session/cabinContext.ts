@@ -17,7 +17,7 @@ export function cabinContext(): CabinContext {
   if (!stay || stay.account !== bareJid(useSession.getState().jid)) throw new Error('Сначала войдите в свою каюту')
   const { music } = stay
   const session = captureSession()
-  const isCurrent = () => isCurrentStay(stay) && stay.music === music && session.isCurrent()
+  const isCurrent = () => isCurrentStay(stay) && stay.music === music && session.sameConnection()
   const check = () => {
     if (!isCurrent()) throw new Error('Каюта или аккаунт сменились – действие отменено')
   }

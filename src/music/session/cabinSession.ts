@@ -1,3 +1,4 @@
+import type { SameAccount } from '@/xmpp/client/captureSession'
 import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicRoomSnapshot'
 import { log } from '@/core/log/logger'
 import type { JoinedMusic } from '@/music/host/joinMusic'
@@ -60,7 +61,7 @@ export interface CabinStay {
   readonly name: string
   /** The own bare JID. */
   readonly account: string
-  readonly sameAccount: () => boolean
+  readonly sameAccount: SameAccount
   readonly pin?: string
   music: CabinMusic
   voice: CabinVoice

@@ -25,9 +25,9 @@ export function rejoinRoom(room: string): Promise<void> {
 
 async function enterAgain(stay: CabinStay): Promise<void> {
   const { room, pin } = stay
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   const check = () => {
-    if (!isCurrentStay(stay) || !isCurrent()) throw new Error('Каюта или аккаунт сменились – действие отменено')
+    if (!isCurrentStay(stay) || !sameConnection()) throw new Error('Каюта или аккаунт сменились – действие отменено')
   }
   distrustRoster()
   const nick = nickOf(room)

@@ -53,10 +53,10 @@ export function joinVoice({ listenOnly = false }: VoiceOptions = {}): Promise<vo
 
 async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolean): Promise<void> {
   const { room } = stay
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   /** Whoever ended it owns the state from then on. */
   const isOurs = () => isCurrentStay(stay) && stay.entry === entry
-  const isWanted = () => isOurs() && isCurrent()
+  const isWanted = () => isOurs() && sameConnection()
   stopCues()
   await refreshCabinModeration()
   if (!isWanted()) {

@@ -46,7 +46,7 @@ export class AvatarEvolutionClient {
   }
 
   get isCurrent(): boolean {
-    return this.account !== '' && this.session.isCurrent() && useSession.getState().conn === 'online'
+    return this.account !== '' && this.session.sameConnection() && useSession.getState().conn === 'online'
   }
 
   private async request(type: 'get' | 'set', jids: readonly string[] = []): Promise<Element> {

@@ -53,7 +53,7 @@ test('a relay that stays silent is waited for', async () => {
   }))
   vi.doMock('@/xmpp/client/sessionRuntime', () => ({ getDomain: () => 'kavinta.test' }))
   vi.doMock('@/xmpp/client/captureSession', () => ({
-    captureSession: () => ({ client: {}, account: 'anna@kavinta.test', isCurrent: () => true }),
+    captureSession: () => ({ client: {}, account: 'anna@kavinta.test', sameConnection: () => true }),
   }))
   vi.resetModules()
   const { checkTurnRelay } = await import('@/settings/check/turnCheck')

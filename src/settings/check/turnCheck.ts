@@ -54,9 +54,9 @@ function gather(connection: RTCPeerConnection): Promise<Result> {
 /** Whether a relay, through which calls reach closed networks, answers now. */
 export async function checkTurnRelay(): Promise<SelfCheckRow> {
   const row = (result: Result): SelfCheckRow => ({ name: 'Сервер ретрансляции (TURN)', ...result })
-  const { client, account, isCurrent } = captureSession()
+  const { client, account, sameConnection } = captureSession()
   const domain = getDomain()
-  const stillOnline = () => useSession.getState().conn === 'online' && isCurrent() && getDomain() === domain
+  const stillOnline = () => useSession.getState().conn === 'online' && sameConnection() && getDomain() === domain
   if (!client || !account || !domain || !stillOnline()) return row(POSTPONED)
 
   const servers = await accountIceServers()

@@ -40,10 +40,10 @@ async function isThere(room: string, isStillHere: () => boolean): Promise<boolea
 /** The button of an invitation in the open chat: goes into the cabin and shows it. */
 export async function joinCabinFromInvite(message: ChatMessage): Promise<void> {
   const { cabinInvite, from } = message
-  const { client, account, isCurrent } = captureSession()
+  const { client, account, sameConnection } = captureSession()
   const isOnScreen = () => sameBareJid(useSession.getState().activeJid, from) && useShell.getState().screen === 'chats'
   if (useJoiningInvite.getState() || !cabinInvite || !account || !isOnScreen()) return
-  const isStillHere = () => isCurrent() && useSession.getState().conn === 'online' && isOnScreen()
+  const isStillHere = () => sameConnection() && useSession.getState().conn === 'online' && isOnScreen()
   if (!client || !isStillHere()) return showToast('Подключитесь к сети и снова нажмите «Войти в каюту».')
   if (!isStillValid(message, account)) return showToast('Приглашение больше не действует. Попросите прислать новое.')
 

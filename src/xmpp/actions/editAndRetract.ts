@@ -8,7 +8,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
 import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
 import { applyChange } from '@/xmpp/actions/recentChanges'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -21,20 +21,20 @@ import { roomReaders } from '@/xmpp/sending/transmitText'
 interface Connection {
   client: XmppClient
   account: string
-  isCurrent: () => boolean
+  sameConnection: SameConnection
 }
 
 export function requireConnection(): Connection {
-  const { client, account, isCurrent } = captureSession()
+  const { client, account, sameConnection } = captureSession()
   if (!client || !account) throw new Error('Not connected')
-  return { client, account, isCurrent }
+  return { client, account, sameConnection }
 }
 
 const contactOf = (jid: string) => useSession.getState().contacts.find((contact) => contact.jid === bareJid(jid))
 
 /** Encrypts the action for everybody who could read the message. */
 async function sealAction(
-  { account, isCurrent }: Connection,
+  { account, sameConnection }: Connection,
   peer: string,
   action: MessageAction,
   sentences: { unavailable: string; refused: string },
@@ -46,11 +46,11 @@ async function sealAction(
     throw new Error('🔒 Не найдены устройства участников группы.')
   const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), room ?? { readers })
   const untrusted = readers === 'confirmed' && !sealed && encryption.getLastEncryptError()
-  if (!sealed?.length || !isCurrent()) throw new Error(untrusted || sentences.refused)
+  if (!sealed?.length || !sameConnection()) throw new Error(untrusted || sentences.refused)
   return sealed
 }
 
-async function write({ client, isCurrent }: Connection, message: Element): Promise<void> {
+async function write({ client, sameConnection }: Connection, message: Element): Promise<void> {
   try {
     await sendConfirmed(client, message)
   } catch (error) {
@@ -58,7 +58,7 @@ async function write({ client, isCurrent }: Connection, message: Element): Promi
     if (!(error instanceof DeliveryUnconfirmed)) throw error
     throw new Error('Подключение изменилось. Локальная история не изменена.', { cause: error })
   }
-  if (!isCurrent()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
+  if (!sameConnection()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
 }
 
 function applyOwnEdit(peer: string, id: string, body: string): void {

@@ -52,11 +52,11 @@ export interface ArchiveOwner {
 }
 
 export function captureArchiveQuery(): ArchiveOwner {
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   const generation = recovery.getGeneration()
   return {
     get current() {
-      return isCurrent() && recovery.getGeneration() === generation
+      return sameConnection() && recovery.getGeneration() === generation
     },
     check() {
       if (this.current) return

@@ -1,16 +1,28 @@
 import { accountGeneration } from '@/core/account/accountReset'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
-/**
- * The login and connection of this moment, for whatever waits. What was asked over the connection goes on while
- * `isCurrent`. A text that came in goes on while `sameAccount`: a reconnect must not lose it.
- */
-export function captureSession() {
+/** Never there: it only keeps the two questions apart, so that a field of one refuses the other. */
+declare const until: unique symbol
+/** Until somebody else signs in. For what came in, what must be kept, and what goes on without the server. */
+export type SameAccount = (() => boolean) & { [until]?: 'sign-out' }
+/** Until the line breaks, for a second too. Only for an answer that comes over it. */
+export type SameConnection = (() => boolean) & { [until]?: 'break' }
+
+interface CapturedSession {
+  client: XmppClient | null
+  account: string
+  sameAccount: SameAccount
+  sameConnection: SameConnection
+}
+
+/** The login and connection of this moment, for whatever waits: it asks one of the two afterwards. */
+export function captureSession(): CapturedSession {
   const client = getXmpp()
   const account = bareJid(useSession.getState().jid)
   const generation = accountGeneration()
   const sameAccount = () => accountGeneration() === generation && bareJid(useSession.getState().jid) === account
-  return { client, account, sameAccount, isCurrent: () => sameAccount() && getXmpp() === client }
+  return { client, account, sameAccount, sameConnection: () => sameAccount() && getXmpp() === client }
 }

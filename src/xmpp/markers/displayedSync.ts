@@ -47,7 +47,7 @@ function mayConfigure(): boolean {
 
 /** Tells the user's other devices that the chat was read up to the message with that stanza id. */
 export async function publishDisplayedMds(jid: string, stanzaId: string, { group = false } = {}): Promise<void> {
-  const { client, account, isCurrent } = captureSession()
+  const { client, account, sameConnection } = captureSession()
   const chat = bareJid(jid)
   if (!client || !account || !stanzaId || mdsDisplayedByPeer().get(chat) === stanzaId) return
   const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
@@ -62,7 +62,7 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
         tell: (step, error) => (error ? log.warn('mam', STEPS[step], { error }) : log.info('mam', STEPS[step])),
       },
     )
-    if (isCurrent()) mdsDisplayedByPeer().set(chat, stanzaId)
+    if (sameConnection()) mdsDisplayedByPeer().set(chat, stanzaId)
     if (way === 'at once') log.info('mam', 'MDS опубликован', { chat })
     else if (way === 'once configured') log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
     else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
@@ -119,8 +119,8 @@ function applyItems(items: Element | undefined): number {
 
 /** Reads the whole node after signing in. */
 export async function readMdsAtLogin(stillWanted: () => boolean = () => true): Promise<number> {
-  const { client, isCurrent } = captureSession()
-  const isWanted = () => isCurrent() && stillWanted()
+  const { client, sameConnection } = captureSession()
+  const isWanted = () => sameConnection() && stillWanted()
   if (!client || !isWanted()) return 0
   try {
     const request = xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node: NODE }))

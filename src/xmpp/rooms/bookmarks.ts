@@ -89,8 +89,8 @@ async function takeBookmark({ jid, name, autojoin, nick }: Bookmark): Promise<vo
 
 /** Lists the account's rooms and enters those that it wants to be in. */
 export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => true): Promise<void> {
-  const { client, isCurrent } = captureSession()
-  const isWanted = () => isCurrent() && stillWanted()
+  const { client, sameConnection } = captureSession()
+  const isWanted = () => sameConnection() && stillWanted()
   const bookmarks = new Map<string, Bookmark>()
   for (const load of [loadPrivate, loadPublished]) {
     await load(bookmarks)

@@ -49,7 +49,7 @@ function joinPresence(room: string, occupant: string, password: string | undefin
 function confirmCircleCabinJoin(client: XmppClient, occupant: string, presence: Element): Promise<void> {
   const localJid = getLocalJid()
   if (!localJid) return Promise.reject(new Error('Нет аккаунта'))
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   return new Promise((resolve, reject) => {
     const settle = (failure?: string) => {
       clearTimeout(timer)
@@ -60,7 +60,7 @@ function confirmCircleCabinJoin(client: XmppClient, occupant: string, presence: 
     const onStanza = (stanza: Element) => {
       const { from, to, type } = stanza.attrs
       if (stanza.name !== 'presence' || from !== occupant || to !== localJid) return
-      if (!isCurrent()) settle('Сеанс сменился')
+      if (!sameConnection()) settle('Сеанс сменился')
       else if (type === 'error') settle('Сервер не подтвердил доступ к каюте круга')
       else if (!type || type === 'available') {
         const x = stanza.getChild('x', NS.MUC_USER)
@@ -70,7 +70,7 @@ function confirmCircleCabinJoin(client: XmppClient, occupant: string, presence: 
     }
     const timer = setTimeout(() => {
       settle('Сервер не подтвердил вход в каюту круга')
-      if (isCurrent()) client.send(xml('presence', { type: 'unavailable', to: occupant })).catch(() => {})
+      if (sameConnection()) client.send(xml('presence', { type: 'unavailable', to: occupant })).catch(() => {})
     }, CONFIRM_MS)
     client.on('stanza', onStanza)
     client.send(presence).catch(() => settle('Нет связи с сервером кают'))
@@ -94,7 +94,7 @@ async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
 }
 
 async function enterAs(nick: string, room: string, password: string | undefined): Promise<void> {
-  const { client, isCurrent } = captureSession()
+  const { client, sameConnection } = captureSession()
   if (!client) throw new Error('Not connected')
   const occupant = `${room}/${nick}`
   const circle = isCircleCabin(room)
@@ -106,14 +106,14 @@ async function enterAs(nick: string, room: string, password: string | undefined)
   if (!known?.mucJoined) session.resetMucLive(room)
   if (circle) {
     await confirmCircleCabinJoin(client, occupant, presence)
-    if (!isCurrent()) throw new Error('Сеанс сменился')
+    if (!sameConnection()) throw new Error('Сеанс сменился')
   } else await client.send(presence)
   log.info('room', 'muc join', { room, nick })
   session.setMucJoined(room, true)
   await fetchMucRoster(room).catch((error: unknown) => log.warn('room', 'muc roster fetch failed', { error }))
-  if (circle && (!isCurrent() || !contactOf(room)?.mucJoined))
+  if (circle && (!sameConnection() || !contactOf(room)?.mucJoined))
     throw new Error('Доступ к каюте круга больше не подтверждён')
-  if (!isCurrent() || !contactOf(room)?.mucJoined) return
+  if (!sameConnection() || !contactOf(room)?.mucJoined) return
   markMucSendReady(room)
   void flushActiveTextOutbox()
   flushFileOutbox().catch(() => {}) // tried again with the next join or connection

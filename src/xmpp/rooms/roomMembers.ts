@@ -33,7 +33,7 @@ async function askFor(client: XmppClient, room: string, affiliation: string): Pr
 
 /** Reads who belongs to the room, whether or not he is there now. Answers nobody where that isn't known. */
 export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]> {
-  const { client, isCurrent } = captureSession()
+  const { client, sameConnection } = captureSession()
   const room = bareJid(jid)
   if (!client) return []
   const generation = (mucRosterGeneration.get(room) ?? 0) + 1
@@ -41,7 +41,7 @@ export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]>
   const [outcasts, ...lists] = await Promise.all(
     ['outcast', ...AFFILIATIONS].map((affiliation) => askFor(client, room, affiliation)),
   )
-  if (!isCurrent() || mucRosterGeneration.get(room) !== generation) return []
+  if (!sameConnection() || mucRosterGeneration.get(room) !== generation) return []
   // Somebody may have been banned while nobody was there to hear of it.
   if (outcasts?.length)
     forgetRecipients(

@@ -8,7 +8,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { getLocalJid, getXmpp, secureTransportClients } from '@/xmpp/client/sessionRuntime'
@@ -91,11 +91,11 @@ export async function sendPlainChatText(account: string, to: string, text: strin
 }
 
 /** Nothing about the text or the session may have changed since the user agreed. */
-function checkUnchanged(message: ChatMessage, item: OutboxItem, isCurrent: () => boolean): void {
+function checkUnchanged(message: ChatMessage, item: OutboxItem, sameConnection: SameConnection): void {
   const own = findOwnMessage(message.id, message.to)
   const waiting = own && !own.retracted && !own.encrypted && (own.receipt === 'sending' || own.receipt === 'failed')
   const same = bareJid(item.to) === bareJid(message.to) && item.body === message.body && item.body === own?.body
-  if (!isCurrent() || !waiting || !same || !isPlainTextEligible(item.body, item.id))
+  if (!sameConnection() || !waiting || !same || !isPlainTextEligible(item.body, item.id))
     throw new Error('Сообщение изменилось или больше недоступно для отправки.')
 }
 
@@ -104,18 +104,18 @@ export async function sendTextWithoutOmemo(message: ChatMessage): Promise<void> 
   if (!canUsePlainChatMode(message.to) || signalModeKind(message.id))
     throw new Error('Без шифрования можно отправить только текст в личном чате.')
   const client = requireSecureClient(message.from)
-  const { isCurrent } = captureSession()
+  const { sameConnection } = captureSession()
   const { patchOwnMessage, updateReceipt } = useSession.getState()
   await getTextOutbox().sendWithoutOmemoOnce(message.id, async (item) => {
-    checkUnchanged(message, item, isCurrent)
+    checkUnchanged(message, item, sameConnection)
     try {
       await sendPlainStanza(client, item.to, item.id, item.body, true)
     } catch (error) {
-      if (isCurrent()) patchOwnMessage(item.id, { receipt: 'failed', sendError: (error as Error).message })
+      if (sameConnection()) patchOwnMessage(item.id, { receipt: 'failed', sendError: (error as Error).message })
       throw error
     }
   })
-  if (!isCurrent()) return
+  if (!sameConnection()) return
   patchOwnMessage(message.id, { encrypted: false, sendError: undefined })
   updateReceipt(message.id, 'sent', message.to)
 }

@@ -38,7 +38,7 @@ export function parseReactions(message: Element): ParsedReactions | null {
 
 /** Adds or takes back one reaction. It shows at once, and disappears again when it can't be sent. */
 export async function toggleReaction(chatJid: string, messageId: string, emoji: string): Promise<void> {
-  const { client, account: own, sameAccount, isCurrent } = captureSession()
+  const { client, account: own, sameAccount, sameConnection } = captureSession()
   const store = useSession.getState()
   if (!client || !own) throw new Error('Not connected')
 
@@ -54,7 +54,7 @@ export async function toggleReaction(chatJid: string, messageId: string, emoji: 
       ...after.map((each) => xml('reaction', {}, each)),
     )
     const sealed = await control.seal('reactions', chat, type, reactions)
-    if (!isCurrent()) throw new Error('Сеанс сменился')
+    if (!sameConnection()) throw new Error('Сеанс сменился')
     await client.send(
       xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS })),
     )

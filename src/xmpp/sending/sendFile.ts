@@ -102,10 +102,10 @@ export async function sendFileMessage(
   const peer = bareJid(to)
   if (account && signalMode.chatCryptoMode(account, peer))
     throw new Error('Для отправки файла переключите шифрование чата на OMEMO.')
-  const { client, isCurrent } = captureSession()
+  const { client, sameConnection } = captureSession()
   if (!client || !account) throw new Error('Not connected')
   const check = () => {
-    if (!isCurrent()) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
+    if (!sameConnection()) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
   }
   const out: Outgoing = {
     id: existingId ?? makeId('m'),
