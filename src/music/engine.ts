@@ -9,11 +9,11 @@ import { musicControls } from '@/music/host/musicControls'
 import { musicHead } from '@/music/host/musicParty'
 import { takeMusic } from '@/music/host/takeMusic'
 import { cabinRobotStream } from '@/music/robot/robotStream'
-import { currentStay } from '@/music/session/cabinSession'
+import { cabinStay } from '@/music/session/cabinSession'
 import { openCabin } from '@/music/session/openCabin'
 import { sessionSnapshot } from '@/music/session/sessionSnapshot'
 import { addFiles, addFromUrl } from '@/music/uploads/addFiles'
-import { joinVoice, joinVoiceQuestion, leaveVoice } from '@/music/voice/joinVoice'
+import { enterCabinVoice, joinVoiceQuestion, leaveCabinVoice } from '@/music/voice/joinVoice'
 import { pttDown, pttUp, setDeafened, setMicOn, setPtt } from '@/music/voice/microphoneRules'
 
 /** The open cabin with its voice and music: everything behind the door. */
@@ -26,7 +26,7 @@ export const engine = {
   controls: musicControls,
   /** Where the music is at this moment. */
   head: (): TimelinePosition | null => {
-    const party = currentStay()?.music.party
+    const party = cabinStay()?.music.party
     return party ? musicHead(party) : null
   },
   hostCabin,
@@ -34,9 +34,9 @@ export const engine = {
   leaveCabin,
   leaveQuestion,
   leaveWarning,
-  joinVoice,
+  joinVoice: enterCabinVoice,
   joinVoiceQuestion,
-  leaveVoice,
+  leaveVoice: leaveCabinVoice,
   setMicOn,
   setDeafened,
   setPtt,

@@ -6,7 +6,7 @@ import { afterStart } from '@/core/afterStart'
 import { currentCabin as currentCabinSlot } from '@/media/ports'
 import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine, takeMusicMessage } from '@/music/door'
 import { musicContextOrNull, unlockMusicContext } from '@/music/player/musicContext'
-import { currentStay, onCabinChange } from '@/music/session/cabinSession'
+import { cabinStay, onCabinChange } from '@/music/session/cabinSession'
 import { callIqTakers, messageTakers } from '@/xmpp/ports'
 
 /** Plugs the open cabin and its music into the rest. */
@@ -40,7 +40,7 @@ export function wireMusic(): void {
   if (__WEB_SHELL__)
     afterStart.join(async () => (await import('@/music/capture/captureHandle')).setTresicCaptureHandle())
 
-  openCabin.room.connect(() => currentStay()?.room ?? null)
+  openCabin.room.connect(() => cabinStay()?.room ?? null)
   openCabin.close.connect(close)
   openCabin.onChange.connect(onCabinChange)
   musicAudioContext.connect(musicContextOrNull)

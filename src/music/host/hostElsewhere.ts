@@ -7,7 +7,7 @@ import { hasHost } from '@/music/host/musicParty'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinContext } from '@/music/session/cabinContext'
 import { cabinContact } from '@/music/session/cabinPeople'
-import { type CabinStay, changed, currentStay } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, changed } from '@/music/session/cabinSession'
 import { handOnSoon } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
 
@@ -18,7 +18,7 @@ import { openCabin } from '@/music/session/openCabin'
 export async function hostCabin(jid: string): Promise<void> {
   const room = bareJid(jid)
   if (!isCabinRoom(room)) throw new Error('Это не каюта')
-  if (!currentStay()) await openCabin(room)
+  if (!cabinStay()) await openCabin(room)
   const { stay, music, check } = cabinContext()
   if (music.room === room) return takeOver()
 
@@ -60,7 +60,7 @@ async function takeOver(): Promise<void> {
 
 /** The cabin is gone: what played there is over, and the own one's music is heard again. */
 export function dropHostedMusic(jid: string): void {
-  const stay = currentStay()
+  const stay = cabinStay()
   const room = bareJid(jid)
   if (!stay || stay.music.room !== room || stay.room === room) return
   moveMusic(stay, stay.room)

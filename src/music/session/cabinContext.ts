@@ -1,4 +1,4 @@
-import { type CabinMusic, type CabinStay, currentStay, isCurrentStay } from '@/music/session/cabinSession'
+import { type CabinMusic, type CabinStay, cabinStay, isCabinOpen } from '@/music/session/cabinSession'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -13,11 +13,11 @@ export interface CabinContext {
 
 /** For steps over this connection that wait. Throws when no cabin of this account is open. */
 export function cabinContext(): CabinContext {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay || stay.account !== bareJid(useSession.getState().jid)) throw new Error('Сначала войдите в свою каюту')
   const { music } = stay
   const session = captureSession()
-  const isCurrent = () => isCurrentStay(stay) && stay.music === music && session.sameConnection()
+  const isCurrent = () => isCabinOpen(stay) && stay.music === music && session.sameConnection()
   const check = () => {
     if (!isCurrent()) throw new Error('Каюта или аккаунт сменились – действие отменено')
   }

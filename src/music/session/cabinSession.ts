@@ -53,7 +53,7 @@ export interface VoiceEntry {
 
 /**
  * One stay in a cabin, from the moment it is open until it closes. Whatever waits keeps the record and goes on while
- * `isCurrentStay`, so nothing of an old stay reaches the next one. After a change comes `changed`.
+ * `isCabinOpen`, so nothing of an old stay reaches the next one. After a change comes `changed`.
  */
 export interface CabinStay {
   /** Bare. */
@@ -91,11 +91,11 @@ let current: CabinStay | null = null
 const listeners = new Set<() => void>()
 
 /** The open cabin. */
-export const currentStay = (): CabinStay | null => current
-export const setCurrentStay = (stay: CabinStay | null): void => void (current = stay)
+export const cabinStay = (): CabinStay | null => current
+export const setCabinStay = (stay: CabinStay | null): void => void (current = stay)
 
 /** Ask after each wait: a stay ends with its account too. */
-export const isCurrentStay = (stay: CabinStay): boolean => stay === current && stay.sameAccount()
+export const isCabinOpen = (stay: CabinStay): boolean => stay === current && stay.sameAccount()
 
 /** Told after each change; the answer unsubscribes. */
 export function onCabinChange(listener: () => void): () => void {

@@ -7,8 +7,8 @@ import { log } from '@/core/log/logger'
 import { requestGeneration } from '@/core/requestGeneration'
 import { wait } from '@/core/wait'
 import { musicPlayer } from '@/music/player/musicPlayer'
-import { type CabinStay, changed, currentStay, setCurrentStay } from '@/music/session/cabinSession'
-import { leaveVoice } from '@/music/voice/joinVoice'
+import { type CabinStay, cabinStay, changed, setCabinStay } from '@/music/session/cabinSession'
+import { leaveCabinVoice } from '@/music/voice/joinVoice'
 import { distrustRoster } from '@/music/voice/presenceCues'
 
 /** The others would press dead buttons until the host counts as gone; but nobody wants to wait for them for long. */
@@ -24,7 +24,7 @@ export const openings = requestGeneration()
 /** Closes the open cabin; the user stays in its room. */
 export function closeCabin(): Promise<void> {
   openings.retire()
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay) {
     resetCabinModeration()
     return Promise.resolve()
@@ -39,18 +39,18 @@ async function close(stay: CabinStay): Promise<void> {
   log.info('music', 'room close', { room })
   if (roomCallManager.currentRoom === room) roomCallManager.setMicOn(false)
   await handOnSoon(stay)
-  if (currentStay() !== stay) return
+  if (cabinStay() !== stay) return
   await stopRoomScreens().catch((error: unknown) => log.warn('music', 'screen stop before leave failed', error))
-  if (currentStay() !== stay) return
-  await leaveVoice()
-  if (currentStay() === stay) endStay(stay)
+  if (cabinStay() !== stay) return
+  await leaveCabinVoice()
+  if (cabinStay() === stay) endStay(stay)
 }
 
 /** Nothing of the stay sounds, listens or ticks any more. */
 function endStay(stay: CabinStay): void {
   for (const undo of stay.cleanUps.splice(0)) undo()
   stay.music.end()
-  setCurrentStay(null)
+  setCabinStay(null)
   musicPlayer.reset()
   musicPlayer.setMuted(false)
   cabinVoiceMixer.reset()
@@ -62,13 +62,13 @@ function endStay(stay: CabinStay): void {
 /** The account is gone: nobody is told anything. */
 export function forgetSession(): void {
   openings.retire()
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay) return
-  leaveVoice().catch(() => {})
+  leaveCabinVoice().catch(() => {})
   endStay(stay)
 }
 
-export const leaveWarning = (): string | null => currentStay()?.music.leaveWarning() ?? null
+export const leaveWarning = (): string | null => cabinStay()?.music.leaveWarning() ?? null
 
 export function leaveQuestion(): string | null {
   const warning = leaveWarning()
@@ -77,11 +77,11 @@ export function leaveQuestion(): string | null {
 
 /** Closes the cabin when the user agrees; false when he declined, or another one is open by then. */
 export async function leaveCabin(ask?: Asker): Promise<boolean> {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay) return true
   const question = leaveQuestion()
   if (question && ask && !(await ask(question))) return false
-  if (currentStay() !== stay) return false
+  if (cabinStay() !== stay) return false
   await closeCabin()
   return true
 }

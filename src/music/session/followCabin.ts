@@ -14,7 +14,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { applyMusicVolume } from '@/music/player/musicVolume'
 import { isListedIn, nickOf } from '@/music/session/cabinPeople'
-import { type CabinStay, changed, isCurrentStay } from '@/music/session/cabinSession'
+import { type CabinStay, changed, isCabinOpen } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
@@ -140,7 +140,7 @@ function followSession(stay: CabinStay, now: SessionState, before: SessionState,
 async function returnToCabin(stay: CabinStay): Promise<void> {
   try {
     await rejoinRoom(stay.room)
-    if (!isCurrentStay(stay)) return
+    if (!isCabinOpen(stay)) return
     await stay.music.lineBack()
     retryVoice(stay)
   } catch (error) {

@@ -4,7 +4,7 @@ import { forgetCabin } from '@/cabins/list/forgetCabin'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { testSecrets } from '@/cabins/testing/testSecrets'
 import { useSettings } from '@/core/settings/settingsStore'
-import { currentStay } from '@/music/session/cabinSession'
+import { cabinStay } from '@/music/session/cabinSession'
 import { closeCabin } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
 import { rooms } from '@/xmpp/ports'
@@ -38,7 +38,7 @@ test.each([
     void interrupt(room)
   })
   await expect(openCabin(room)).rejects.toThrow(text)
-  expect([currentStay(), cabinModerationState().status]).toEqual([null, 'unavailable'])
+  expect([cabinStay(), cabinModerationState().status]).toEqual([null, 'unavailable'])
 })
 
 test('only cabins open as cabins, and only for somebody', async () => {

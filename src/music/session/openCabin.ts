@@ -9,10 +9,10 @@ import { log } from '@/core/log/logger'
 import { useSettings } from '@/core/settings/settingsStore'
 import { cabinMusic } from '@/music/host/cabinMusic'
 import { isListedIn, nickOf } from '@/music/session/cabinPeople'
-import { type CabinStay, changed, currentStay, setCurrentStay } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, changed, setCabinStay } from '@/music/session/cabinSession'
 import { closeCabin, forgetSession, openings } from '@/music/session/closeCabin'
 import { followCabin } from '@/music/session/followCabin'
-import { joinVoice } from '@/music/voice/joinVoice'
+import { enterCabinVoice } from '@/music/voice/joinVoice'
 import { keepModeratorMute } from '@/music/voice/microphoneRules'
 import { captureSession } from '@/xmpp/client/captureSession'
 
@@ -25,12 +25,12 @@ export async function openCabin(jid: string, name?: string, pin?: string): Promi
   if (!local) throw new Error('Нет аккаунта')
   const room = bareJid(jid)
   if (!isCabinRoom(room)) throw new Error('Это не каюта')
-  const before = currentStay()
+  const before = cabinStay()
   if (before && (before.room !== room || before.closing)) {
     await closeCabin()
     check()
   }
-  if (currentStay()?.room === room) return
+  if (cabinStay()?.room === room) return
 
   const isWanted = openings.begin()
   const checkStill = () => {
@@ -50,7 +50,7 @@ export async function openCabin(jid: string, name?: string, pin?: string): Promi
     throw error
   }
   const stay = newStay(room, name, pin)
-  setCurrentStay(stay)
+  setCabinStay(stay)
   enter(stay)
 }
 
@@ -88,5 +88,5 @@ function enter(stay: CabinStay): void {
   changed()
   stay.music.followPeople()
   if (roomCallManager.busyElsewhere(room)) log.info('music', 'voice not auto-joined: another call is active', { room })
-  else void joinVoice({ listenOnly: cabinListenOnly })
+  else void enterCabinVoice({ listenOnly: cabinListenOnly })
 }

@@ -1,6 +1,6 @@
 import { roomPin } from '@/cabinmedia/ports'
 import { nickOf } from '@/music/session/cabinPeople'
-import { type CabinStay, currentStay, isCurrentStay } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, isCabinOpen } from '@/music/session/cabinSession'
 import { distrustRoster } from '@/music/voice/presenceCues'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
@@ -11,7 +11,7 @@ let running: { stay: CabinStay; client: XmppClient | null; rejoin: Promise<void>
 
 /** Brings the user back into the open cabin's room, once per connection. */
 export function rejoinRoom(room: string): Promise<void> {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (stay?.room !== room) return Promise.resolve()
   const { client } = captureSession()
   if (running?.stay === stay && running.client === client) return running.rejoin
@@ -27,7 +27,7 @@ async function enterAgain(stay: CabinStay): Promise<void> {
   const { room, pin } = stay
   const { sameConnection } = captureSession()
   const check = () => {
-    if (!isCurrentStay(stay) || !sameConnection()) throw new Error('Каюта или аккаунт сменились – действие отменено')
+    if (!isCabinOpen(stay) || !sameConnection()) throw new Error('Каюта или аккаунт сменились – действие отменено')
   }
   distrustRoster()
   const nick = nickOf(room)

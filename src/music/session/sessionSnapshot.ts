@@ -11,7 +11,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { decodedTrack, trackError } from '@/music/player/decodedTracks'
 import { musicVolume } from '@/music/player/musicVolume'
 import { cabinContact } from '@/music/session/cabinPeople'
-import { type CabinStay, changeCount, currentStay, type MusicView } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, changeCount, type MusicView } from '@/music/session/cabinSession'
 import { CABIN_RECONNECT_NOTICE } from '@/music/voice/recipientWait'
 
 let snapshot = NO_CABIN
@@ -21,7 +21,7 @@ let derivedAt = -1
 export function sessionSnapshot(): MusicRoomSnapshot {
   if (derivedAt === changeCount()) return snapshot
   derivedAt = changeCount()
-  const stay = currentStay()
+  const stay = cabinStay()
   snapshot = keepSame(snapshot, stay ? snapshotOf(stay) : snapshotOfNone())
   return snapshot
 }

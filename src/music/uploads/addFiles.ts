@@ -10,7 +10,7 @@ import { rememberDecodedTrack } from '@/music/player/decodedTracks'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinContext } from '@/music/session/cabinContext'
 import { nickOf } from '@/music/session/cabinPeople'
-import { type CabinMusic, type CabinStay, currentStay, isCurrentStay, updateStay } from '@/music/session/cabinSession'
+import { type CabinMusic, type CabinStay, cabinStay, isCabinOpen, updateStay } from '@/music/session/cabinSession'
 import { readSong, uploadSong } from '@/music/uploads/uploadTrack'
 
 const DONE_SHOWN_MS = 30_000
@@ -24,14 +24,14 @@ interface Place {
 
 /** In a press, since the user wants to hear what he adds. Without a host he becomes it. */
 async function prepare(): Promise<Place> {
-  if (!currentStay()) throw new Error('Сначала войдите в каюту')
+  if (!cabinStay()) throw new Error('Сначала войдите в каюту')
   const { stay, music, check } = cabinContext()
   await unlockMusicContext()
   check()
   const { isDj, djPresent } = music.view()
   if (!isDj && !djPresent) await claimMusic(music.party)
   check()
-  return { stay, music, isWanted: () => isCurrentStay(stay) && stay.music === music }
+  return { stay, music, isWanted: () => isCabinOpen(stay) && stay.music === music }
 }
 
 function show({ stay, isWanted }: Place, entry: UploadEntry): void {

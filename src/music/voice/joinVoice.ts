@@ -5,7 +5,7 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { unlockMusicContext } from '@/music/player/musicContext'
-import { type CabinStay, currentStay, isCurrentStay, updateStay, type VoiceEntry } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, isCabinOpen, updateStay, type VoiceEntry } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import {
@@ -27,7 +27,7 @@ const LONGEST_RETRY_MS = 60_000
 
 /** What the voice of the cabin would end. */
 export function joinVoiceQuestion(): string | null {
-  const room = currentStay()?.room
+  const room = cabinStay()?.room
   const elsewhere = roomCallManager.currentRoom ?? roomCallManager.joiningRoom
   return room && elsewhere && elsewhere !== room ? 'Групповой звонок в другом чате завершится. Войти?' : null
 }
@@ -37,8 +37,8 @@ interface VoiceOptions {
 }
 
 /** Enters the voice of the open cabin. Never rejects: the snapshot tells what is in the way. One attempt at a time. */
-export function joinVoice({ listenOnly = false }: VoiceOptions = {}): Promise<void> {
-  const stay = currentStay()
+export function enterCabinVoice({ listenOnly = false }: VoiceOptions = {}): Promise<void> {
+  const stay = cabinStay()
   if (!stay || stay.closing || stay.voice === 'on') return Promise.resolve()
   if (stay.entry) return stay.entry.done
   clearTimeout(stay.retryTimer)
@@ -55,7 +55,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   const { room } = stay
   const { sameConnection } = captureSession()
   /** Whoever ended it owns the state from then on. */
-  const isOurs = () => isCurrentStay(stay) && stay.entry === entry
+  const isOurs = () => isCabinOpen(stay) && stay.entry === entry
   const isWanted = () => isOurs() && sameConnection()
   stopCues()
   await refreshCabinModeration()
@@ -136,13 +136,13 @@ export function retryVoice(stay: CabinStay): void {
 
 /** Enters the voice that the user wants, once nothing is in the way any more. */
 export function resumeVoice(stay: CabinStay): void {
-  if (!isCurrentStay(stay) || !stay.wantsVoice || stay.voice !== 'off' || stay.entry || stay.retryTimer) return
+  if (!isCabinOpen(stay) || !stay.wantsVoice || stay.voice !== 'off' || stay.entry || stay.retryTimer) return
   const notice = recipientWaitNotice(stay)
   if (notice) {
     if (notice !== stay.notice) updateStay(stay, { notice })
   } else if (roomCallManager.busyElsewhere(stay.room)) {
     if (WAITING_NOTICES.includes(stay.notice)) updateStay(stay, { notice: null })
-  } else void joinVoice(stay)
+  } else void enterCabinVoice(stay)
 }
 
 /** The voice is over, whoever ended it. */
@@ -154,8 +154,8 @@ export function endVoice(stay: CabinStay): void {
   updateStay(stay, { ...over, voice: 'off' })
 }
 
-export async function leaveVoice(): Promise<void> {
-  const stay = currentStay()
+export async function leaveCabinVoice(): Promise<void> {
+  const stay = cabinStay()
   if (!stay) return
   const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
   endVoice(stay) // at once: whoever comes back in the next moment starts anew

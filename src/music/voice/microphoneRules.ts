@@ -6,7 +6,7 @@ import { playRadioBlip } from '@/core/notify/sounds'
 import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { nickOf } from '@/music/session/cabinPeople'
-import { type CabinStay, changed, currentStay, updateStay } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, changed, updateStay } from '@/music/session/cabinSession'
 import { refreshCueVolume } from '@/music/voice/presenceCues'
 
 /* When the microphone of the open cabin is on. The voice itself does the switching. */
@@ -80,7 +80,7 @@ export function announceEntry(stay: CabinStay): void {
 }
 
 export function setMicOn(on: boolean): void {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (on && stay && !maySpeak(stay)) return updateStay(stay, { notice: MODERATION_NOTICE })
   if (on && stay) {
     Object.assign(stay, { listenOnly: false, notice: null })
@@ -94,7 +94,7 @@ export function setMicOn(on: boolean): void {
 }
 
 export function setDeafened(deafened: boolean): void {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay) return
   stay.deafened = deafened
   refreshCueVolume()
@@ -108,14 +108,14 @@ export function setDeafened(deafened: boolean): void {
 /** Whether the user speaks only while he holds a key. */
 export function setPtt(on: boolean): void {
   settings().patch({ cabinPtt: on })
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay) return
   restoreMic(stay, !on && !stay.deafened)
   changed()
 }
 
 export function pttDown(): void {
-  const stay = currentStay()
+  const stay = cabinStay()
   const { cabinPtt, cabinMicMuted } = settings()
   if (stay?.voice !== 'on' || !cabinPtt || cabinMicMuted || stay.deafened || !maySpeak(stay)) return
   talking = true
@@ -126,7 +126,7 @@ export function pttDown(): void {
 export function pttUp(): void {
   const wasTalking = talking
   talking = false
-  if (!wasTalking || currentStay()?.voice !== 'on' || !settings().cabinPtt) return
+  if (!wasTalking || cabinStay()?.voice !== 'on' || !settings().cabinPtt) return
   switchMic(false)
   playRadioBlip()
   changed()

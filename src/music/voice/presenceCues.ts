@@ -2,7 +2,7 @@ import { VoiceRosterCue } from '@/cabinmedia/presence/rosterCue'
 import { CallTonePlayer, cabinPresenceVolume } from '@/calls/sound/tonePlayer'
 import { useSession } from '@/core/session/sessionStore'
 import { cabinContact } from '@/music/session/cabinPeople'
-import { currentStay } from '@/music/session/cabinSession'
+import { cabinStay } from '@/music/session/cabinSession'
 
 /* Short tones that tell who came into the cabin's voice and who left it. */
 
@@ -10,7 +10,7 @@ import { currentStay } from '@/music/session/cabinSession'
 let asleep = false
 
 function volume(): number {
-  const stay = currentStay()
+  const stay = cabinStay()
   const isHeard = stay?.voice === 'on' && stay.rosterReady && !stay.deafened && !asleep
   return isHeard ? cabinPresenceVolume() : 0
 }
@@ -33,7 +33,7 @@ export function stopCues(): void {
 
 /** Looks who is in voice now. */
 export function feedCues(): void {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (!stay) return
   const { mucNick = '', callNicks = [], callPreparingNicks = [] } = cabinContact(stay.room) ?? {}
   roster.update({
@@ -48,7 +48,7 @@ export function feedCues(): void {
 
 /** From now on the room's list of people may be old. */
 export function distrustRoster(): void {
-  const stay = currentStay()
+  const stay = cabinStay()
   if (stay) stay.rosterReady = false
   stopCues()
 }
