@@ -1,5 +1,5 @@
 import { answerMicrophone } from './support/callConditions'
-import { callState, expect, listenToCalls, loudness, test, withPhone } from './support/callJourney'
+import { callState, expect, listenToCalls, loudness, talk, test, withPhone } from './support/callJourney'
 import { keysReady, signInWithKeys, untilRemembered } from './support/signIn'
 
 test('who opens the program while he is called hears it; after a crash he calls back at once; signing out says goodbye', async ({
@@ -44,4 +44,20 @@ test('without a microphone nobody rings on, and the caller reads why', async ({ 
   await page.evaluate((jid) => window.calls.startOutgoing(jid, ['audio']), boris.jid)
   expect(await page.evaluate(() => window.heard.states.at(-1))).toBe('failed: Нет доступа к микрофону')
   await expect.poll(() => there.evaluate(() => window.heard.states)).toEqual(['ringing', 'ended'])
+})
+
+test('a talk is over on both sides as soon as the page of one of them is closed or loads anew', async ({ people }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([withPhone(anna), withPhone(boris)])
+  for (const leave of ['reload', 'close'] as const) {
+    await talk(here, there, boris)
+    const microphone = await here.evaluateHandle(() => window.calls.streams.local!.getAudioTracks()[0]!)
+    const back = leave === 'reload' ? keysReady(there) : undefined
+    await (leave === 'reload' ? there.reload() : there.close({ runBeforeUnload: true }))
+    await expect.poll(() => callState(here), { timeout: 3000 }).toBe('none')
+    await back
+    expect(await here.evaluate(() => window.heard.states.at(-1))).toBe('ended')
+    expect(await microphone.evaluate(({ readyState }) => readyState)).toBe('ended')
+  }
 })

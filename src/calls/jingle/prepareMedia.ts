@@ -5,9 +5,9 @@ import { discoverIceServers } from '@/calls/ice/discoverIceServers'
 import { buildIceServers, hasTurn, iceServerUrls, mergeIceServers } from '@/calls/ice/iceServers'
 import { sendLocalIce } from '@/calls/jingle/iceCandidates'
 import { addressCounters } from '@/calls/jingle/negotiation'
-import type { Call } from '@/calls/lifecycle/call'
+import { type Call, callTimer, untilOver } from '@/calls/lifecycle/call'
 import { hasVoice } from '@/calls/lifecycle/callVoice'
-import { emit, isGoing, setState } from '@/calls/lifecycle/currentCall'
+import { emit, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { type PeerMediaHooks, PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { endRecovery, onConnectionTrouble } from '@/calls/recovery/callRecovery'
 import { watchMicrophone } from '@/calls/recovery/microphoneWatch'
@@ -19,6 +19,8 @@ import { onScreenEnded } from '@/calls/video/ownVideo'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 
 const OVER = 'Звонок завершён'
+/** A goodbye that was sent says more than the closed connection, and may come after it. */
+const GOODBYE_MS = 1000
 
 /** Asks the server for its relays. Begins while the call still rings, so that nobody waits for it afterwards. */
 export const askForServers = (call: Call): Promise<RTCIceServer[]> => {
@@ -75,6 +77,21 @@ function onConnected(call: Call): void {
   if (state !== 'active' || error) setState(call, { state: 'active', error: undefined })
 }
 
+/** Nothing can be sealed any more while a page goes. */
+function onPeerClosed(call: Call): void {
+  callReport('info', 'собеседник закрыл соединение')
+  callTimer(call, GOODBYE_MS, () => endLocally(call, 'ended'))
+}
+
+/** A closed tab would only fall silent, and the peer would wait for it. */
+function closeWithPage(call: Call, media: PeerMediaSession): void {
+  const onHide = ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) media.close()
+  }
+  addEventListener('pagehide', onHide)
+  untilOver(call, () => removeEventListener('pagehide', onHide))
+}
+
 const levelOf = (state: string) => {
   if (state === 'connected' || state === 'completed') return 'ok'
   return state === 'failed' ? 'error' : 'info'
@@ -110,6 +127,7 @@ function hooksFor(call: Call, isCurrent: () => boolean): PeerMediaHooks {
         onConnectionTrouble(call, `ice ${state}`, state)
       }
     },
+    onPeerClosed: () => isCurrent() && onPeerClosed(call),
     onScreenEnded: () => isCurrent() && onScreenEnded(call),
     onMicrophoneChange: () => isCurrent() && setState(call, {}), // screens look again whether it is on
     onIceCandidateError: (error) => isCurrent() && noteCandidateError(error),
@@ -137,6 +155,7 @@ async function openMedia(call: Call): Promise<PeerMediaSession> {
     hooksFor(call, () => isCurrent()),
   )
   call.media = media
+  closeWithPage(call, media)
   const video = call.session.media.includes('video')
   let stream: MediaStream
   try {

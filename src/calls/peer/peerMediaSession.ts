@@ -36,6 +36,8 @@ export interface PeerMediaHooks {
   onConnectionState?(state: RTCPeerConnectionState): void
   onIceConnectionState?(state: RTCIceConnectionState): void
   onIceCandidateError?(error: { url: string; errorCode: number; errorText: string }): void
+  /** The other program has closed its end, not merely fallen silent. */
+  onPeerClosed?(): void
   /** After each new track: always the same stream, whose tracks are swapped. */
   onRemoteStream?(stream: MediaStream): void
   /** The screen's picture or sound ended by itself. */
@@ -114,13 +116,23 @@ export class PeerMediaSession {
     }
     pc.onconnectionstatechange = () => {
       hooks.onConnectionState?.(pc.connectionState)
-      if (pc.connectionState === 'connected') void this.tuneSenders()
+      if (pc.connectionState !== 'connected') return
+      this.watchPeerEnd()
+      void this.tuneSenders()
     }
     pc.oniceconnectionstatechange = () => hooks.onIceConnectionState?.(pc.iceConnectionState)
     pc.onicecandidateerror = ({ url, errorCode, errorText }) =>
       hooks.onIceCandidateError?.({ url, errorCode, errorText })
     // The translated descriptions name no streams: the track is all there is.
     pc.ontrack = ({ track }) => this.takeRemoteTrack(track)
+  }
+
+  private watchPeerEnd(): void {
+    const transport = this.pc.getSenders()[0]?.transport
+    if (!transport) return
+    transport.onstatechange = () => {
+      if (transport.state === 'closed' && !this.isClosed) this.hooks.onPeerClosed?.()
+    }
   }
 
   private takeRemoteTrack(track: MediaStreamTrack): void {
