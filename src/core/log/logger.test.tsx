@@ -27,6 +27,17 @@ test('a line reaches the shell numbered and redacted', () => {
   expect(lines.at(-1)).toContain(' #000001 [INFO] [app] log buffer cleared')
 })
 
+test('a line that the shell refuses is not logged as a failure', async () => {
+  window.tremzorchat = { logWrite: () => Promise.reject(new Error('no space left on device')) }
+  log.info('app', 'x') // a refusal that nobody takes would fail this run
+  window.tremzorchat.logWrite = () => {
+    throw new Error('no shell')
+  }
+  log.info('app', 'y')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(log.getBuffer().map(({ msg }) => msg)).toEqual(['log buffer cleared', 'x', 'y'])
+})
+
 test('lines below the minimum level vanish, but the journal still counts them', () => {
   log.setMinLevel('error')
   log.warn('music', 'track load failed')

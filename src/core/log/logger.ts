@@ -61,7 +61,8 @@ export function writeLogEntry(level: LogLevel, category: string, message: string
   keep(entry)
   const line = formatLogLine(entry)
   try {
-    platformBridge()?.logWrite?.(line)
+    // The shell answers with a promise. Left alone, a refusal would be logged as a failure, with more lines to refuse.
+    Promise.resolve(platformBridge()?.logWrite?.(line)).catch(() => {})
   } catch {
     // The line is still in the buffer and on the console.
   }

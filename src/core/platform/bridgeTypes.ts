@@ -172,7 +172,7 @@ export interface FileTool {
 export interface PlatformBridge {
   platform?: string
   version?: string
-  logWrite?(line: string): void
+  logWrite?(line: string): unknown
   logOpenFolder?(): void | Promise<void>
   notifyShow?(notification: { title: string; body: string; peerJid?: string }): Promise<{ ok: boolean }>
   windowFocus?(): unknown
