@@ -85,7 +85,7 @@ test('a new group opens at once, and a fourth one is refused', async ({ people }
     await page.getByPlaceholder('Название группы').fill(name)
     await page.getByRole('button', { name: 'Создать', exact: true }).click()
   }
-  for (const [n, name] of ['Дача', 'Семья', 'Поход'].entries()) {
+  for (const [n, name] of ['Дача', 'Семья', 'Music'].entries()) {
     await create(`${name} ${anna.name}`, n)
     await expect(page.getByRole('region', { name: `${name} ${anna.name}` })).toBeVisible()
     await expect(page.getByRole('complementary').getByTitle('Группа')).toHaveCount(n + 1)

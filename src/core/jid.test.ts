@@ -15,4 +15,5 @@ test.each([
 test('rooms and cabins', () => {
   expect(bareJid('Room@groups.test/Nick/With/Slash')).toBe('room@groups.test')
   expect(isCabinRoom('MUSIC-1@groups.test')).toBe(true)
+  expect(isCabinRoom('music-vera@kavinta.test')).toBe(false)
 })

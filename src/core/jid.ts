@@ -44,6 +44,13 @@ export const CABIN_ROOM_PREFIX = 'music-'
 /** How many people can talk in one cabin. */
 export const CABIN_VOICE_LIMIT = 10
 
-export function isCabinRoom(jid: string | null | undefined): boolean {
-  return bareJid(jid).startsWith(CABIN_ROOM_PREFIX)
+/** Whether the address looks like a room's: the domain is one of a group chat service. */
+export function isLikelyMucJid(jid: string | null | undefined): boolean {
+  const bare = bareJid(jid)
+  const domain = bare.slice(bare.lastIndexOf('@') + 1)
+  return domain.startsWith('muc.') || domain.includes('conference') || domain.includes('groups.')
 }
+
+/** People choose their own names: one that begins like a cabin's makes nobody a cabin. */
+export const isCabinRoom = (jid: string | null | undefined): boolean =>
+  bareJid(jid).startsWith(CABIN_ROOM_PREFIX) && isLikelyMucJid(jid)

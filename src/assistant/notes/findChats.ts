@@ -2,7 +2,7 @@ import { foldRussian } from '@/assistant/commands/foldRussian'
 import { MOST_MATCHES, rankByName } from '@/assistant/commands/rankByName'
 import { stripQuotes } from '@/assistant/commands/spokenForms'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import type { ChatKind } from '@/core/session/contact'
+import { type ChatKind, isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 
 export interface NamedChat {
@@ -15,7 +15,7 @@ export interface NamedChat {
 export function chatsByName(): NamedChat[] {
   const { jid: account, contacts } = useSession.getState()
   const { displayName } = useChatPrefs.getState()
-  return contacts.map((contact) => ({
+  return contacts.filter(isChat).map((contact) => ({
     jid: contact.jid,
     name: displayName(contact, account),
     kind: contact.kind,

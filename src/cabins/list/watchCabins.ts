@@ -4,7 +4,7 @@ import { followRoomEvents } from '@/cabins/list/roomEvents'
 import { updateCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
 import { GROUP_CABINS_NS } from '@/cabins/service/serviceRequest'
-import { bareJid, CABIN_ROOM_PREFIX } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import type { Contact } from '@/core/session/contact'
@@ -29,7 +29,7 @@ function updateSoon(): void {
 }
 
 const cabinsAmong = (contacts: readonly Contact[]) =>
-  contacts.filter(({ jid }) => jid.startsWith(CABIN_ROOM_PREFIX)).toSorted((a, b) => (a.jid < b.jid ? -1 : 1))
+  contacts.filter(({ kind }) => kind === 'cabin').toSorted((a, b) => (a.jid < b.jid ? -1 : 1))
 
 /** Contacts change with every text and typing mark anywhere: only another record of a cabin counts. */
 function followContacts(): () => void {

@@ -1,7 +1,6 @@
 import { bareJid, CABIN_ROOM_PREFIX, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { makeId } from '@/core/ids'
@@ -46,7 +45,7 @@ const contactOf = (room: string) => findContact(useSession.getState().contacts, 
 export function roomInfo(jid: string, givenName?: string): CabinInfo {
   const room = bareJid(jid)
   const contact = contactOf(room)
-  const known = contact?.name && !isCabinRoom(contact.name) ? contact.name : ''
+  const known = contact?.name && !contact.name.toLowerCase().startsWith(CABIN_ROOM_PREFIX) ? contact.name : ''
   return {
     jid: room,
     name: givenName || known || nameFromJid(room),
@@ -60,7 +59,7 @@ export function roomInfo(jid: string, givenName?: string): CabinInfo {
 export const knownMusicRooms = (): NamedRoom[] =>
   useSession
     .getState()
-    .contacts.filter((contact) => isRoom(contact) && isCabinRoom(contact.jid))
+    .contacts.filter(({ kind }) => kind === 'cabin')
     .map(({ jid }) => ({ jid, name: roomInfo(jid).name }))
 
 /** The cabins that the room service shows to everybody. */

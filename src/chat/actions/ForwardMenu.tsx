@@ -3,6 +3,7 @@ import type { Point } from '@/chat/messages/rowContract'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 
@@ -21,7 +22,7 @@ export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMen
   const { jid, contacts } = useSession.getState()
   const { sortContacts, displayName } = useChatPrefs.getState()
   const account = bareJid(jid)
-  const items = sortContacts(contacts, account)
+  const items = sortContacts(contacts.filter(isChat), account)
     .filter((contact) => !sameBareJid(contact.jid, peer))
     .slice(0, MAX_CHATS)
     .map((contact) => ({

@@ -5,12 +5,12 @@ import { ChatMark, KindMark } from '@/chat/list/ChatMark'
 import { parsePreviewText } from '@/chat/list/previewText'
 import { SAVED_MESSAGES_HINT } from '@/chat/list/savedMessages'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
-import type { Contact } from '@/core/session/contact'
+import type { Chat } from '@/core/session/contact'
 import { Icon } from '@/look/icons/Icon'
 import { LevelEmblem } from '@/look/planets/LevelEmblem'
 
 interface ChatRowProps {
-  contact: Contact
+  contact: Chat
   name: string
   active: boolean
   /** The chat with oneself. */

@@ -25,7 +25,7 @@ it('finds the newest messages first, by text before file name', () => {
     { body: 'aesgcm://x/камень#1', mediaKind: 'file', fileName: 'Камень.pdf', ts: 9, mine: true },
   ])
   const boris = chat('boris@x.y', [{ body: 'большой  КАМЕНЬ', ts: 7 }])
-  const cabin = chat('music-1@rooms.x.y', [{ body: 'камень', ts: 8 }])
+  const cabin = chat('music-1@groups.x.y', [{ body: 'камень', ts: 8 }])
   expect(
     search(' камень', anna, boris, cabin).map(({ jid, field, sender, snippet }) => [jid, field, sender, snippet]),
   ).toEqual([

@@ -4,7 +4,7 @@ import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { walkRows } from '@/chat/list/walkRows'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
-import type { Contact } from '@/core/session/contact'
+import { type Contact, isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { Row } from '@/look/controls/Row'
 import { SearchField } from '@/look/controls/SearchField'
@@ -27,7 +27,7 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
   const contacts = useSession((session) => session.contacts)
   const { sortContacts, displayName } = useChatPrefs()
   const wanted = searchForm(query.trim())
-  const chats = sortContacts(contacts, account)
+  const chats = sortContacts(contacts.filter(isChat), account)
     .filter(({ jid, kind }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
     .map((contact) => ({ contact, name: displayName(contact, account) }))
     .filter(({ contact, name }) => [name, contact.jid].some((text) => searchForm(text).includes(wanted)))

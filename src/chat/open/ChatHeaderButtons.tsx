@@ -6,7 +6,6 @@ import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { chatPlaces } from '@/chat/ports'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
 import { GeoMiniButton } from '@/chat/widgets/GeoMiniButton'
-import { isCabinRoom } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -49,7 +48,7 @@ export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtons
         />
       )}
       {withPerson && <CallButtons peer={peer} />}
-      {contact.kind === 'group' && !isCabinRoom(peer) && <GroupCallButton room={peer} />}
+      {contact.kind === 'group' && <GroupCallButton room={peer} />}
       {inRoom && (
         <IconButton
           className="only-wide"

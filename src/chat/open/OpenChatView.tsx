@@ -18,7 +18,7 @@ import { SendStatusBar } from '@/chat/widgets/SendStatusBar'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { type Contact, isRoom } from '@/core/session/contact'
+import { chatKindOf, type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { P2pTransferTray } from '@/media/transfer/TransferTray'
 import './open.css'
@@ -36,6 +36,7 @@ interface OpenChatViewProps extends MessageHelp {
 export function OpenChatView({ account, contact, onBack, ...help }: OpenChatViewProps) {
   const peer = contact.jid
   const saved = sameBareJid(peer, account)
+  const kind = chatKindOf(contact)
   const messages = useSession((session) => session.messages[conversationKey(account, peer)] ?? NO_MESSAGES)
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
   const conn = useSession((session) => session.conn)
@@ -50,7 +51,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
           name={name}
           jid={peer}
           saved={saved}
-          kind={contact.kind}
+          kind={kind}
           status={chatStatus(contact, name, saved, conn)}
           live={!saved && conn === 'online' && contact.chatState === 'composing'}
           onBack={onBack}
@@ -68,11 +69,11 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
           peerName={name}
           searchQuery={search.query}
           searchTarget={search.target}
-          inlineRoomApproval={contact.kind !== 'group'}
+          inlineRoomApproval={kind !== 'group'}
           {...help}
         />
         <CallDock />
-        {contact.kind === 'group' && (
+        {kind === 'group' && (
           <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
         )}
         {contact.mucAbsence && <RoomAbsenceLine room={contact} reason={contact.mucAbsence} />}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
 import { sameBareJid } from '@/core/jid'
+import { chatKindOf } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
@@ -18,7 +19,9 @@ interface GroupRecipientsGateProps {
 
 const isStillOpen = (account: string, room: string): boolean => {
   const { jid, activeJid, contacts } = useSession.getState()
-  return sameBareJid(jid, account) && sameBareJid(activeJid, room) && contactByJid(contacts, room)?.kind === 'group'
+  const contact = contactByJid(contacts, room)
+  const isGroup = contact !== undefined && chatKindOf(contact) === 'group'
+  return isGroup && sameBareJid(jid, account) && sameBareJid(activeJid, room)
 }
 
 /** Asks for the members of a group who may read along: nothing is encrypted for anybody else. */

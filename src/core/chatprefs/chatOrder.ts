@@ -4,7 +4,7 @@ import { SAVED_MESSAGES_NAME } from '@/core/ids'
 import { bareJid, localPart, sameBareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import { searchForm } from '@/core/searchForm'
-import type { Contact } from '@/core/session/contact'
+import type { Chat, Contact } from '@/core/session/contact'
 
 /** The chats of one view: all, the archive, a roster group (empty: people without one) or a folder. */
 export interface ChatFilter {
@@ -30,7 +30,7 @@ export function chatDisplayName(entryOf: EntryOf, contact: Contact, ownJid?: str
 }
 
 /** Everything that decides a contact's place, read once for each contact. */
-function placeKeys(entryOf: EntryOf, contact: Contact, ownJid: string | null | undefined) {
+function placeKeys(entryOf: EntryOf, contact: Chat, ownJid: string | null | undefined) {
   const entry = entryOf(contact.jid)
   const pinned = isChatPinned(entry, contact.kind)
   return {
@@ -47,7 +47,7 @@ function placeKeys(entryOf: EntryOf, contact: Contact, ownJid: string | null | u
 }
 
 /** The chat list's order: the chat with oneself, pins from the newest on, then the latest activity. */
-export function orderChats(entryOf: EntryOf, contacts: readonly Contact[], ownJid?: string | null): Contact[] {
+export function orderChats(entryOf: EntryOf, contacts: readonly Chat[], ownJid?: string | null): Chat[] {
   return contacts
     .map((contact) => placeKeys(entryOf, contact, ownJid))
     .toSorted((a, b) => {
@@ -68,10 +68,10 @@ function isInView(filter: ChatFilter, folder: ChatFolder | undefined, entry: Cha
 export function filterChats(
   entryOf: EntryOf,
   folders: readonly ChatFolder[],
-  contacts: readonly Contact[],
+  contacts: readonly Chat[],
   filter: ChatFilter,
   { q = '', meBare }: { q?: string; meBare?: string | null },
-): Contact[] {
+): Chat[] {
   const folder = folders.find(({ id }) => id === filter.folderId)
   const inView = contacts.filter((contact) => isInView(filter, folder, entryOf(contact.jid), contact))
   const ordered = orderChats(entryOf, inView, meBare)

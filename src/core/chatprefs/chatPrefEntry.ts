@@ -1,4 +1,4 @@
-import { isRoom, type ChatKind } from '@/core/session/contact'
+import { type Contact, isRoom } from '@/core/session/contact'
 
 /** What the user decided about one chat on this device, and what of it must survive a restart. */
 export interface ChatPrefEntry {
@@ -50,8 +50,7 @@ export const MUTE_PRESETS = [
   { label: 'Навсегда', ms: -1 },
 ] as const
 
-export const isChatPinned = (entry: ChatPrefEntry, kind: ChatKind | undefined): boolean =>
-  entry.pinned ?? isRoom({ kind })
+export const isChatPinned = (entry: ChatPrefEntry, kind: Contact['kind']): boolean => entry.pinned ?? isRoom({ kind })
 
 export function isChatMuted({ muteUntil }: ChatPrefEntry, now = Date.now()): boolean {
   if (muteUntil === undefined || !Number.isFinite(muteUntil)) return false

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Contact } from '@/core/session/contact'
+import type { Chat } from '@/core/session/contact'
 
 const KEY = 'tremzorchat-chat-prefs'
 const NOW = Date.UTC(2025, 0, 31, 10)
@@ -28,8 +28,8 @@ function smallStorage(room: number) {
   return written
 }
 
-const chat = (jid: string, fields: Partial<Contact> = {}): Contact => ({ jid, name: jid.split('@')[0]!, ...fields })
-const room = (jid: string, fields: Partial<Contact> = {}) => chat(jid, { kind: 'group', ...fields })
+const chat = (jid: string, fields: Partial<Chat> = {}): Chat => ({ jid, name: jid.split('@')[0]!, ...fields })
+const room = (jid: string, fields: Partial<Chat> = {}) => chat(jid, { kind: 'group', ...fields })
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW })

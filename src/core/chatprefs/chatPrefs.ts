@@ -12,7 +12,7 @@ import { changeReader, READING } from '@/core/chatprefs/readStates'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
 import { changedFields, followOtherTab } from '@/core/otherTab'
-import type { ChatKind, Contact } from '@/core/session/contact'
+import type { Chat, Contact } from '@/core/session/contact'
 
 const STORAGE_KEY = 'tremzorchat-chat-prefs'
 const HOUR = 3_600_000
@@ -51,7 +51,7 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   /** Ends times that lie ahead of the server's. They only rise, and would hide news until they are past. */
   endFuture: (now: number) => void
   patch: (jid: string, fields: Partial<ChatPrefEntry>) => void
-  togglePin: (jid: string, kind: ChatKind | undefined) => void
+  togglePin: (jid: string, kind: Contact['kind']) => void
   /** Until a time in milliseconds; −1 or 0 for ever, nothing unmutes. */
   setMute: (jid: string, until?: number | null) => void
   setNickname: (jid: string, name: string) => void
@@ -60,16 +60,16 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   setArchived: (jid: string, archived: boolean) => void
   toggleArchive: (jid: string) => void
   isMuted: (jid: string) => boolean
-  isPinned: (jid: string, kind: ChatKind | undefined) => boolean
+  isPinned: (jid: string, kind: Contact['kind']) => boolean
   isArchived: (jid: string) => boolean
   setNickColorLocal: (nick: string, color: string | null | undefined) => void
   displayName: (contact: Contact, ownJid?: string | null) => string
-  sortContacts: (contacts: readonly Contact[], ownJid?: string | null) => Contact[]
+  sortContacts: (contacts: readonly Chat[], ownJid?: string | null) => Chat[]
   filterContacts: (
-    contacts: readonly Contact[],
+    contacts: readonly Chat[],
     filter: ChatFilter,
     options?: { q?: string; meBare?: string | null },
-  ) => Contact[]
+  ) => Chat[]
   archivedCount: (contacts: readonly Contact[]) => number
   /** Hides the banner for ever, for a week or, without a period, for eight hours. */
   dismissVpnBanner: (period?: 'forever' | 'week') => void

@@ -1,3 +1,5 @@
+import { isCabinRoom } from '@/core/jid'
+
 export type ChatKind = 'chat' | 'group' | 'channel'
 
 export interface MucMember {
@@ -20,7 +22,7 @@ export interface Contact {
   jid: string
   name: string
   /** Missing means a one-to-one chat. */
-  kind?: ChatKind
+  kind?: ChatKind | 'cabin'
   /** Only entries that came from the roster have one. */
   subscription?: string
   circles?: string[]
@@ -56,8 +58,21 @@ export interface Contact {
   subject?: string
 }
 
+/** What the chat list shows. */
+export type Chat = Contact & { kind?: ChatKind }
+
+export const isChat = (contact: Contact): contact is Chat => contact.kind !== 'cabin'
+
+/** What a contact is as a chat: a cabin's texts are those of a group. */
+export const chatKindOf = ({ kind }: Pick<Contact, 'kind'>): ChatKind | undefined => (kind === 'cabin' ? 'group' : kind)
+
+/** Bookmarks, presences and texts call every room a group: the address alone tells a cabin. */
+export const withCabinKind = (contact: Contact): Contact =>
+  isCabinRoom(contact.jid) ? { ...contact, kind: 'cabin' } : contact
+
+/** Cabins are rooms too. */
 export const isRoom = (contact: Pick<Contact, 'kind'> | null | undefined): boolean =>
-  contact?.kind === 'group' || contact?.kind === 'channel'
+  (contact?.kind ?? 'chat') !== 'chat'
 
 /** The store also holds people who merely wrote to us; these are nobody's contacts yet. */
 export const isRosterContact = (contact: Pick<Contact, 'subscription' | 'kind'> | null | undefined): boolean =>

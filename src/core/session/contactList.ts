@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
-import type { Contact } from '@/core/session/contact'
+import { type Contact, withCabinKind } from '@/core/session/contact'
 import { sortedPlace } from '@/core/sortedPlace'
 
 const compareByActivity = (a: Contact, b: Contact): number =>
@@ -98,7 +98,7 @@ export function mergeContactList(
   storedUnread: (jid: string) => number | undefined,
 ): Contact[] {
   const merged = new Map<string, Contact>()
-  for (const entry of list) {
+  for (const entry of list.map(withCabinKind)) {
     const jid = bareJid(entry.jid)
     const known = merged.get(jid) ?? findContact(contacts, jid)
     merged.set(

@@ -136,6 +136,25 @@ test('a removed group is left under its own nick, and its last presence does not
   expect(session().contacts).toEqual([])
 })
 
+test('a cabin is one whoever tells of it, and its texts are not counted among those of the chats', () => {
+  const known: Record<string, (cabin: string) => void> = {
+    bookmark: (jid) => session().setContacts([{ jid, name: 'Каюта', kind: 'group', mucNick: 'Ваня' }]),
+    occupant: (jid) => session().setMucOccupant(jid, 'Пётр', true),
+    archive: (jid) => session().setMamMeta(jid, { mamLoaded: true }),
+    text: (jid) => session().touchContact(jid, 'Привет', 1000),
+  }
+  for (const [name, tell] of Object.entries(known)) {
+    const cabin = `music-${name}@groups.test`
+    tell(cabin)
+    session().setContacts([{ jid: cabin, name: 'Каюта', kind: 'group' }])
+    session().setMucJoined(cabin, true)
+    session().incrementUnread(cabin)
+    expect(contact(cabin)).toMatchObject({ kind: 'cabin', unread: 1 })
+  }
+  session().incrementUnread('music-vera@a.test')
+  expect(session().totalUnread()).toBe(1)
+})
+
 test('nothing is removed while a stored permission to recover its texts would stay', () => {
   onTestFinished(forgetMessageRecoveryAuthorization.connect(() => false))
   session().addMessage(fromOlga({}))

@@ -3,7 +3,7 @@ import { bareJid, conversationKey, isCabinRoom, localPart, sameBareJid } from '@
 import { log } from '@/core/log/logger'
 import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
 import { serverNow } from '@/core/serverTime'
-import { isRoom, type Contact } from '@/core/session/contact'
+import { type Contact, isChat, isRoom, withCabinKind } from '@/core/session/contact'
 import { changeContact, findContact, mergeContactList, patchContact, placeContact } from '@/core/session/contactList'
 import { rememberCleared } from '@/core/session/deletedHere'
 import {
@@ -30,7 +30,7 @@ const storedUnread = (jid: string) => useChatPrefs.getState().get(jid).unread
 function buildContact(account: string | null, jid: string, fields: Partial<Contact>): Contact {
   const bare = bareJid(jid)
   const removed = takeRemovedContact(account, bare)
-  return {
+  return withCabinKind({
     // A stranger's whole address tells him from a contact with the same name elsewhere.
     name: removed?.name ?? (isRoom(fields) || isCabinRoom(bare) ? localPart(bare) : bare),
     ...(removed?.subscription !== undefined && { subscription: removed.subscription }),
@@ -38,7 +38,7 @@ function buildContact(account: string | null, jid: string, fields: Partial<Conta
     unread: storedUnread(bare) ?? 0,
     ...fields,
     jid: bare,
-  }
+  })
 }
 
 /** Other people's usual programs ring first, further windows of this one last. */
@@ -160,7 +160,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
     },
 
-    totalUnread: () => get().contacts.reduce((sum, contact) => sum + (contact.unread ?? 0), 0),
+    totalUnread: () => get().contacts.reduce((sum, contact) => sum + (isChat(contact) ? (contact.unread ?? 0) : 0), 0),
 
     setActive(jid) {
       if (jid && isHidden(jid)) {

@@ -1,7 +1,7 @@
 import { bareJid, localPart } from '@/core/jid'
 import { retryPendingMucDecrypt } from '@/core/ports'
 import { russianOrder } from '@/core/russianOrder'
-import type { Contact, MucMember, TroubledVoiceLink } from '@/core/session/contact'
+import { type Contact, type MucMember, type TroubledVoiceLink, withCabinKind } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, sameData } from '@/core/session/contactList'
 import type { GetSession, RoomOperations, SetSession } from '@/core/session/sessionState'
 
@@ -118,7 +118,7 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
         change(key, (contact) => (present ? withOccupant(contact, nick, realJid) : withoutOccupant(contact, nick)))
       else if (present) {
         // Only an arrival: the last "unavailable" of a room that was just left must not bring it back.
-        const contact: Contact = { jid: key, name: localPart(key), kind: 'group' }
+        const contact = withCabinKind({ jid: key, name: localPart(key), kind: 'group' })
         set({ contacts: [...contacts, { ...contact, ...withOccupant(contact, nick, realJid) }] })
       }
       const others = without(get().mucOccupantResources[key], nick)

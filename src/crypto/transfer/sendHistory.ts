@@ -4,6 +4,7 @@ import { gzipBytes } from '@/core/gzip'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { accountGuard } from '@/core/session/accountGuard'
+import { chatKindOf } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
@@ -139,7 +140,7 @@ function archivedChats(account: string, chats: Awaited<ReturnType<typeof exportA
     const contact = findContact(contacts, otherParty(account, key))
     archived[key] = {
       ...(contact?.name && { name: contact.name }),
-      ...(contact?.kind && { kind: contact.kind }),
+      ...(contact?.kind && { kind: chatKindOf(contact) }),
       messages,
     }
   }

@@ -1,4 +1,4 @@
-import { isRoom } from '@/core/session/contact'
+import { isChat, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { omemo } from '@/crypto/manager/managerState'
 import { isReady } from '@/crypto/manager/readiness'
@@ -77,7 +77,7 @@ function checkEncryption(): SelfCheckRow {
 function checkGroups(): SelfCheckRow {
   const name = 'Группы'
   const { conn, contacts } = useSession.getState()
-  const groups = contacts.filter(isRoom)
+  const groups = contacts.filter((contact) => isRoom(contact) && isChat(contact))
   if (groups.length === 0) return { name, level: 'skip', detail: 'групп нет' }
   if (conn !== 'online')
     return {

@@ -1,5 +1,5 @@
 import { makeId } from '@/core/ids'
-import { bareJid } from '@/core/jid'
+import { bareJid, CABIN_ROOM_PREFIX } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
@@ -30,7 +30,8 @@ function localPartOf(name: string): string {
     .replace(/[^a-z0-9а-яё_-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 40)
-  return local || `room-${Date.now().toString(36)}`
+  // A name like a cabin's would make the group one.
+  return local.startsWith(CABIN_ROOM_PREFIX) ? `group-${local}` : local || `room-${Date.now().toString(36)}`
 }
 
 /** A new room is locked and hides who is in it, so that nobody could encrypt for the others. */

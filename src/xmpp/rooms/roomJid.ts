@@ -1,5 +1,5 @@
 import { appConfig } from '@/core/config'
-import { bareJid, localPart } from '@/core/jid'
+import { bareJid, isLikelyMucJid, localPart } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -10,13 +10,6 @@ export const mucServiceHost = (domain?: string): string => `groups.${domain || g
 
 /** The nick of somebody who chose none. */
 export const nickFromJid = (jid?: string | null): string => localPart(jid || getLocalJid() || '') || 'user'
-
-/** Whether the address looks like a room's: the domain is one of a group chat service. */
-export function isLikelyMucJid(jid: string | null | undefined): boolean {
-  const bare = bareJid(jid)
-  const domain = bare.slice(bare.lastIndexOf('@') + 1)
-  return domain.startsWith('muc.') || domain.includes('conference') || domain.includes('groups.')
-}
 
 /** Whether what is sent there goes to a room. */
 export const isRoomJid = (jid: string): boolean =>

@@ -1,6 +1,6 @@
-import { bareJid, isCabinRoom } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { readStoredState, writeStoredState } from '@/core/observableStore'
-import { type Contact, isRoom, isRosterContact } from '@/core/session/contact'
+import { type Contact, isChat, isRoom, isRosterContact } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -10,7 +10,7 @@ const KEPT = 1000
 
 const LISTS = {
   people: isRosterContact,
-  groups: (contact: Contact) => isRoom(contact) && !isCabinRoom(contact.jid),
+  groups: (contact: Contact) => isRoom(contact) && isChat(contact),
 }
 type List = keyof typeof LISTS
 

@@ -1,4 +1,4 @@
-import { bareJid, localPart } from '@/core/jid'
+import { bareJid, isLikelyMucJid, localPart } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { type Contact, isRoom } from '@/core/session/contact'
@@ -7,7 +7,6 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
-import { isLikelyMucJid } from '@/xmpp/rooms/roomJid'
 import { keepNames } from '@/xmpp/roster/keptNames'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
