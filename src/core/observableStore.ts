@@ -1,4 +1,5 @@
 import { create, type StateCreator, type StoreApi, type UseBoundStore } from 'zustand'
+import { signal } from '@/core/signal'
 
 /** A store that screens use as a hook and everything else through `getState`, `setState` and `subscribe`. */
 export type ObservableStore<T> = UseBoundStore<StoreApi<T>>
@@ -8,16 +9,12 @@ let untold: Map<object, () => void> | undefined
 
 export function observableStore<T>(initializer: StateCreator<T>): ObservableStore<T> {
   return create<T>()((set, get, store) => {
-    const listeners = new Set<(now: T, before: T) => void>()
-    const tell = (before: T) => listeners.forEach((listener) => listener(get(), before))
+    const changed = signal<[before: T]>()
     store.subscribe((_now, before) => {
-      if (!untold) tell(before)
-      else if (!untold.has(store)) untold.set(store, () => tell(before))
+      if (!untold) changed.tell(before)
+      else if (!untold.has(store)) untold.set(store, () => changed.tell(before))
     })
-    store.subscribe = (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    }
+    store.subscribe = (listener) => changed.subscribe((before) => listener(get(), before))
     return initializer(set, get, store)
   })
 }

@@ -1,7 +1,7 @@
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 
 /** Rooms that are joined and whose member lists were read: only then does a text reach everybody. */
 const mucSendReadyRooms = new Set<string>()
@@ -24,28 +24,10 @@ export const setMyMucAffiliation = (room: string, affiliation: string): void =>
   void mucAffiliations().set(bareJid(room), affiliation)
 export const forgetMyMucAffiliation = (room: string): void => void mucAffiliations().delete(bareJid(room))
 
-function announcement<A extends unknown[]>() {
-  const listeners = new Set<(...args: A) => void>()
-  return {
-    subscribe(listener: (...args: A) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
-    tell(...args: A): void {
-      for (const listener of listeners)
-        try {
-          listener(...args)
-        } catch (error) {
-          log.warn('room', 'room listener failed', { error })
-        }
-    },
-  }
-}
-
 export type DenialReason = 'pin' | 'members'
 
-export const mucDenied = announcement<[room: string, reason: DenialReason]>()
+export const mucDenied = signal<[room: string, reason: DenialReason]>()
 /** `kicked`: not by the user's own wish. */
-export const mucSelfGone = announcement<[room: string, kicked: boolean]>()
-export const mucDestroyed = announcement<[room: string]>()
-export const mucCreated = announcement<[room: string]>()
+export const mucSelfGone = signal<[room: string, kicked: boolean]>()
+export const mucDestroyed = signal<[room: string]>()
+export const mucCreated = signal<[room: string]>()
