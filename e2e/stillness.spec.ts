@@ -50,3 +50,25 @@ test('nothing moves once motion is switched off, nor while the window is hidden'
   shell.tell('windowMode', 'hidden')
   await eventually().toBe(false)
 })
+
+test('the dots of texts that wait step together, however late each was written', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris') // he has no keys yet
+  const page = await anna.opens({ reducedMotion: 'no-preference' })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  const write = async (text: string) => {
+    await page.getByLabel('Сообщение').fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await write('Ты где?')
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await write('Я уже здесь')
+
+  const dots = page.locator('.delivery-slow')
+  await expect(dots).toHaveCount(2)
+  const begun = () =>
+    dots.evaluateAll((circles) => circles.map((circle) => circle.getAnimations().map(({ startTime }) => startTime)))
+  await expect.poll(begun).toEqual([[0], [0]])
+  await expect.poll(() => moves(page, dots.first())).toBe(true)
+})

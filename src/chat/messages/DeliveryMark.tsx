@@ -1,4 +1,4 @@
-import type { MouseEvent } from 'react'
+import type { AnimationEvent, MouseEvent } from 'react'
 import { type DeliveryState, deliveryStateTexts } from '@/chat/messages/deliveryState'
 import './delivery.css'
 
@@ -38,6 +38,11 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
   ),
 }
 
+/** Each step has the page painted, so all dots take theirs in the same frame. */
+function keepInStep({ currentTarget }: AnimationEvent<SVGSVGElement>): void {
+  for (const turn of currentTarget.getAnimations({ subtree: true })) turn.startTime = 0
+}
+
 interface DeliveryMarkProps {
   state: DeliveryState
   /** Why it failed. */
@@ -50,7 +55,7 @@ export function DeliveryMark({ state, error, onRetry }: DeliveryMarkProps) {
   const why = state === 'failed' && error ? error.replace(/\.$/, '') : ''
   const text = why.startsWith(says) ? why : [says, why].filter(Boolean).join(': ')
   const glyph = (
-    <svg viewBox="0 0 14 14" width="14" height="14" aria-hidden>
+    <svg viewBox="0 0 14 14" width="14" height="14" aria-hidden onAnimationStart={keepInStep}>
       {GLYPHS[state]}
     </svg>
   )
