@@ -11,9 +11,9 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
 
 /** Takes an own text back that never went out; true when nobody else has to delete it. */
-export function withdrawQueuedMessage(peer: string, { id, mine }: ChatMessage): boolean {
-  if (!mine || dropQueuedText(id) !== 'queued') return false
-  deleteMessageForMe(peer, id)
+export function withdrawQueuedMessage(peer: string, message: ChatMessage): boolean {
+  if (!message.mine || dropQueuedText(message.id) !== 'queued') return false
+  deleteMessageForMe(peer, message)
   return true
 }
 
@@ -31,7 +31,7 @@ async function deleteForEveryone(peer: string, message: ChatMessage, isRoom: boo
   const wasQueued = message.mine && message.id in useTextOutbox.getState().phase
   if (withdrawQueuedMessage(peer, message)) return
   try {
-    await (isRoom ? moderateMessage(peer, message.id) : retractMessage(peer, message.id))
+    await (isRoom ? moderateMessage(peer, message) : retractMessage(peer, message))
   } catch (error) {
     const text = isRoom ? moderationError(error) : userErrorText(error)
     // The queue has let go of it, so nothing would ever change this bubble again.
@@ -59,7 +59,7 @@ const RETRACTION_QUESTION = lines(
 
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
   if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))
-    deleteMessageForMe(peer, message.id)
+    deleteMessageForMe(peer, message)
 }
 
 /** In a room this is moderation, elsewhere the message is taken back. */
@@ -91,7 +91,7 @@ export async function deleteSelectedForMe({
 }: Pick<BulkDeletion, 'peer' | 'selected'>): Promise<boolean> {
   const question = `Удалить ${countOf(selected.length, ...MESSAGES)} на этом устройстве?`
   if (!selected.length || !(await confirmAction(question, 'Удалить', { danger: true }))) return false
-  for (const { id } of selected) deleteMessageForMe(peer, id)
+  for (const message of selected) deleteMessageForMe(peer, message)
   return true
 }
 

@@ -5,5 +5,5 @@ import { toggleReaction } from '@/xmpp/sending/reactions'
 
 /** Adds the emoji to the own reactions, or takes it back. */
 export function reactToMessage(peer: string, message: ChatMessage, emoji: string): void {
-  toggleReaction(peer, message.id, emoji).catch((error: unknown) => showToast(userErrorText(error)))
+  toggleReaction(peer, message, emoji).catch((error: unknown) => showToast(userErrorText(error)))
 }

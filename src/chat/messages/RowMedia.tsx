@@ -137,7 +137,7 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
   const ask = useSession(() => isFromStranger(chat.isRoom ? chat.peer : undefined, message))
   const key = downloadKeyOf(chat.peer, message)
   if (!key || !mediaUrl) return null
-  const preview = getBlobUrl(message.id)
+  const preview = message.mine ? getBlobUrl(message.id) : undefined
   const url = preview ?? mediaUrl
 
   const file = () =>

@@ -160,7 +160,7 @@ test('nothing is removed while a stored permission to recover its texts would st
   session().addMessage(fromOlga({}))
   const before = session().messages
   session().markMessageRetracted(olga, fromOlga({}))
-  session().deleteMessageLocal(olga, 'm1')
+  session().deleteMessageLocal(olga, fromOlga({}))
   session().clearChat(olga)
   session().removeChatLocal(olga)
   expect(session().messages).toBe(before)

@@ -1,3 +1,4 @@
+import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
 import { sortedPlace } from '@/core/sortedPlace'
@@ -19,6 +20,10 @@ export function messageIds(message: ChatMessage): string[] {
   ids.delete('')
   return [...ids]
 }
+
+/** What this archive, a room's or the own server's, calls the message. No sender can choose it. */
+export const assignedId = ({ stanzaIds }: ChatMessage, by: string): string | undefined =>
+  stanzaIds?.find((stanza) => bareJid(stanza.by) === by)?.id
 
 function enter(index: MessageIndex, message: ChatMessage) {
   const identity = messageIdentity(message)

@@ -48,7 +48,7 @@ test('of two texts that were sent under one id, a deletion takes the one that is
     theirs({ id: '1', body, ts, stanzaIds: [{ by: me, id: entry }], fromArchive: true })
   const page = [text('Сервер упал', 's1', 1000), text('Сервер поднялся', 's2', 2000)]
   for (const message of page) session().addMessage(message)
-  session().deleteMessageLocal(olga, 's2')
+  session().deleteMessageLocal(olga, find('s2')!)
   session().prependMessages(olga, page)
   expect(list().map(({ body }) => body)).toEqual(['Сервер упал'])
 })
@@ -120,12 +120,23 @@ test('a deleted text does not return with a copy that opens', () => {
   expect(preview()).toBe('🗑 Сообщение удалено')
 })
 
+test('whoever takes another’s id shares neither his reactions nor his end', () => {
+  const [boris, spam] = [inRoom('Борис', { fromArchive: true }), inRoom('Спам', { fromArchive: true, ts: 2000 })]
+  const left = () => list(room).map(({ mucNick, reactions }) => [mucNick, reactions])
+  session().prependMessages(room, [boris, spam])
+  session().setMessageReactions(room, spam, me, ['👎'])
+  expect([session().getMyReactions(room, boris), session().getMyReactions(room, spam)]).toEqual([[], ['👎']])
+  session().deleteMessageLocal(room, spam)
+  session().prependMessages(room, [boris, spam])
+  expect(left()).toEqual([['Борис', undefined]])
+})
+
 test('the chat list does not go on showing a message that was deleted here', () => {
   session().addMessage(theirs({ id: 'a', ts: 1, body: 'Первое' }))
   session().addMessage(theirs({ id: 'b', ts: 2, body: 'Второе', originId: 'o2' }))
-  session().deleteMessageLocal(olga, 'o2')
+  session().deleteMessageLocal(olga, find('b')!)
   expect([list().length, preview()]).toEqual([1, 'Первое'])
-  session().deleteMessageLocal(olga, 'a')
+  session().deleteMessageLocal(olga, find('a')!)
   expect([list().length, preview()]).toEqual([0, ''])
 })
 
@@ -138,10 +149,11 @@ test('an edited message that is not the newest leaves the chat list alone', () =
 
 test('one person’s reactions are replaced as a whole', () => {
   session().addMessage(theirs({}))
-  session().setMessageReactions(olga, 'm1', `${olga}/x`, ['👍', '__proto__'])
-  session().setMessageReactions(olga, 'm1', me, ['👍', '', '🔥'])
-  expect(session().getMyReactions(olga, 'm1')).toEqual(['👍', '🔥'])
-  session().setMessageReactions(olga, 'm1', olga, [])
+  const message = theirs({})
+  session().setMessageReactions(olga, message, `${olga}/x`, ['👍', '__proto__'])
+  session().setMessageReactions(olga, message, me, ['👍', '', '🔥'])
+  expect(session().getMyReactions(olga, message)).toEqual(['👍', '🔥'])
+  session().setMessageReactions(olga, message, olga, [])
   expect(find('m1')?.reactions).toEqual({ '👍': [me], '🔥': [me] })
 })
 
@@ -202,7 +214,7 @@ test('what was deleted here does not come back from the archive, and nothing els
     session().setOnline(`${me}/pc`)
   }
   session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
-  session().deleteMessageLocal(olga, 'b')
+  session().deleteMessageLocal(olga, find('b')!)
   restart()
   session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
   expect(session().addMessage(archived('b', 2000))).toBe(false)

@@ -9,7 +9,6 @@ import { openConversation } from '@/core/session/conversation'
 import { rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import {
-  findByAnyId,
   findSameIdentity,
   insertMessages,
   messageIds,
@@ -169,22 +168,20 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       showInChatList(peer, next.at(-1))
     },
 
-    deleteMessageLocal(peer, id) {
+    deleteMessageLocal(peer, target) {
       const chat = conversation(peer)
       if (!chat) return
-      const named = findByAnyId(chat.list, id)
-      const exact = named.filter((message) => message.id === id) // a later text may have been sent under its id
-      const gone = exact.length > 0 ? exact : named
-      if (!mayForget(peer, [...new Set([id, ...gone.flatMap(messageIds)])], 'Message deletion deferred')) return
-      dropQueuedText(id)
-      if (!gone.length) return
       const { account, list } = chat
-      rememberDeleted(account, peer, gone)
-      const left = list.filter((message) => !gone.includes(message))
+      const message = findSameIdentity(list, target)
+      if (!mayForget(peer, messageIds(message ?? target), 'Message deletion deferred')) return
+      if (target.mine) dropQueuedText(target.id)
+      if (!message) return
+      rememberDeleted(account, peer, [message])
+      const left = list.filter((other) => other !== message)
       chat.store(left)
       const last = left.at(-1)
       if (!last) get().touchContact(peer, '', serverNow())
-      else if (gone.includes(list.at(-1)!)) showAsLast(peer, last)
+      else if (message === list.at(-1)) showAsLast(peer, last)
     },
 
     clearChat(peer) {

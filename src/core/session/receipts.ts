@@ -4,7 +4,7 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import { findByAnyId, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { rememberReader } from '@/core/session/readers'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
@@ -43,11 +43,6 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
     const next = changeContact(contacts, peer, (contact) => patchContact(contact, { unread }))
     if (next !== contacts) set({ contacts: next })
   }
-  const findMessage = (peer: string, id: string) => {
-    const chat = openConversation(set, get, peer)
-    const message = chat && findByAnyId(chat.list, id).find((candidate) => candidate.id === id)
-    return message && { chat, message }
-  }
 
   return {
     updateReceipt(id, receipt, from) {
@@ -75,17 +70,17 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
         chat.store(replaceMessage(chat.list, message, { ...message, readBy: [...(message.readBy ?? []), nick] }))
     },
 
-    setMessageReactions(peer, id, senderJid, emojis) {
-      const found = findMessage(peer, id)
-      if (!found) return
-      const { chat, message } = found
-      chat.store(replaceMessage(chat.list, message, withReactions(message, bareJid(senderJid), emojis)))
+    setMessageReactions(peer, target, senderJid, emojis) {
+      const chat = openConversation(set, get, peer)
+      const message = chat && findSameIdentity(chat.list, target)
+      if (message) chat.store(replaceMessage(chat.list, message, withReactions(message, bareJid(senderJid), emojis)))
     },
 
-    getMyReactions(peer, id) {
-      const found = findMessage(peer, id)
-      return Object.entries(found?.message.reactions ?? {})
-        .filter(([, jids]) => jids.includes(found!.chat.account))
+    getMyReactions(peer, target) {
+      const chat = openConversation(set, get, peer)
+      const message = chat && findSameIdentity(chat.list, target)
+      return Object.entries(message?.reactions ?? {})
+        .filter(([, jids]) => jids.includes(chat!.account))
         .map(([emoji]) => emoji)
     },
 

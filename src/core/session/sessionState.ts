@@ -100,7 +100,7 @@ export interface MessageOperations {
   /** `editId`: of an edit from an archive, which isn't taken twice. */
   applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string) => void
   markMessageRetracted: (peer: string, message: ChatMessage) => void
-  deleteMessageLocal: (peer: string, id: string) => void
+  deleteMessageLocal: (peer: string, message: ChatMessage) => void
   clearChat: (peer: string) => void
 }
 
@@ -110,8 +110,8 @@ export interface ReceiptOperations {
   updateReceipt: (id: string, receipt: Receipt, from?: string) => void
   addMessageReader: (room: string, id: string, nick: string) => void
   /** Replaces everything that one person reacted with. */
-  setMessageReactions: (peer: string, id: string, senderJid: string, emojis: readonly string[]) => void
-  getMyReactions: (peer: string, id: string) => string[]
+  setMessageReactions: (peer: string, message: ChatMessage, senderJid: string, emojis: readonly string[]) => void
+  getMyReactions: (peer: string, message: ChatMessage) => string[]
   markRead: (peer: string, upTo?: { upToId?: string; upToTs?: number }) => void
   /** Another own device read the chat up to this message; false when the message isn't known. */
   markReadUpTo: (peer: string, id: string) => boolean

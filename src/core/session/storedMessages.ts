@@ -10,9 +10,11 @@ export function messagesWith(peer: string): readonly ChatMessage[] {
   return (jid && messages[conversationKey(jid, peer)]) || []
 }
 
-/** The message that carries the id in any of its forms. */
-export const findStoredMessage = (peer: string, id: string): ChatMessage | undefined =>
-  findByAnyId(messagesWith(peer), id)[0]
+/** The message that a stanza names: the one with exactly that id, else one that carries it in another form. */
+export function findStoredMessage(peer: string, id: string): ChatMessage | undefined {
+  const named = findByAnyId(messagesWith(peer), id)
+  return named.find((message) => message.id === id) ?? named[0]
+}
 
 /** How far a clock may be off, against a message that its sender dated into the future. */
 const MAX_CLOCK_LAG_MS = 60 * 60 * 1000

@@ -3,9 +3,11 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { signalModeKind } from '@/core/protocol/signalIds'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
+import { assignedId, findSameIdentity } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage, timeOfNew } from '@/core/session/storedMessages'
+import { messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
 import { applyChange } from '@/xmpp/actions/recentChanges'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
@@ -106,14 +108,16 @@ export async function correctMessage(to: string, messageId: string, text: string
   log.info('msg', 'correction sent', { peer, messageId })
 }
 
+/** A screen may hold an older copy, without the ids that the message was given since. */
+const asStored = (peer: string, message: ChatMessage) => findSameIdentity(messagesWith(peer), message) ?? message
+
 /** Deletes an own message for everybody. */
-export async function retractMessage(to: string, messageId: string): Promise<void> {
-  if (signalModeKind(messageId)) throw new Error('Удаление этого сообщения у всех пока недоступно')
+export async function retractMessage(to: string, message: ChatMessage): Promise<void> {
+  if (signalModeKind(message.id)) throw new Error('Удаление этого сообщения у всех пока недоступно')
   const connection = requireConnection()
   const peer = bareJid(to)
   const group = isRoom(contactOf(peer))
-  const stored = findStoredMessage(peer, messageId)
-  const targetId = (group && stored?.stanzaIds?.find(({ by }) => bareJid(by) === peer)?.id) || messageId
+  const targetId = (group && assignedId(asStored(peer, message), peer)) || message.id
   const sealed = await sealAction(
     connection,
     peer,
@@ -125,31 +129,30 @@ export async function retractMessage(to: string, messageId: string): Promise<voi
     'all',
   )
   const id = makeId('rt')
-  const message = xml(
+  const stanza = xml(
     'message',
     { type: group ? 'groupchat' : 'chat', to: peer, id },
     originIdChild(id),
     ...sealed,
     xml('store', { xmlns: NS.HINTS }),
   )
-  await write(connection, message)
-  useSession.getState().deleteMessageLocal(peer, messageId)
-  log.info('msg', 'retract sent', { peer, messageId, targetId, group, id })
+  await write(connection, stanza)
+  useSession.getState().deleteMessageLocal(peer, message)
+  log.info('msg', 'retract sent', { peer, messageId: message.id, targetId, group, id })
 }
 
 /** Removes the message on this device only. */
-export function deleteMessageForMe(peer: string, messageId: string): void {
-  useSession.getState().deleteMessageLocal(peer, messageId)
-  log.info('msg', 'delete local only', { peer, messageId })
+export function deleteMessageForMe(peer: string, message: ChatMessage): void {
+  useSession.getState().deleteMessageLocal(peer, message)
+  log.info('msg', 'delete local only', { peer, messageId: message.id })
 }
 
 /** Removes somebody's message from a room; the server asks whether we may. */
-export async function moderateMessage(jid: string, messageId: string, reason?: string): Promise<void> {
+export async function moderateMessage(jid: string, message: ChatMessage, reason?: string): Promise<void> {
   const { client } = requireConnection()
   const room = bareJid(jid)
-  const stored = findStoredMessage(room, messageId)
-  const targetId =
-    stored?.stanzaIds?.find(({ by }) => bareJid(by) === room)?.id ?? (stored?.fromArchive ? stored.id : undefined)
+  const stored = asStored(room, message)
+  const targetId = assignedId(stored, room) ?? (stored.fromArchive ? stored.id : undefined)
   if (!targetId)
     throw new Error(
       'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.',
@@ -161,6 +164,6 @@ export async function moderateMessage(jid: string, messageId: string, reason?: s
     reason && xml('reason', {}, reason),
   )
   await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mod') }, moderate))
-  useSession.getState().deleteMessageLocal(room, messageId)
-  log.info('msg', 'moderation sent', { room, messageId })
+  useSession.getState().deleteMessageLocal(room, message)
+  log.info('msg', 'moderation sent', { room, messageId: message.id })
 }

@@ -2,7 +2,7 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
-import { findByAnyId, findSameIdentity } from '@/core/session/messageIndex'
+import { findSameIdentity } from '@/core/session/messageIndex'
 import { isSameMessage } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -26,9 +26,8 @@ export function archivePeerOf(message: Element, me: string): string {
 
 /** What couldn't be opened before stands in the chat as an unreadable message. */
 function removeUnreadableCopy(peer: string, action: ChatMessage): void {
-  const copies = findByAnyId(messagesWith(peer), action.id)
-  if (copies.length && copies.every((copy) => copy.omemoError && isSameMessage(copy, action)))
-    useSession.getState().deleteMessageLocal(peer, action.id)
+  const copy = findSameIdentity(messagesWith(peer), action)
+  if (copy?.omemoError && isSameMessage(copy, action)) useSession.getState().deleteMessageLocal(peer, copy)
 }
 
 export function applyArchivedAction({ peer, parsed }: ArchivedAction, { fromArchive = true } = {}): void {

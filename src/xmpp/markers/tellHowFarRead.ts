@@ -1,6 +1,7 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { assignedId } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
 import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
 import { markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
@@ -12,7 +13,7 @@ export function tellHowFarRead(chat: string): void {
   if (conn !== 'online' || !newest) return
   const group = isRoom(findContact(contacts, chat))
   const archivedBy = group ? bareJid(chat) : bareJid(jid)
-  const stanzaId = newest.stanzaIds?.find(({ by }) => bareJid(by) === archivedBy)?.id
+  const stanzaId = assignedId(newest, archivedBy)
   void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })
   if (stanzaId) void publishDisplayedMds(chat, stanzaId, { group })
 }

@@ -9,6 +9,7 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { assignedId } from '@/core/session/messageIndex'
 import { placeAtEnd, placedOnce, placeOfArrival } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
@@ -52,8 +53,9 @@ function applyReactions(message: Element, me: string, carbonSent: boolean): void
   const chat = group ? sender : carbonSent || sender === me ? bareJid(to) : sender
   const nick = from.slice(from.indexOf('/') + 1)
   const who = group ? session().resolveMucOccupantJid(sender, nick) : sender
-  if (!who) return
-  session().setMessageReactions(chat, reactions.toMessageId, who, reactions.emojis)
+  const target = findStoredMessage(chat, reactions.toMessageId)
+  if (!who || !target) return
+  session().setMessageReactions(chat, target, who, reactions.emojis)
   log.info('msg', 'reaction recv', { chat, id: reactions.toMessageId })
 }
 
@@ -87,9 +89,6 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
     replyToFrom: message.replyToFrom ?? bareJid(quoted.from),
   }
 }
-
-/** The room's or the own archive's id for the message: what other devices and people know it by. */
-const assignedId = (message: ChatMessage, by: string) => message.stanzaIds?.find((id) => bareJid(id.by) === by)?.id
 
 /** The user sees the message this moment: its sender and the own devices may know. */
 async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: string, group: boolean): Promise<void> {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -9,14 +10,15 @@ import { plug } from '@/xmpp/testing/plug'
 
 const me = 'anna@kavinta.test'
 const peer = 'boris@kavinta.test'
-const mine = () => useSession.getState().getMyReactions(peer, 'm1')
+const message: ChatMessage = { id: 'm1', from: peer, to: me, body: 'Привет', ts: 1, mine: false }
+const mine = () => useSession.getState().getMyReactions(peer, message)
 
 const sent: Element[] = []
 beforeEach(() => {
   sent.length = 0
   setXmpp({ send: (message: Element) => Promise.resolve(void sent.push(message)) } as unknown as XmppClient)
   useSession.getState().setOnline(`${me}/desk`)
-  useSession.getState().addMessage({ id: 'm1', from: peer, to: me, body: 'Привет', ts: 1, mine: false })
+  useSession.getState().addMessage(message)
 })
 afterEach(() => {
   setXmpp(null)
@@ -25,11 +27,11 @@ afterEach(() => {
 
 test('sends the whole own set sealed; an empty one takes everything back', async () => {
   plug(control.seal, (kind, to, type, child) => Promise.resolve([xml('sealed', { kind, to, type }, child)]))
-  await toggleReaction(`${peer}/phone`, 'm1', '🔥')
-  await toggleReaction(peer, 'm1', '👍')
+  await toggleReaction(`${peer}/phone`, message, '🔥')
+  await toggleReaction(peer, message, '👍')
   expect(mine()).toEqual(['🔥', '👍'])
-  await toggleReaction(peer, 'm1', '🔥')
-  await toggleReaction(peer, 'm1', '👍')
+  await toggleReaction(peer, message, '🔥')
+  await toggleReaction(peer, message, '👍')
   expect(mine()).toEqual([])
 
   const texts = sent.map((message) =>
@@ -41,8 +43,22 @@ test('sends the whole own set sealed; an empty one takes everything back', async
   expect(sent.every((message) => message.getChild('no-store', NS.HINTS))).toBe(true)
 })
 
+test('where a group has two texts under one id, a reaction names the one that is meant by the room’s own', async () => {
+  const room = 'club@groups.kavinta.test'
+  plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
+  const said = (mucNick: string, id: string): ChatMessage => {
+    const stanzaIds = [{ by: room, id: `${mucNick} ${id}` }]
+    return { id, from: room, to: room, body: id, ts: 1, mine: false, mucNick, stanzaIds }
+  }
+  const texts = [said('Борис', 'm1'), said('Спам', 'm1'), said('Борис', 'm2')]
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
+  useSession.getState().prependMessages(room, texts)
+  for (const text of texts) await toggleReaction(room, text, '🔥')
+  expect(sent.map((stanza) => stanza.getChild('reactions')?.attrs.id)).toEqual(['Борис m1', 'Спам m1', 'm2'])
+})
+
 test('a reaction that cannot be sealed disappears again', async () => {
-  const failed = expect(toggleReaction(peer, 'm1', '🔥')).rejects.toThrow()
+  const failed = expect(toggleReaction(peer, message, '🔥')).rejects.toThrow()
   expect(mine()).toEqual(['🔥'])
   await failed
   expect(mine()).toEqual([])
@@ -54,7 +70,7 @@ test('nothing leaves after the session changed meanwhile', async () => {
     setXmpp({} as XmppClient)
     return Promise.resolve([])
   })
-  await expect(toggleReaction(peer, 'm1', '🔥')).rejects.toThrow('Сеанс сменился')
+  await expect(toggleReaction(peer, message, '🔥')).rejects.toThrow('Сеанс сменился')
   expect(mine()).toEqual([])
 })
 

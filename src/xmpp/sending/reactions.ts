@@ -3,9 +3,12 @@ import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { assignedId, findSameIdentity } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { control } from '@/xmpp/ports'
@@ -36,21 +39,28 @@ export function parseReactions(message: Element): ParsedReactions | null {
   return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)] }
 }
 
+/** Senders choose their ids: where a group has two texts under one, only its own id tells which is meant. */
+function namedInReaction(chat: string, message: ChatMessage, type: 'chat' | 'groupchat'): string {
+  const namesakes = messagesWith(chat).filter(({ id }) => id === message.id)
+  const stored = findSameIdentity(namesakes, message) ?? message
+  return (type === 'groupchat' && namesakes.length > 1 && assignedId(stored, chat)) || message.id
+}
+
 /** Adds or takes back one reaction. It shows at once, and disappears again when it can't be sent. */
-export async function toggleReaction(chatJid: string, messageId: string, emoji: string): Promise<void> {
+export async function toggleReaction(chatJid: string, message: ChatMessage, emoji: string): Promise<void> {
   const { client, account: own, sameAccount, sameConnection } = captureSession()
   const store = useSession.getState()
   if (!client || !own) throw new Error('Not connected')
 
   const chat = bareJid(chatJid)
-  const before = store.getMyReactions(chat, messageId)
+  const before = store.getMyReactions(chat, message)
   const after = before.includes(emoji) ? before.filter((other) => other !== emoji) : [...before, emoji]
-  store.setMessageReactions(chat, messageId, own, after)
+  store.setMessageReactions(chat, message, own, after)
   try {
     const type = isRoom(findContact(store.contacts, chat)) ? 'groupchat' : 'chat'
     const reactions = xml(
       'reactions',
-      { xmlns: NS.REACTIONS, id: messageId },
+      { xmlns: NS.REACTIONS, id: namedInReaction(chat, message, type) },
       ...after.map((each) => xml('reaction', {}, each)),
     )
     const sealed = await control.seal('reactions', chat, type, reactions)
@@ -58,10 +68,10 @@ export async function toggleReaction(chatJid: string, messageId: string, emoji: 
     await client.send(
       xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS })),
     )
-    log.info('msg', 'encrypted reaction sent', { messageId, count: after.length, to: chat })
+    log.info('msg', 'encrypted reaction sent', { messageId: message.id, count: after.length, to: chat })
   } catch (error) {
     log.error('msg', 'reaction send failed', error)
-    if (sameAccount()) store.setMessageReactions(chat, messageId, own, before)
+    if (sameAccount()) store.setMessageReactions(chat, message, own, before)
     throw error
   }
 }
