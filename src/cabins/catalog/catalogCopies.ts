@@ -2,7 +2,8 @@ import { toHex } from '@/core/bytes'
 import { elText } from '@/core/elements'
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 
 export const ROOM_NS = 'urn:tremzor:room:0'
 const DEVICE_KEY = 'tremzor.room.catalogDevice'
@@ -56,10 +57,12 @@ export function noteBlobSent(account: string): void {
   }
 }
 
+const ask = (client: XmppClient, iq: Element) => whileConnected(client, client.iqCaller.request(iq), 'Нет сети')
+
 export async function fetchServerCatalogBlob(client: XmppClient): Promise<string> {
   const xmlns = catalogNamespace(catalogDeviceId())
   const question = xml('query', { xmlns: NS.PRIVATE }, xml('catalog', { xmlns }))
-  const answer = await client.iqCaller.request(xml('iq', { type: 'get', id: makeId('rcat') }, question))
+  const answer = await ask(client, xml('iq', { type: 'get', id: makeId('rcat') }, question))
   const query = answer.getChild('query', NS.PRIVATE) ?? answer.getChild('query')
   const catalog = query?.getChild('catalog', xmlns) ?? query?.getChild('catalog')
   return (catalog?.attrs.blob ?? elText(catalog)).trim()
@@ -69,5 +72,5 @@ export async function sendCatalogBlob(client: XmppClient, blob: string): Promise
   // A server takes an element without content for a wish to delete it.
   const catalog = xml('catalog', { xmlns: catalogNamespace(catalogDeviceId()), blob }, 'sealed')
   const query = xml('query', { xmlns: NS.PRIVATE }, catalog)
-  await client.iqCaller.request(xml('iq', { type: 'set', id: makeId('rcats') }, query))
+  await ask(client, xml('iq', { type: 'set', id: makeId('rcats') }, query))
 }

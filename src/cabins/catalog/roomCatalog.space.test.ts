@@ -5,12 +5,13 @@ import { type RoomCatalog, sealRoomCatalog, unsealRoomCatalog } from '@/cabins/c
 import { testSecrets } from '@/cabins/testing/testSecrets'
 import { sealSecret } from '@/core/account/secretSeal'
 import { toBase64 } from '@/core/bytes'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { tries } from '@/core/testing/tries'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
-import { makePeople, serviceUrl } from '@/xmpp/testing/people'
+import { control, makePeople, serviceUrl } from '@/xmpp/testing/people'
 
 const room = (name: string) => `music-${name}@groups.kavinta.test`
 const names = async () => (await loadRoomCatalog()).rooms.map(({ name }) => name)
@@ -64,6 +65,23 @@ test('what the server missed is not replaced by its older copy', async () => {
   await rememberRoom(room('c'), 'Марш')
   localStorage.removeItem(`tremzor.room.catalogBlob.v2:${account}`)
   expect(await names()).toEqual(['Соната', 'Вальс', 'Марш'])
+})
+
+test('an edit outlives its line, but no name lands with another account', async () => {
+  const silence = () => vi.spyOn(getXmpp()!.iqCaller, 'request').mockReturnValue(new Promise(() => {}))
+  silence()
+  const edit = rememberRoom(room('a'), 'Соната', undefined, '4729')
+  await control('cut', account)
+  await edit
+  await vi.waitFor(() => expect(useSession.getState().conn).toBe('online'), 10_000)
+  expect(await names()).toEqual(['Соната'])
+
+  silence()
+  const late = expect(rememberRoom(room('b'), 'Вальс')).rejects.toThrow('Сеанс сменился')
+  const [boris] = await makePeople('boris')
+  await connectXmpp({ user: boris!.name, password: boris!.password })
+  await late
+  expect(await names()).toEqual([])
 })
 
 test('a key that can not be read for a moment is not replaced', async () => {

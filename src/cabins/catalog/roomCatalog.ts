@@ -22,15 +22,19 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { taskQueue } from '@/core/taskQueue'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
+
+const CHANGED = 'Сеанс сменился – каталог не изменён'
 
 interface CatalogSession extends DeviceSession {
   account: string
 }
 
 export function catalogSession(): CatalogSession {
-  const session = deviceSession('Сеанс сменился – каталог не изменён')
-  return { ...session, account: catalogAccount(session.local) }
+  const session = deviceSession(CHANGED)
+  const socket = session.socket?.status === 'online' ? session.socket : null // one that still signs in takes nothing
+  return { ...session, socket, account: catalogAccount(session.local) }
 }
 
 /** They live for the run even when the catalog can't be written. */
@@ -110,26 +114,34 @@ async function save({ account, socket, check }: CatalogSession, catalog: RoomCat
 /** Each edit reads the whole catalog first: two at once would lose one. */
 const edits = perAccount(taskQueue)
 
-/** The change answers the same catalog when there is nothing to save. */
-function editCatalog(session: CatalogSession, change: (catalog: RoomCatalog) => RoomCatalog): Promise<boolean> {
-  return edits()(async () => {
-    session.check()
-    const catalog = await load(session, true)
-    const changed = change(catalog)
-    if (changed === catalog) return false
-    await save(session, changed)
-    session.check()
-    return true
-  })
+/**
+ * The change answers the same catalog when there is nothing to save. It may be asked again: a line that breaks meanwhile
+ * mustn't lose a name or a PIN, and only another account ends the edit.
+ */
+function editCatalog(change: (catalog: RoomCatalog) => RoomCatalog): Promise<void> {
+  const { sameAccount } = captureSession()
+  const edit = async (): Promise<void> => {
+    if (!sameAccount()) throw new Error(CHANGED)
+    const session = catalogSession()
+    try {
+      const catalog = await load(session, true)
+      const changed = change(catalog)
+      if (changed !== catalog) await save(session, changed)
+      session.check()
+    } catch (error) {
+      if (session.sameConnection() || !sameAccount()) throw error
+      await edit()
+    }
+  }
+  return edits()(edit)
 }
 
 /** Adds what is known of a cabin: its name, somebody who was given access, its PIN. */
 export async function rememberRoom(room: string, name?: string, member?: string, pin?: string): Promise<void> {
-  const session = catalogSession()
   const jid = bareJid(room)
-  const pinKey = roomPinKey(session.account, jid)
+  const pinKey = roomPinKey(catalogAccount(), jid)
   if (isFourDigitPin(pin)) sessionRoomPins.set(pinKey, pin)
-  await editCatalog(session, (catalog) => {
+  await editCatalog((catalog) => {
     const entry = catalog.rooms.find((other) => bareJid(other.jid) === jid)
     const members = [...(entry?.members ?? []), ...(member ? [bareJid(member)] : [])]
     const knownPin = isFourDigitPin(pin) ? pin : entry?.pin
@@ -139,17 +151,20 @@ export async function rememberRoom(room: string, name?: string, member?: string,
 }
 
 export async function forgetRoom(room: string): Promise<void> {
-  const session = catalogSession()
-  const changed = await editCatalog(session, (catalog) => {
+  const pinKey = roomPinKey(catalogAccount(), room)
+  let wasThere = false
+  await editCatalog((catalog) => {
     const left = withoutCatalogRoom(catalog, room)
-    return left.rooms.length < catalog.rooms.length ? left : catalog
+    if (left.rooms.length === catalog.rooms.length) return catalog
+    wasThere = true
+    return left
   })
-  if (changed) sessionRoomPins.delete(roomPinKey(session.account, room))
+  if (wasThere) sessionRoomPins.delete(pinKey)
 }
 
 /** Somebody lost his access. */
 export async function dropRoomMember(room: string, member: string): Promise<void> {
-  await editCatalog(catalogSession(), (catalog) => {
+  await editCatalog((catalog) => {
     const entry = catalog.rooms.find(({ jid }) => bareJid(jid) === bareJid(room))
     if (!entry) return catalog
     return withCatalogRoom(catalog, {

@@ -1,9 +1,10 @@
 import { catalogAccount } from '@/cabins/catalog/catalogKey'
-import { catalogSession, keepPinForRun, rememberRoom } from '@/cabins/catalog/roomCatalog'
+import { keepPinForRun, rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { authenticatedRoomInvite, isOwnCabin, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
 import { isTrustedInvite } from '@/cabins/invites/inviteTrust'
 import { openDoor } from '@/cabins/list/closedDoors'
 import { nameCabins } from '@/cabins/list/knownCabins'
+import { bookmarkCabin } from '@/cabins/rooms/bookmarkCabin'
 import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { localPart } from '@/core/jid'
@@ -39,18 +40,11 @@ export function showInvitedCabin(room: string, name: string, pin?: string): void
   ensureContact(room, { name: name.trim() || localPart(room), kind: 'group' })
 }
 
-/** Keeps the name and the PIN here, and the room in the bookmarks. Tries both before it fails. */
+/** Keeps the name and the PIN here, and the room in the bookmarks. */
 export async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promise<void> {
   if (!isOwnCabin(room)) return
-  const { check } = catalogSession()
-  const remembered = await rememberRoom(room, name, undefined, pin).then(
-    () => undefined,
-    (error: unknown) => ({ error }),
-  )
-  check()
-  await addBookmarkIfMissing(room, NAMELESS_CABIN, false)
-  check()
-  if (remembered) throw remembered.error
+  void bookmarkCabin(room, () => addBookmarkIfMissing(room, NAMELESS_CABIN, false))
+  await rememberRoom(room, name, undefined, pin)
 }
 
 /** Two copies of an invitation must not both find it new. */
@@ -74,11 +68,7 @@ export async function handleEncryptedRoomInvite(text: string, from: string, to: 
     if (!sameAccount() || lastAcceptedAt(key) >= issuedAt) return
     if (!(await isTrustedInvite(invite, sender)) || !sameAccount()) return
     showInvitedCabin(room, name, pin)
-    const { sameConnection } = captureSession()
-    await acceptRoomInvite({ room, name, pin }).catch((error: unknown) => {
-      if (sameConnection() || !sameAccount()) throw error
-      return acceptRoomInvite({ room, name, pin }) // this device's own catalog takes it without a line, too
-    })
+    await acceptRoomInvite({ room, name, pin })
     noteAccepted(key, issuedAt)
     if (!quiet) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
   })

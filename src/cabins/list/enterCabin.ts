@@ -16,6 +16,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 
@@ -57,16 +58,16 @@ async function demandAccess(room: string, wasListed: boolean): Promise<void> {
 
 /** Asks for the cabin's PIN, and goes in with it. */
 export function askForPin(room: string, initial?: string): void {
-  const { sameConnection } = listAction()
+  const { sameAccount } = captureSession()
   const name = cabinName(room)
   const enterWith = async (pin: string) => {
     try {
       await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
         log.warn('room', 'catalog save failed', { error }),
       )
-      if (sameConnection()) await join(room)
+      if (sameAccount()) await join(room)
     } catch (error) {
-      if (sameConnection()) showToast(errorText(error))
+      if (sameAccount()) showToast(errorText(error))
     }
   }
   openPromptDialog({
@@ -75,7 +76,7 @@ export function askForPin(room: string, initial?: string): void {
     placeholder: '4 цифры',
     submitLabel: 'Войти',
     onSubmit(typed) {
-      if (!sameConnection()) return
+      if (!sameAccount()) return
       if (isFourDigitPin(typed)) return void enterWith(typed)
       showToast('Пинкод – 4 цифры')
       askForPin(room, typed)

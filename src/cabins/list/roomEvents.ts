@@ -12,6 +12,7 @@ import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 import { type DenialReason, mucCreated, mucDenied, mucDestroyed, mucSelfGone } from '@/xmpp/rooms/roomState'
 
@@ -21,10 +22,10 @@ const isOpen = (room: string) => cabinSession.snapshot().room === room
 const ignored = () => {}
 
 async function onDenied(room: string, reason: DenialReason): Promise<void> {
-  const { sameConnection } = listAction()
+  const { sameAccount } = captureSession()
   if (isCircleCabin(room)) {
     if (isOpen(room)) await cabinSession.close()
-    if (sameConnection()) refresh().catch(ignored)
+    if (sameAccount()) refresh().catch(ignored)
     return
   }
   const name = cabinName(room)
@@ -37,7 +38,7 @@ async function onDenied(room: string, reason: DenialReason): Promise<void> {
     return
   }
   await cabinSession.close()
-  if (!sameConnection()) return
+  if (!sameAccount()) return
   if (reason === 'pin') return askForPin(room)
   await forgetCabin(room)
   showToast(refusalText(name, reason))
@@ -49,24 +50,24 @@ async function closeBecause(room: string, code: VoiceExitCode): Promise<void> {
 }
 
 async function onSelfGone(room: string, kicked: boolean): Promise<void> {
-  const { sameConnection } = listAction()
+  const { sameAccount } = captureSession()
   const name = cabinName(room)
   const wasOpen = isOpen(room)
   if (kicked) dropCircle(room)
   if (wasOpen) await closeBecause(room, kicked ? 'VOICE_CABIN_ACCESS_REMOVED' : 'VOICE_CABIN_DEPARTED')
-  if (!sameConnection() || !kicked) return
+  if (!sameAccount() || !kicked) return
   if (wasOpen) showToast(`Вас убрали из каюты «${name}»`)
   if (!isCircleCabin(room)) await forgetCabin(room)
 }
 
 async function onDestroyed(room: string): Promise<void> {
-  const { sameConnection } = listAction()
+  const { sameAccount } = captureSession()
   const name = cabinName(room)
   const isCircle = isCircleCabin(room)
   const wasOpen = isOpen(room)
   cabinSession.dropHostedMusic(room)
   if (wasOpen) await closeBecause(room, 'VOICE_CABIN_DESTROYED')
-  if (!sameConnection()) return
+  if (!sameAccount()) return
   if (isCircle) dropCircle(room)
   // That a circle has no cabin any more is news only for whoever talks there.
   if (!isRemoving(room) && (wasOpen || !isCircle)) showToast(`Каюту «${name}» удалили`)

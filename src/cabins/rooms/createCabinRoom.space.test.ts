@@ -27,7 +27,9 @@ test('a new cabin is closed and nameless on the server, and listed for its membe
   expect(roomInfo(room)).toMatchObject({ name: 'Соната', joined: true })
   expect((await loadRoomCatalog()).rooms).toEqual([{ jid: room, name: 'Соната', members: [], pin: '4729' }])
   expect(await fetchPrivateCabins()).toEqual(new Set([room]))
-  expect(await scanCabinBookmarks()).toEqual({ rows: [{ jid: room, name: 'Каюта' }], incomplete: false })
+  await vi.waitFor(async () =>
+    expect(await scanCabinBookmarks()).toEqual({ rows: [{ jid: room, name: 'Каюта' }], incomplete: false }),
+  )
   expect((await discoverMusicRooms()).map(({ jid }) => jid)).not.toContain(room)
   const info = await getXmpp()!.iqCaller.get(xml('query', { xmlns: NS.DISCO_INFO }), room)
   const features = info!.getChildren('feature').map(({ attrs }) => attrs.var)
@@ -96,6 +98,28 @@ test('without a line nothing is made, and nobody reads that it stayed open', asy
   await refusal
   await disconnectXmpp()
   await expect(createMusicRoom('Соната')).rejects.toThrow('Каюта не создана: нет сети')
+})
+
+test('a cabin whose line breaks once it is closed keeps its name and PIN, and the other devices hear of it', async () => {
+  const [anna] = await makePeople('anna', 'boris')
+  await signIn(anna!)
+  const { iqCaller } = getXmpp()!
+  const ask = iqCaller.request.bind(iqCaller)
+  let isClosed = false
+  vi.spyOn(iqCaller, 'request').mockImplementation(async (iq, ...rest) => {
+    if (isClosed) return new Promise(() => {})
+    const answer = await ask(iq, ...rest)
+    if (!iq.getChild('query', NS.MUC_OWNER)) return answer
+    isClosed = true
+    void control('cut', anna!.jid)
+    return answer
+  })
+  const room = await createMusicRoom('Соната', '4729')
+  expect((await loadRoomCatalog()).rooms).toEqual([{ jid: room, name: 'Соната', members: [], pin: '4729' }])
+  await vi.waitFor(
+    async () => expect((await scanCabinBookmarks()).rows).toEqual([{ jid: room, name: 'Каюта' }]),
+    15_000,
+  )
 })
 
 test('a circle has a cabin with its name, and only its people read who they are', async () => {

@@ -1,5 +1,6 @@
 import { rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
+import { bookmarkCabin } from '@/cabins/rooms/bookmarkCabin'
 import { CabinEntryError, joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { abandonRoom, destroyMusicRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
 import { perAccount } from '@/core/account/perAccount'
@@ -86,14 +87,12 @@ export async function createMusicRoom(
   }
   forgetUnfinished(account, room)
   if (!sameAccount()) throw new Error('Сеанс сменился')
-  await upsertBookmark(room, NAMELESS_CABIN, true).catch((error: unknown) =>
-    log.warn('room', 'bookmark failed', { error }),
-  )
-  if (!sameAccount()) throw new Error('Сеанс сменился')
   await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
     log.warn('room', 'catalog save failed', { error }),
   )
-  if (sameAccount()) setRoomContactName(room, name)
+  if (!sameAccount()) throw new Error('Сеанс сменился')
+  setRoomContactName(room, name)
+  void bookmarkCabin(room, () => upsertBookmark(room, NAMELESS_CABIN, true))
   log.info('room', 'каюта создана', { jid: room, locked: Boolean(pin) })
   return room
 }

@@ -2,6 +2,7 @@ import type { AudioTags, MusicTrack } from '@/cabins/musicRoomSnapshot'
 import { noteTresicDiagnostic } from '@/cabins/tresicDiagnostics'
 import { makeId } from '@/core/ids'
 import { useSession } from '@/core/session/sessionStore'
+import { whenOnline } from '@/core/session/whenOnline'
 import { wait } from '@/core/wait'
 import { MAX_ENCRYPTED_FILE_BYTES, prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
@@ -32,18 +33,6 @@ export async function readSong(file: File, room: string): Promise<ReadSong> {
     noteTresicDiagnostic(room, 'TRESIC_FILE_DECODE_FAILED')
     throw new Error(NO_SOUND_TEXT, { cause: error })
   }
-}
-
-function whenOnline(isWanted: () => boolean): Promise<void> {
-  const isOver = () => useSession.getState().conn === 'online' || !isWanted()
-  if (isOver()) return Promise.resolve()
-  return new Promise((resolve) => {
-    const stop = useSession.subscribe(() => {
-      if (!isOver()) return
-      stop()
-      resolve()
-    })
-  })
 }
 
 /** The address under which the file lies. A line that breaks meanwhile only delays it. */

@@ -7,6 +7,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
 import { nickFromJid } from '@/xmpp/rooms/roomJid'
@@ -24,7 +25,8 @@ const conditionOf = (error: unknown) => (error as { condition?: string } | null)
 async function request(type: 'get' | 'set', prefix: string, child: Element): Promise<Element | undefined> {
   const client = getXmpp()
   if (!client) throw new Error('Not connected')
-  return client.iqCaller.request(xml('iq', { type, id: makeId(prefix) }, child))
+  const answer = client.iqCaller.request(xml('iq', { type, id: makeId(prefix) }, child))
+  return whileConnected(client, answer, 'Not connected') // the next write waits for this one
 }
 
 const storageQuery = (...entries: Element[]) =>

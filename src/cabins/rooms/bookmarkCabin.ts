@@ -1,0 +1,24 @@
+import { log } from '@/core/log/logger'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { whenOnline } from '@/core/session/whenOnline'
+import { captureSession } from '@/xmpp/client/captureSession'
+
+/**
+ * Tells the user's other devices of a cabin, which nobody here waits for. A line that breaks meanwhile only delays it,
+ * unless the cabin is gone by then. Never rejects.
+ */
+export async function bookmarkCabin(room: string, write: () => Promise<void>): Promise<void> {
+  const { sameAccount } = captureSession()
+  const isWanted = () => sameAccount() && findContact(useSession.getState().contacts, room) !== undefined
+  while (isWanted()) {
+    const { sameConnection } = captureSession()
+    try {
+      return await write()
+    } catch (error) {
+      log.warn('room', 'bookmark failed', { error })
+      if (sameConnection() && useSession.getState().conn === 'online') return
+    }
+    await whenOnline(isWanted)
+  }
+}
