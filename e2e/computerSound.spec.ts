@@ -27,7 +27,10 @@ const playInTab = ({ page }: Member) =>
 
 const recognized = ({ page }: Member) => page.evaluate(() => window.getRecognitionStatus())
 
-test('the sound of a tab reaches the cabin, whose devices know the songs that they have played', async ({ people }) => {
+test('the sound of a tab reaches the cabin, whose devices know the songs that they have played', async ({
+  people,
+  space,
+}) => {
   test.setTimeout(400_000)
   const { room, members } = await gatherInCabin(await people('anna', 'boris'))
   const [anna, boris] = members as [Member, Member]
@@ -80,6 +83,15 @@ test('the sound of a tab reaches the cabin, whose devices know the songs that th
   await expect
     .poll(() => recognized(boris), { timeout: 60_000 })
     .toMatchObject({ status: 'matched', source: 'capture', title: 'Дом' })
+
+  // Whoever plays it, or hears it, loses his line for a moment.
+  for (const away of [anna, boris]) {
+    await space.control('cut', away.person.jid)
+    for (const held of [true, false])
+      await expect.poll(() => away.page.evaluate(() => window.voice.reconnecting)).toBe(held)
+    await expect.poll(() => anna.page.evaluate(() => window.robotStream.danceStream() !== null)).toBe(true)
+    await expect.poll(loudness, { timeout: 30_000 }).toBeGreaterThan(0.05)
+  }
 
   await anna.page.evaluate(() => window.cabinSession.leaveVoice())
   await expect.poll(loudness).toBe(0)

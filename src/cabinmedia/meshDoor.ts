@@ -1,6 +1,7 @@
 import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'
 import { readScreenRef } from '@/cabinmedia/screen/screenRef'
 import type { RoomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
+import { setCabinScreenRoom } from '@/cabinmedia/state/cabinMediaState'
 import type { RoomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -65,4 +66,4 @@ export function takeScreenIq(iq: Element): boolean {
   return true
 }
 
-export const stopRoomScreens = async (): Promise<void> => screens?.stopAll()
+export const stopRoomScreens = async (): Promise<void> => (screens ? screens.stopAll() : setCabinScreenRoom(null))

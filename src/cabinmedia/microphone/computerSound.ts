@@ -10,7 +10,6 @@ import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { taskQueue } from '@/core/taskQueue'
-import { captureSession } from '@/xmpp/client/captureSession'
 
 interface Sending {
   stay: Stay
@@ -22,17 +21,17 @@ const inOrder = taskQueue()
 let sending: Sending | null = null
 let deliveryWaits = false
 
-const ownsVoice = ({ ownership }: Stay) => ownership?.current() !== false
+/** Without a line nobody can say: until it is back or given up, the voice is held. */
+const holdsVoice = (stay: Stay) => isCurrentStay(stay) && (stay.ownership?.current() !== false || stay.offline)
 
 /** Whether the computer's sound is on its way to the members. */
 export const computerSoundActive = (): boolean => sending !== null
 
-/** True as long as the same stay in the voice of a cabin goes on. */
+/** True as long as the same stay in the voice of a cabin goes on, also while its line is lost. */
 export function computerSoundGuard(room?: string): () => boolean {
   const stay = enteredStay()
   if (!stay || stay.joining || !isCabinRoom(stay.room) || (room && bareJid(room) !== stay.room)) return () => false
-  const { sameConnection } = captureSession()
-  return () => isCurrentStay(stay) && sameConnection() && ownsVoice(stay)
+  return () => holdsVoice(stay)
 }
 
 /** Everybody in voice whose program can play it. */
@@ -50,15 +49,9 @@ async function deliverComputerSound(guard: () => boolean = () => true): Promise<
   const track = mine?.stream.getAudioTracks()[0]
   if (!mine || !track) return false
   const { stay, stream } = mine
-  const { sameConnection } = captureSession()
-  const isStill = () =>
-    guard() &&
-    sending === mine &&
-    isCurrentStay(stay) &&
-    sameConnection() &&
-    ownsVoice(stay) &&
-    track.readyState === 'live'
+  const isStill = () => guard() && sending === mine && holdsVoice(stay) && track.readyState === 'live'
   if (!isStill()) return false
+  if (stay.offline) return true // nobody is known to be there: the return brings it to everybody
   await robotStream.syncSending(stay.room, stream, robotTargets(stay), isStill, stay.robotVoiceNicks.size > 0)
   if (isStill()) return true
   robotStream.stopSending()
@@ -66,7 +59,7 @@ async function deliverComputerSound(guard: () => boolean = () => true): Promise<
 }
 
 /** Members come, go and change; one delivery serves all that happened before it. */
-function queueDeliver(): void {
+export function queueDeliver(): void {
   if (!sending || deliveryWaits) return
   deliveryWaits = true
   inOrder(() => {
@@ -107,6 +100,11 @@ export const clearComputerSound = (stream: MediaStream): Promise<void> =>
 function stopSending(stay: Stay): void {
   releaseComputerSound(stay)
   robotStream.stopSending()
+}
+
+/** Silences what is being sent, or lets it be heard again. */
+export function setComputerSoundEnabled(stay: Stay, on: boolean): void {
+  if (sending?.stay === stay) for (const track of sending.stream.getAudioTracks()) track.enabled = on
 }
 
 /** Nothing of that stay is delivered any more. */

@@ -1,4 +1,5 @@
 import { cabinElement, mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { bareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -18,9 +19,12 @@ export function setVoicePresenceRoom(room: string, on: boolean): void {
   else voicePresenceRooms.delete(bareJid(room))
 }
 
-/** For the presences that others send to the room: a rejoin mustn't end the call. */
-export const voicePresenceChildren = (room: string): Element[] =>
-  isCabinVoiceRoom(room) ? [mujiElement(room), cabinElement(room)] : []
+/** For the presences that others send to the room: a rejoin mustn't end the call, nor hide a screen. */
+export function voicePresenceChildren(room: string): Element[] {
+  if (isCabinVoiceRoom(room)) return [mujiElement(room), cabinElement(room)]
+  const { room: shown, sharing, watchingScreen } = cabinScreenState()
+  return bareJid(room) === shown && (sharing || watchingScreen) ? [cabinElement(room)] : []
+}
 
 /** Without the "#" it is no colour here, unlike in the presences of the room's own making. */
 function colorElement(): Element | false {

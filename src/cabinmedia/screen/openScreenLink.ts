@@ -57,6 +57,14 @@ function onState(peer: ScreenPeer, state: RTCPeerConnectionState): void {
   } else if (state === 'failed') giveUp(peer, 'SCREEN_CONNECTION_FAILED', 'Показ экрана прервался')
 }
 
+/** The other side has ended it. */
+export function takeLinkEnd(peer: ScreenPeer): void {
+  if (!isCurrentLink(peer)) return
+  tellScreen(peer, 'SCREEN_REMOTE_ENDED')
+  dropLink(peer)
+  if (peer.role === 'send') void fitQuality()
+}
+
 /** A connection for a screen, still without a description. */
 export function openScreenLink(nick: string, occupantJid: string, sid: string, role: ScreenPeer['role']): ScreenPeer {
   const webrtc = new PeerMediaSession(screenServers(), {
@@ -70,6 +78,7 @@ export function openScreenLink(nick: string, occupantJid: string, sid: string, r
     },
     onIceCandidate: (candidate) => queueScreenIce(peer, candidate),
     onConnectionState: (state) => onState(peer, state),
+    onPeerClosed: () => takeLinkEnd(peer), // his goodbye may have met a broken line
   })
   const peer = newScreenLink({ nick, occupantJid, sid, role, webrtc })
   screenPeers.set(sid, peer)

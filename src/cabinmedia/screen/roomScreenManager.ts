@@ -13,6 +13,7 @@ import {
   screenPeers,
   tellScreen,
 } from '@/cabinmedia/screen/screenPeer'
+import { takeLinkEnd } from '@/cabinmedia/screen/openScreenLink'
 import { readScreenRef } from '@/cabinmedia/screen/screenRef'
 import {
   acceptWatch,
@@ -72,11 +73,7 @@ async function onJingle(from: string, sid: string, jingle: Element): Promise<voi
   try {
     if (action === 'session-accept') await takeScreenAnswer(peer, jingle)
     else if (action === 'transport-info') await addRemoteIce(peer, remoteCandidates(jingle))
-    else if (action === 'session-terminate') {
-      tellScreen(peer, 'SCREEN_REMOTE_ENDED')
-      dropLink(peer)
-      if (peer.role === 'send') await fitQuality()
-    }
+    else if (action === 'session-terminate') takeLinkEnd(peer)
   } catch (error) {
     log.warn('call', '[screen] jingle failed', error)
     if (!isCurrentLink(peer)) return

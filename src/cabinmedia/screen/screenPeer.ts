@@ -16,15 +16,15 @@ import { resendPresence } from '@/cabinmedia/voice/resendPresence'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
-import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
+import { captureSession, type SameAccount } from '@/xmpp/client/captureSession'
 
 /** A connection that carries one member's screen to one other. The viewer asks for it. */
 export interface ScreenPeer extends SignalledEnd {
   readonly nick: string
   readonly role: 'recv' | 'send'
   readonly room: string
-  /** The connection to the server that it was agreed on over. */
-  readonly sameConnection: SameConnection
+  /** The picture doesn't run through the server: a line to it that breaks ends nothing. */
+  readonly sameAccount: SameAccount
   connectTimer?: ReturnType<typeof setTimeout>
   candidateTimer?: ReturnType<typeof setTimeout>
 }
@@ -37,7 +37,7 @@ export const raiseWatchTurn = (): number => ++watchTurn
 export const isWatchTurn = (turn: number): boolean => turn === watchTurn
 
 export const isCurrentLink = (peer: ScreenPeer): boolean =>
-  screenPeers.get(peer.sid) === peer && openCabin.room() === peer.room && peer.sameConnection()
+  screenPeers.get(peer.sid) === peer && openCabin.room() === peer.room && peer.sameAccount()
 
 export const isLinkConnected = ({ webrtc }: ScreenPeer): boolean => webrtc.pc.connectionState === 'connected'
 
@@ -72,7 +72,7 @@ export function newScreenLink(
   return {
     ...fields,
     room: openCabin.room() ?? '',
-    sameConnection: captureSession().sameConnection,
+    sameAccount: captureSession().sameAccount,
     own: null,
     toldSdp: '',
     localOfferSdp: '',

@@ -67,9 +67,9 @@ async function capture(options: ScreenShareOptions, isCurrent: () => boolean): P
 export function startSharing(room: string, options: ScreenShareOptions): Promise<void> {
   if (starting) return starting
   const turn = ++captureTurn
-  const { sameConnection } = captureSession()
+  const { sameAccount } = captureSession()
   const cabin = bareJid(room)
-  const isCurrent = () => captureTurn === turn && sameConnection() && openCabin.room() === cabin
+  const isCurrent = () => captureTurn === turn && sameAccount() && openCabin.room() === cabin
   if (!isCurrent()) return Promise.resolve()
   const start = share(cabin, options, isCurrent)
     .catch((error: unknown) => {

@@ -30,6 +30,9 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { whileConnected } from '@/xmpp/client/whileConnected'
+
+const NO_LINE = 'Нет связи с сервером'
 
 let watching: { nick: string; isCurrent: () => boolean; request: Promise<void> } | null = null
 
@@ -44,8 +47,8 @@ export function watchScreen(nick: string): Promise<void> {
 
   const stopped = stopWatching()
   const turn = raiseWatchTurn()
-  const { sameConnection } = captureSession()
-  const isCurrent = () => isWatchTurn(turn) && sameConnection() && openCabin.room() === room
+  const { sameAccount } = captureSession()
+  const isCurrent = () => isWatchTurn(turn) && sameAccount() && openCabin.room() === room
   setCabinScreenRoom(room)
   setConnectingNick(nick)
   const request = stopped
@@ -72,7 +75,10 @@ async function ask(room: string, nick: string, isCurrent: () => boolean): Promis
     if (!isCurrent() || !isCurrentLink(peer)) return
     Object.assign(peer, { localOfferSdp: sdp, own: sdpIceCredentials(sdp), toldSdp: sdp })
     const reference = xml('screen', { xmlns: CABIN_SCREEN_NS, room, sharer: nick })
-    if (!(await deliverScreen(peer, 'session-initiate', sdp, { first: [reference] }))) return
+    const { client } = captureSession()
+    if (!client) throw new Error(NO_LINE)
+    const delivery = deliverScreen(peer, 'session-initiate', sdp, { first: [reference] })
+    if (!(await whileConnected(client, delivery, NO_LINE))) return
     tellScreen(peer, 'SCREEN_OFFER_SENT')
     flushScreenIce(peer)
   } catch (error) {

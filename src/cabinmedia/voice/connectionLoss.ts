@@ -1,6 +1,7 @@
 import { roomPin } from '@/cabinmedia/ports'
 import { mujiElement } from '@/cabinmedia/presence/cabinElement'
 import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
+import { queueDeliver, setComputerSoundEnabled } from '@/cabinmedia/microphone/computerSound'
 import { mayUseMicrophone } from '@/cabinmedia/microphone/microphoneGate'
 import { setMicrophoneTracksEnabled } from '@/cabinmedia/microphone/outboundMicrophone'
 import { isCurrentStay } from '@/cabinmedia/voice/currentStay'
@@ -44,6 +45,7 @@ async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
 /** Nobody may hear or see the user while the server may have given his voice to another device. */
 function parkMedia(stay: Stay): void {
   setMicrophoneTracksEnabled(stay, false)
+  setComputerSoundEnabled(stay, false)
   const senders = [...stay.peers.values()].flatMap(({ webrtc }) => webrtc.pc.getSenders())
   for (const { track } of senders)
     if (track?.kind === 'video' && track.enabled) {
@@ -54,6 +56,7 @@ function parkMedia(stay: Stay): void {
 
 function unparkMedia(stay: Stay): void {
   setMicrophoneTracksEnabled(stay, stay.micOn && mayUseMicrophone(stay.room))
+  setComputerSoundEnabled(stay, true)
   for (const track of stay.parkedVideoTracks) track.enabled = true
   stay.parkedVideoTracks.clear()
 }
@@ -131,6 +134,7 @@ async function resumeAfterReconnect(stay: Stay): Promise<void> {
   dropAbsentMembers(stay)
   const held = [...stay.peers.values()] // a repair may put a new one beside them
   for (const peer of held) if (!peer.away) resumePeer(peer)
+  queueDeliver()
   emitVoice()
 }
 

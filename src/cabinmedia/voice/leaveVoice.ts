@@ -40,7 +40,7 @@ export function cleanUpStay(stay: Stay): void {
   robotStream.stopAll()
   endCamera(stay)
   stopTresicSource()
-  if (cabinScreenState().room === room) setCabinScreenRoom(null)
+  if (cabinScreenState().room === room) setCabinScreenRoom(openCabin.room()) // screens go on without voice
   endCallAudio(stay)
 }
 

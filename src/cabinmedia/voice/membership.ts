@@ -72,6 +72,10 @@ export function followMembers(stay: Stay): void {
 export function dropAbsentMembers(stay: Stay): void {
   const ready = readyMembers(stay)
   const there = new Set([...ready, ...preparingMembers(stay)])
-  for (const nick of stay.robotVoiceNicks) if (!ready.includes(nick)) stay.robotVoiceNicks.delete(nick)
+  for (const nick of stay.robotVoiceNicks)
+    if (!ready.includes(nick)) {
+      stay.robotVoiceNicks.delete(nick)
+      robotStream.dropOccupant(occupantJid(stay, nick))
+    }
   for (const peer of stay.peers.values()) if (!there.has(peer.nick) && !peer.away) onMemberLeft(peer)
 }

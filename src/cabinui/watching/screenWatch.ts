@@ -90,7 +90,10 @@ export class ScreenWatch {
       this.#manager = manager
       await manager.watch(nick)
     } catch {
-      if (isWanted()) this.#set({ failed: nick })
+      if (!isWanted()) return
+      // A lost line says nothing of the screen: he is asked again with the next one.
+      if (useSession.getState().conn === 'online') this.#set({ failed: nick })
+      else this.#attempted.delete(nick)
     } finally {
       if (mine === this.#generation) this.#pending = null
     }

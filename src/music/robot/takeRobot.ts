@@ -2,7 +2,7 @@ import { addRemoteIce, flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { endSession } from '@/cabinmedia/link/sendJingle'
 import { ensureScreenServers } from '@/cabinmedia/screen/screenServers'
-import { enteredStay } from '@/cabinmedia/voice/currentStay'
+import { enteredStay, isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { jingleToSdp } from '@/calls/sdp/jingleToSdp'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
@@ -27,7 +27,6 @@ import {
 } from '@/music/robot/robotPeer'
 import { parseRobotElement } from '@/music/robot/robotRef'
 import { takeRobotAnswer } from '@/music/robot/sendRobot'
-import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** An offer that is being taken. */
@@ -84,8 +83,8 @@ const inItsTurn = ({ inOrder }: Pick<Invite, 'inOrder'>, step: () => Promise<voi
 
 async function accept(invite: Invite, sid: string, jingle: Element): Promise<void> {
   const { room, occupantJid, inOrder } = invite
-  const { sameConnection } = captureSession()
-  const isWanted = () => sameConnection() && enteredStay()?.room === room
+  const stay = enteredStay()
+  const isWanted = () => stay !== null && isCurrentStay(stay)
   await ensureScreenServers()
   if (invites.get(sid) !== invite || !isWanted()) return
   for (const older of robotsOf('recv', occupantJid)) endRobot(older, 'success')

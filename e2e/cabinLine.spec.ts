@@ -1,0 +1,58 @@
+import { cabinOf, gatherInCabin, openCabin } from './support/cabin'
+import { expect, expectAllHear, type Member, pictureWidth, test } from './support/voiceRoom'
+
+const media = ({ page }: Member) => page.evaluate(() => window.cabinScreenState())
+const isCutOff = ({ page }: Member) => page.evaluate(() => window.voice.reconnecting)
+
+test('a screen outlives a line that breaks, also when that ends the voice, and its end reaches whoever was away', async ({
+  people,
+  space,
+}) => {
+  test.setTimeout(300_000)
+  let blocked = false
+  const { room, members } = await gatherInCabin(await people('anna', 'boris', 'vera'), async (page, at) => {
+    if (at !== 1) return
+    await page.routeWebSocket(/xmpp-websocket/, (socket) => void (blocked ? socket.close() : socket.connectToServer()))
+    await page.reload()
+  })
+  const [anna, boris, vera] = members as [Member, Member, Member]
+  for (const member of members) await openCabin(member, room)
+  await expectAllHear(members)
+
+  const show = () => boris.page.evaluate((where) => window.screens.start(where, { frameRate: 15 }), room)
+  const watch = async (viewer: Member) => {
+    await expect.poll(async () => (await media(viewer)).sharers, { timeout: 60_000 }).toEqual([boris.nick])
+    await viewer.page.evaluate((nick) => window.screens.watch(nick), boris.nick)
+    await expect.poll(() => pictureWidth(viewer, 'screen')).toBeGreaterThan(300)
+  }
+  const isSeenWatching = async (viewer: Member) => (await media(anna)).people[viewer.nick]?.watchingScreen === true
+  const cut = async (member: Member) => {
+    await space.control('cut', member.person.jid)
+    await expect.poll(() => isCutOff(member)).toBe(true)
+  }
+
+  for (const away of [vera, boris]) {
+    await show()
+    await watch(vera)
+    await expect.poll(() => isSeenWatching(vera)).toBe(true)
+    await cut(away)
+    expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+    await boris.page.evaluate(() => window.screens.stopSharing())
+    await expect.poll(async () => (await media(vera)).stream, { timeout: 5000 }).toBeNull()
+    await expect.poll(() => isSeenWatching(vera), { timeout: 5000 }).toBe(false)
+    await expectAllHear(members)
+  }
+
+  await show()
+  await watch(vera)
+  blocked = true
+  await cut(boris)
+  await expect(boris.page.getByText('Связь пропала на 15 секунд – вы вышли из голоса')).toBeVisible({ timeout: 30_000 })
+  expect(await media(boris)).toMatchObject({ room, sharing: true })
+  expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+  blocked = false
+  const isInVoice = async () => (await cabinOf(anna)).members.find(({ nick }) => nick === boris.nick)?.inVoice
+  await expect.poll(isInVoice, { timeout: 90_000 }).toBe(false)
+  await watch(anna)
+  expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+})
