@@ -1,6 +1,6 @@
 import { callState, expect, loudness, test, withPhone } from './support/callJourney'
 import type { Someone } from './support/journey'
-import { keysReady } from './support/signIn'
+import { caughtUp, keysReady } from './support/signIn'
 import { vouchForContact, vouchForOwnDevices } from './support/trust'
 
 /** Also tells under which number others know its keys. */
@@ -13,6 +13,7 @@ async function phoneOf(person: Someone) {
 
 test('both devices of a person ring, and the one that isn’t answered falls silent, also for others who call', async ({
   people,
+  space,
 }) => {
   test.slow()
   const [anna, boris, clara] = await people('anna', 'boris', 'clara')
@@ -38,6 +39,13 @@ test('both devices of a person ring, and the one that isn’t answered falls sil
     .toContain('Собеседник сейчас в другом звонке')
   await expect.poll(() => callState(second), { timeout: 2000 }).toBe('none')
   expect(await callState(first)).toBe('active')
+
+  // After a break of the caller's line the call still belongs to the device that took it.
+  const back = caughtUp(caller)
+  await space.control('cut', anna.jid)
+  await back
+  await caller.evaluate(() => window.calls.setCamOn(true))
+  await expect.poll(() => first.evaluate(() => window.calls.current?.remoteVideo)).toBe(true)
 
   // Both are picked up in the same moment: one gets the call, the other is free again.
   await caller.evaluate(() => window.calls.hangup())

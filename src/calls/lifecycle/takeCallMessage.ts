@@ -55,8 +55,9 @@ function onOwnDevice(call: Call, step: string): void {
  * us as long as ours is there.
  */
 export function isOtherDevice(call: Call, from: string): boolean {
-  const { everConnected, peerFullJid, session, turnedAway } = call
+  const { everConnected, peerFullJid, session, turnedAway, restart } = call
   if (turnedAway.has(from)) return true
+  if (restart.peerGuessed) return false // the real one may be speaking
   const { resources = [] } = useSession.getState().contacts.find(({ jid }) => jid === session.peerJid) ?? {}
   return everConnected && from !== peerFullJid && peerFullJid !== undefined && resources.includes(peerFullJid)
 }

@@ -16,7 +16,8 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** Follows the peer to a new address, and mends the call once the line to the server is back. */
 export function watchNetwork(call: Call): void {
-  let resources = resourcesOf(call)
+  /** A break of our own line hides all devices for a moment: one that comes back then is no new one. */
+  const seen = new Set(resourcesOf(call))
   let ownJid = getLocalJid()
   const unsubscribe = useSession.subscribe((now, before) => {
     if (!isGoing(call)) return
@@ -27,9 +28,9 @@ export function watchNetwork(call: Call): void {
       onStreamBack(call)
     }
     if (now.contacts === before.contacts) return
-    const known = resources
-    resources = resourcesOf(call)
-    const chosen = choosePeerResource(call.peerFullJid ?? null, known, resources, call.restart.deadResources)
+    const resources = resourcesOf(call)
+    const chosen = choosePeerResource(call.peerFullJid ?? null, [...seen], resources, call.restart.deadResources)
+    for (const jid of resources) seen.add(jid)
     if (movePeer(call, chosen)) restartAfterMove(call)
   })
   untilOver(call, unsubscribe)

@@ -142,6 +142,22 @@ test('without a line to the server it waits for that one, and gets one more try'
   expect(sent()).toEqual(['transport-replace'])
 })
 
+test.each([
+  ['a device that was there before isn’t taken for the one in the call', 'b@x/tremzorchat.2', 'b@x/tremzorchat.1'],
+  ['a new one is', 'b@x/tremzorchat.3', 'b@x/tremzorchat.3'],
+])('after a break of the own line %s', (_rule, back, followed) => {
+  const { setContacts, setReconnecting, setOnline, setResourceOnline } = useSession.getState()
+  const resources = ['b@x/tremzorchat.1', 'b@x/tremzorchat.2']
+  setContacts([{ jid: 'b@x', name: 'Борис', subscription: 'both', resources }])
+  talk('initiator')
+  watchNetwork(call)
+  setReconnecting()
+  setOnline('anna@x/a')
+  expect(useSession.getState().contacts[0]!.resources).toEqual([])
+  setResourceOnline(back, true)
+  expect(call.peerFullJid).toBe(followed)
+})
+
 test('the answer to the peer’s restart still leaves when the connection is back before it', async () => {
   talk('responder', 1000)
   onConnectionTrouble(call, 'ice failed', 'failed')
