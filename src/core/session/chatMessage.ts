@@ -68,6 +68,50 @@ export interface ChatMessage {
   callEvent?: 'missed' | 'no-answer'
 }
 
+/** What was said, in contrast to who said it, when, and what became of it since. */
+const isSaid = {
+  id: false,
+  from: false,
+  to: false,
+  body: true,
+  ts: false,
+  place: false,
+  mine: false,
+  mediaKind: true,
+  mediaUrl: true,
+  fileName: true,
+  fileSize: true,
+  mime: true,
+  encrypted: false,
+  omemoError: false,
+  cabinInvite: true,
+  omemoTrustHelp: false,
+  authenticatedSender: false,
+  senderDevice: false,
+  expectedSender: false,
+  receipt: false,
+  sendError: false,
+  returned: false,
+  replyToId: true,
+  replyToFrom: true,
+  replyToBody: true,
+  mucNick: false,
+  stanzaIds: false,
+  originId: false,
+  reactions: false,
+  readBy: false,
+  edited: false,
+  takenEdits: false,
+  retracted: false,
+  fromArchive: false,
+  recoveryRequest: false,
+  cryptoProtocol: false,
+  callEvent: false,
+} satisfies Record<keyof ChatMessage, boolean>
+
+/** Comes with a text that opens later, and goes with one that is taken back. */
+export const SAID_FIELDS = (Object.keys(isSaid) as (keyof ChatMessage)[]).filter((field) => isSaid[field])
+
 /** The message with exactly that id in the conversation of the account and the peer. */
 export function findChatMessage(
   messages: Record<string, readonly ChatMessage[]>,

@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
-import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
+import { type ChatMessage, SAID_FIELDS, type StanzaId } from '@/core/session/chatMessage'
 import { isSameMessage, placeOf } from '@/core/session/messageOrder'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
@@ -19,22 +19,14 @@ function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
 
 const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   ...stored,
-  body: incoming.body,
+  ...Object.fromEntries(SAID_FIELDS.map((field) => [field, incoming[field] ?? stored[field]])),
   omemoError: undefined,
   omemoTrustHelp: incoming.omemoTrustHelp,
   encrypted: incoming.encrypted ?? stored.encrypted,
   authenticatedSender: incoming.authenticatedSender,
   senderDevice: incoming.senderDevice,
   expectedSender: undefined,
-  cabinInvite: incoming.cabinInvite,
   recoveryRequest: undefined,
-  mediaKind: incoming.mediaKind ?? stored.mediaKind,
-  mediaUrl: incoming.mediaUrl ?? stored.mediaUrl,
-  fileName: incoming.fileName ?? stored.fileName,
-  mime: incoming.mime ?? stored.mime,
-  replyToId: incoming.replyToId ?? stored.replyToId,
-  replyToFrom: incoming.replyToFrom ?? stored.replyToFrom,
-  replyToBody: incoming.replyToBody ?? stored.replyToBody,
 })
 
 function newerRequest(stored: ChatMessage, incoming: ChatMessage): ChatMessage['recoveryRequest'] {

@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } from '@/core/ports'
 import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import { serverNow } from '@/core/serverTime'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
 import { rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
@@ -27,14 +27,11 @@ import { noteWritten, tellChatPrefs } from '@/core/session/tellChatPrefs'
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({
   ...message,
+  ...Object.fromEntries(SAID_FIELDS.map((field) => [field, undefined])),
   retracted: true,
   body: 'Сообщение удалено',
   mediaKind: 'text',
   omemoError: undefined,
-  cabinInvite: undefined,
-  mediaUrl: undefined,
-  fileName: undefined,
-  mime: undefined,
   reactions: undefined,
   recoveryRequest: undefined,
 })
