@@ -20,6 +20,9 @@ const taker = () => port<[Element], boolean>(() => false)
 
 // Encryption
 
+/** How `getDecryptFailHint` begins when the user has to decide about the sender's device. */
+export const DEVICE_APPROVAL = 'device-approval: '
+
 export interface EncryptOptions {
   /** Its presence means a group text: the first argument is then the room. */
   members?: readonly string[]

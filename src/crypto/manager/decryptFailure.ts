@@ -1,6 +1,7 @@
 import { errorText } from '@/core/errorText'
 import { isNoSessionError } from '@/crypto/manager/wrapKeys'
 import type { DeviceTrust } from '@/crypto/trust/deviceTrust'
+import { DEVICE_APPROVAL } from '@/xmpp/ports'
 
 export interface KeyFailure {
   noSession: boolean
@@ -27,17 +28,14 @@ export function classifyKeyFailure(error: unknown, historyReplay: boolean): KeyF
   return { noSession, outOfRange, spent, badMac, broken, foreignKey, text }
 }
 
-/** The start of a hint that asks for a decision about the sender's device. */
-const APPROVAL = 'device-approval: '
-
 export function approvalHint(reason: NonNullable<DeviceTrust['reason']>, own: boolean): string {
   if (reason === 'identity_changed')
     return own
-      ? `${APPROVAL}Ключ другого вашего устройства изменился. Проверьте его личность.`
-      : `${APPROVAL}Ключ устройства изменился. Проверьте личность собеседника.`
+      ? `${DEVICE_APPROVAL}Ключ другого вашего устройства изменился. Проверьте его личность.`
+      : `${DEVICE_APPROVAL}Ключ устройства изменился. Проверьте личность собеседника.`
   return own
-    ? `${APPROVAL}Другое ваше устройство ждёт проверки отпечатка.`
-    : `${APPROVAL}Новое устройство собеседника ждёт проверки отпечатка.`
+    ? `${DEVICE_APPROVAL}Другое ваше устройство ждёт проверки отпечатка.`
+    : `${DEVICE_APPROVAL}Новое устройство собеседника ждёт проверки отпечатка.`
 }
 
 /** What the user is told about keys that didn't open, and whether it says enough for the trace. */

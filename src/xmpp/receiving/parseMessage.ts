@@ -12,7 +12,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
-import { encryption, link, recovery, signalMode } from '@/xmpp/ports'
+import { DEVICE_APPROVAL, encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
 import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
 import { authorOf, type Envelope, hasReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
@@ -26,7 +26,6 @@ import { hasReactions } from '@/xmpp/sending/reactions'
 const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
 const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
 const NS_TRANSFER = 'urn:tremzor:history-transfer:0'
-const DEVICE_APPROVAL = 'device-approval:'
 const OWN_NOT_OPENED =
   '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
 
@@ -72,7 +71,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, hint })
   if (hint.startsWith(DEVICE_APPROVAL)) {
     const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'
-    return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length).trim()} ${where}`, failure, needsApproval: true }
+    return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval: true }
   }
   return { text: mine ? OWN_NOT_OPENED : OMEMO_UI_HINT, failure }
 }
