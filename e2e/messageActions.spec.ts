@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
+import { enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
 import { signIn, signInWithKeys } from './support/signIn'
 
@@ -85,6 +86,44 @@ test('in a group, people stand under their nicks, and its owner deletes for ever
   await page.getByRole('button', { name: 'Удалить', exact: true }).click()
   await other.receives(/<retract[^>]*>.*<moderated/)
   await expect(message(page, 'Купите слона')).toHaveCount(0)
+})
+
+test('spam under the id of somebody’s text in a group gets its own reactions, and is deleted alone', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Клуб ${anna.name}`
+  const room = `клуб-${anna.jid.replace('@', '@groups.')}`
+  const pages = await Promise.all([anna.opens(), boris.opens()])
+  const [here, there] = pages
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  for (const page of pages) await enterGroup(page, name)
+  for (const page of pages) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  const spammer = await anna.connects() // somebody new would have to be allowed first
+  spammer.send(
+    `<presence xmlns="jabber:client" to="${room}/Спам"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+  await spammer.receives(/<subject/)
+  await write(there, 'Собираемся в семь')
+  const id = / id=['"]([^'"]+)/.exec((await spammer.receives(/<payload/)).split('>', 1)[0]!)![1]!
+  spammer.send(
+    `<message xmlns="jabber:client" type="groupchat" to="${room}" id="${id}"><body>Купите слона</body></message>`,
+  )
+
+  await message(here, 'Купите слона').getByText('Купите слона').dblclick()
+  for (const page of pages) {
+    await expect(message(page, 'Купите слона')).toContainText('🪐 1')
+    await expect(message(page, 'Собираемся в семь')).not.toContainText('🪐')
+  }
+  await choose(here, 'Купите слона', 'Удалить у всех в группе')
+  await here.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await expect(message(there, 'Сообщение удалено')).toBeVisible()
+  await there.reload() // now it shows what the server has kept
+  await there.getByRole('button', { name }).click()
+  for (const page of pages) {
+    await expect(message(page, 'Собираемся в семь')).toBeVisible()
+    await expect(message(page, 'Купите слона')).toHaveCount(0)
+  }
 })
 
 test('a room that cannot delete for everybody says so, and the message stays', async ({ people }) => {
