@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
-import { mortalBrowser } from './support/mortalBrowser'
+import { mortalBrowser, recordsOnDisk } from './support/mortalBrowser'
 import { signIn, untilRemembered } from './support/signIn'
 
 const texts = ['один', 'два', 'три', 'четыре', 'пять']
@@ -38,19 +38,7 @@ test('texts written without a line outlive the death of the browser, and each go
   await context.setOffline(true)
   for (const text of texts) await writes(page, text)
   await expect(page.getByRole('region', { name: boris.name }).getByText('пять')).toBeVisible()
-  const stored = () =>
-    page.evaluate(
-      () =>
-        new Promise<string>((resolve) => {
-          const open = indexedDB.open('tremzorchat-records')
-          open.onsuccess = () => {
-            const all = open.result.transaction('records').objectStore('records').getAll()
-            all.onsuccess = () => resolve(JSON.stringify(all.result))
-            open.result.close()
-          }
-        }),
-    )
-  await expect.poll(stored).toContain('пять')
+  await expect.poll(() => recordsOnDisk(page)).toContain('пять')
   await browser.dies(context)
 
   const again = await browser.starts()

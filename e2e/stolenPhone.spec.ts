@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
-import { keysReady, signIn } from './support/signIn'
+import { mortalBrowser, recordsOnDisk } from './support/mortalBrowser'
+import { keysReady, signIn, untilRemembered } from './support/signIn'
 
 /** Signs in and answers the id of the new device. */
 async function signInAs(page: Page, person: Someone): Promise<string> {
@@ -77,4 +78,45 @@ test('two devices of one person are in step until he takes one off his list, whi
   await write(phone, anna.name, 'Это пишет вор')
   await expect(said(computer, 'Это пишет вор')).toContainText('Недоверенное устройство · возможна подмена')
   await expect(said(computer, 'С телефона')).not.toContainText('Недоверенное устройство')
+})
+
+test('a refusal outlives the death of the browser in the same minute', async ({
+  people,
+  launchOptions,
+  pageAddress,
+}) => {
+  test.slow() // three starts of a browser
+  const [anna, boris] = await people('anna', 'boris')
+  const [phone, stolen] = await Promise.all([boris.opens(), boris.opens()])
+  const phoneId = await signInAs(phone, boris)
+  const stolenId = await signInAs(stolen, boris)
+  const browser = mortalBrowser(launchOptions, pageAddress)
+  const first = await browser.starts()
+  await signIn(first.page, anna)
+  await untilRemembered(first.page)
+  await first.context.close() // now the login is on the disk
+
+  const { context, page } = await browser.starts()
+  const device = (id: string) => page.getByRole('dialog').getByRole('listitem').filter({ hasText: id })
+  await write(page, boris.name, 'Только на настоящий')
+  await device(stolenId).getByRole('button', { name: 'Не доверять' }).click()
+  await device(phoneId).getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await page.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(device(phoneId)).toContainText('Проверено')
+  await phone.getByRole('button', { name: anna.name }).click()
+  const chat = phone.getByRole('region', { name: anna.name })
+  await expect(chat.getByText('Только на настоящий')).toBeVisible()
+  await expect.poll(() => recordsOnDisk(page)).toContain('verified')
+  await browser.dies(context)
+
+  const again = await browser.starts()
+  await write(again.page, boris.name, 'После гибели')
+  await expect(chat.getByText('После гибели')).toBeVisible()
+  await again.page.getByRole('button', { name: 'Ещё', exact: true }).last().click()
+  await again.page.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click()
+  const there = again.page.getByRole('dialog', { name: 'Устройства OMEMO' }).getByRole('listitem')
+  await expect(there.filter({ hasText: stolenId })).toContainText('Не доверено')
+  await expect(there.filter({ hasText: phoneId })).toContainText('Проверено')
+  await expect(stolen.getByText('После гибели')).toHaveCount(0)
+  await browser.ends(again.context)
 })

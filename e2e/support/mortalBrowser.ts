@@ -29,3 +29,17 @@ export function mortalBrowser(launchOptions: LaunchOptions, address: string) {
     },
   }
 }
+
+/** What outlives the browser's death, unlike the last minute of local storage. */
+export const recordsOnDisk = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const open = indexedDB.open('tremzorchat-records')
+        open.onsuccess = () => {
+          const all = open.result.transaction('records').objectStore('records').getAll()
+          all.onsuccess = () => resolve(JSON.stringify(all.result))
+          open.result.close()
+        }
+      }),
+  )

@@ -1,4 +1,6 @@
 import { log } from '@/core/log/logger'
+import { roomRecipientsRestored } from '@/crypto/trust/roomRecipients'
+import { trustMapRestored } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { OmemoBrowserLock } from './browserLock'
 import { hasDeviceIdentity } from './snapshotFacts'
@@ -48,6 +50,9 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
   const snapshot = await loadDurableSnapshot(account)
   checkOperation()
   if (hasDeviceIdentity(snapshot)) await persistDurableNow(account, snapshot)
+  checkOperation()
+  // Until the keys are there nothing can be encrypted, so nothing goes to whom the user refused before a crash.
+  await Promise.all([trustMapRestored(), roomRecipientsRestored()])
   checkOperation()
   await workerRequest({ op: 'loadSnapshot', snapshot })
   checkOperation()

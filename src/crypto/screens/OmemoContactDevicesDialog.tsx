@@ -2,12 +2,12 @@ import { useEffect, useRef, useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
-import { areSettingsStored } from '@/core/settings/settingsStore'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
 import { isDeviceListRefused } from '@/crypto/manager/deviceLists'
 import { canConfirm, ContactDevice } from '@/crypto/screens/ContactDevice'
 import { useContactDevices } from '@/crypto/screens/useContactDevices'
+import { isTrustMapKept } from '@/crypto/trust/trustMap'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Notice } from '@/look/controls/Notice'
@@ -55,8 +55,8 @@ export function OmemoContactDevicesDialog({
       if (level === 'verified' && !(await confirmAction(question, 'Доверять устройству'))) return
       if (shown.current !== devices) return // the answer was about another list
       setContactDeviceTrust(peerJid, deviceId, level, fingerprint)
-      if (!areSettingsStored()) setRefusal('Решение действует до перезапуска: в хранилище браузера нет места.')
       reload()
+      if (!(await isTrustMapKept())) setRefusal('Решение действует до перезапуска: в хранилище браузера нет места.')
     } catch (failure) {
       setRefusal(errorText(failure))
     } finally {

@@ -1,5 +1,6 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
+import { decisionCopy } from '@/crypto/trust/decisionCopy'
 
 export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071
@@ -7,10 +8,28 @@ const MAX_JID_LENGTH = 3071
 const isBareJid = (jid: unknown): jid is string =>
   typeof jid === 'string' && jid.length <= MAX_JID_LENGTH && /^[^\s@/]+@[^\s@/]+$/.test(jid)
 
-const storageKey = (account: string, room: string) =>
-  `tremzor.omemo.roomRecipients.v1:${bareJid(account)}:${bareJid(room)}`
+const PREFIX = 'tremzor.omemo.roomRecipients.v1:'
+const storageKey = (account: string, room: string) => `${PREFIX}${bareJid(account)}:${bareJid(room)}`
 
 const distinctBare = (jids: readonly string[]) => [...new Set(jids.map(bareJid))]
+
+/** The stored lists of all rooms, by their keys. */
+function storedLists(): Record<string, string> {
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(PREFIX))
+  return Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key) ?? '[]']))
+}
+
+const copy = decisionCopy('tremzor.omemo.roomRecipients', storedLists, (lists) => {
+  for (const [key, text] of Object.entries(lists)) {
+    if (localStorage.getItem(key) === text) continue
+    localStorage.setItem(key, text)
+    const [account = '', room = ''] = key.slice(PREFIX.length).split(':')
+    announce('tremzor-room-recipients', { account, room, recipients: loadRoomRecipients(account, room) })
+  }
+})
+
+/** Settles once the newest lists are there. */
+export const roomRecipientsRestored = copy.restored
 
 /** The people whom the user allowed to read this room's encrypted messages. An unreadable list allows nobody. */
 export function loadRoomRecipients(account: string, room: string): string[] {
@@ -43,6 +62,7 @@ export function saveRoomRecipients(account: string, room: string, recipients: re
   const text = JSON.stringify(list)
   localStorage.setItem(key, text)
   if (localStorage.getItem(key) !== text) throw new Error('Список участников не сохранился')
+  copy.save(true)
   announce('tremzor-room-recipients', {
     account: bareJid(account),
     room: bareJid(room),

@@ -1,4 +1,6 @@
-import { useSettings } from '@/core/settings/settingsStore'
+import { profileBridge } from '@/core/account/profileFolder'
+import { areSettingsStored, useSettings } from '@/core/settings/settingsStore'
+import { decisionCopy } from '@/crypto/trust/decisionCopy'
 
 /**
  * Every decision about devices, by key. `jid` is bare and `id` decimal:
@@ -21,6 +23,16 @@ const indexes = new WeakMap<TrustMap, TrustIndex>()
 
 export const readTrustMap = (): TrustMap => useSettings.getState().omemoDeviceTrust
 
+const copy = decisionCopy<TrustMap>('tremzor.omemo.deviceTrust', readTrustMap, (omemoDeviceTrust) =>
+  useSettings.getState().patch({ omemoDeviceTrust }),
+)
+
+/** Settles once the settings hold the newest decisions. A shell's profile folder has them without a second copy. */
+export const trustMapRestored = async (): Promise<void> => (profileBridge() ? undefined : copy.restored())
+
+/** Whether the last decision outlives this run. */
+export const isTrustMapKept = async (): Promise<boolean> => areSettingsStored() || copy.kept()
+
 /** Writing costs a save of all settings, so it happens only on a real change. */
 export function changeTrustMap(changes: Record<string, string | undefined>): void {
   const map = readTrustMap()
@@ -31,6 +43,7 @@ export function changeTrustMap(changes: Record<string, string | undefined>): voi
     else next[key] = value
   }
   useSettings.getState().patch({ omemoDeviceTrust: next })
+  if (!profileBridge()) copy.save(areSettingsStored())
 }
 
 /** Encryption asks for every device of every recipient, several times a message: one walk per map answers them all. */

@@ -1,0 +1,86 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+const ME = 'anna@kavinta.test'
+const ROOM = 'yard@conference.kavinta.test'
+const boris = 'boris@kavinta.test'
+
+/** Loads the program anew, with what the browser's stores have. */
+async function openPage() {
+  vi.resetModules()
+  const trust = await import('@/crypto/trust/deviceTrust')
+  const rooms = await import('@/crypto/trust/roomRecipients')
+  const { trustMapRestored } = await import('@/crypto/trust/trustMap')
+  const { changeRecord } = await import('@/core/recordDatabase')
+  return {
+    ...trust,
+    ...rooms,
+    restored: () => Promise.all([trustMapRestored(), rooms.roomRecipientsRestored()]),
+    /** Settles when the database has this text. */
+    inDatabase: (name: string, text: string) =>
+      vi.waitFor(async () => {
+        let record: unknown
+        await changeRecord(name, (stored) => void (record = stored))
+        expect(JSON.stringify(record)).toContain(text)
+      }),
+  }
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('what was decided in the last minute outlives a killed browser', async () => {
+  const first = await openPage()
+  first.setDeviceTrust(boris, 7, 'blind')
+  first.saveRoomRecipients(ME, ROOM, [boris, 'vera@kavinta.test'])
+  const onDisk = Object.entries<string>(localStorage)
+  first.setDeviceTrust(boris, 7, 'untrusted')
+  first.saveRoomRecipients(ME, ROOM, [boris])
+  await first.inDatabase('tremzor.omemo.deviceTrust', 'untrusted')
+  await first.inDatabase('tremzor.omemo.roomRecipients', `["${boris}"]`.replaceAll('"', '\\"'))
+
+  localStorage.clear()
+  for (const [key, text] of onDisk) localStorage.setItem(key, text)
+  const second = await openPage()
+  expect(second.canEncryptToDevice(boris, 7)).toBe(true)
+  second.seedDeviceBaseline(boris, [7]) // the server tells a device list before the keys are there
+  await second.restored()
+  expect(second.canEncryptToDevice(boris, 7)).toBe(false)
+  expect(second.loadRoomRecipients(ME, ROOM)).toEqual([boris])
+
+  second.setDeviceTrust(boris, 8, 'untrusted')
+  const third = await openPage()
+  await third.restored()
+  expect(third.canEncryptToDevice(boris, 7)).toBe(false)
+  expect(third.canEncryptToDevice(boris, 8)).toBe(false)
+})
+
+test('newer settings stand, and so do those of a database that never answers', async () => {
+  const first = await openPage()
+  first.setDeviceTrust(boris, 7, 'blind')
+  await first.inDatabase('tremzor.omemo.deviceTrust', 'blind')
+  const database = indexedDB
+  vi.stubGlobal('indexedDB', undefined)
+  const second = await openPage()
+  second.setDeviceTrust(boris, 7, 'untrusted')
+  await second.restored()
+
+  vi.stubGlobal('indexedDB', database)
+  const third = await openPage()
+  await third.restored()
+  expect(third.canEncryptToDevice(boris, 7)).toBe(false)
+
+  vi.stubGlobal('indexedDB', { open: () => ({}) })
+  const fourth = await openPage()
+  vi.useFakeTimers()
+  const restored = fourth.restored()
+  await vi.advanceTimersByTimeAsync(30_000)
+  await restored
+  expect(fourth.canEncryptToDevice(boris, 7)).toBe(false)
+})
