@@ -77,7 +77,7 @@ test('a file that the file service missed goes by itself, once, while the chat s
   let refused = 0
   await here.route(fileService, (route) => route.abort().then(() => refused++))
   await attach(here, 'смета.pdf', contract)
-  await expect(here.getByText(/^Сеть подвела. Файл сохранён, отправим сами/)).toBeVisible()
+  await expect(here.getByText(/^Файл сохранён, отправим сами/)).toBeVisible()
   const waiting = here.getByRole('region', { name: 'Вложения' })
   await expect(waiting).toContainText('ждёт')
   await expect.poll(() => refused).toBeGreaterThan(1) // the try that follows at once

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
-import { enterGroup } from './support/groups'
+import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
@@ -14,9 +14,7 @@ async function opens(person: Someone): Promise<Page> {
 
 async function enterOpenGroup(page: Page, name: string): Promise<void> {
   await enterGroup(page, name)
-  // Comes whenever somebody new is there.
-  const allow = page.getByRole('button', { name: 'Разрешить всем' })
-  await page.addLocatorHandler(allow, (button) => button.click(), { noWaitAfter: true })
+  await allowWhoeverComes(page)
 }
 
 async function write(page: Page, text: string): Promise<void> {
@@ -97,6 +95,6 @@ test('the first text to somebody who has not accepted us yet is encrypted, or sa
 
   await writeTo(vera)
   await expect(here.getByRole('dialog')).toContainText(
-    'Ключи откроются, когда собеседник примет вас в контакты. Сообщение уйдёт само.',
+    'Ключи откроются, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.',
   )
 })

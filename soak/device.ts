@@ -71,16 +71,17 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
       fullJid = /online.*"jid":"([^"]+\/[^"]+)"/.exec(line)?.[1] ?? fullJid
     })
     const dialog = opened.locator('[role="dialog"]')
-    // Whenever a room shows somebody new, its members must be approved again.
+    // Only while nobody in a room may read does it ask by itself. Later a line tells who is new.
     const approve = dialog.getByRole('button', { name: 'Разрешить всем' })
+    const newcomers = opened.getByRole('button', { name: 'Проверить участников' })
     // A text waits for a new device's confirmation, or for a server that hangs. It goes out by itself later.
-    const held = dialog.filter({ hasText: 'Сверьте каждый отпечаток' }).getByRole('button', { name: 'Готово' })
+    const held = dialog.filter({ has: opened.locator('.devices-of') }).getByRole('button', { name: 'Готово' })
     const press = (button: Locator) => button.click({ timeout: 5000 }).catch(() => {})
     const answer = async () => {
       if (await approve.isVisible()) await press(approve)
-      else if (!comparing) await press(held)
+      else if (!comparing) await press((await held.isVisible()) ? held : newcomers)
     }
-    await opened.addLocatorHandler(approve.or(held).first(), answer, { noWaitAfter: true })
+    await opened.addLocatorHandler(approve.or(held).or(newcomers).first(), answer, { noWaitAfter: true })
     await opened.goto(address)
     return opened
   }

@@ -10,7 +10,7 @@ import { isAuthenticatedControl, openControl } from '@/crypto/control/openContro
 import { sealControl } from '@/crypto/control/sealControl'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
-import { getLastEncryptError } from '@/crypto/manager/encryptRefusal'
+import { getLastEncryptError, getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { handlePubsubEvent, init, maybeAutoRepair, pauseAutomaticRepair } from '@/crypto/manager/omemoManager'
@@ -45,6 +45,7 @@ export function wireEncryption(): void {
   encryption.encryptMessage.connect(encryptMessage)
   encryption.prepareToSend.connect(prepareToSend)
   encryption.getLastEncryptError.connect(getLastEncryptError)
+  encryption.getLastEncryptReason.connect(getLastEncryptReason)
   encryption.decryptMessage.connect(decryptMessage)
   encryption.openTogether.connect(openTogether)
   encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)

@@ -15,6 +15,13 @@ import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
 
+/** Who can read a file may have changed. */
+const READER_NEWS = [
+  'tremzor-room-recipients',
+  'tremzor-omemo-device-list-changed',
+  'tremzor-omemo-device-verified',
+] as const
+
 /** Plugs attachments into the session and into encryption. */
 export function wireMedia(): void {
   attachments.prepareUpload.connect(prepareEncryptedUpload)
@@ -23,7 +30,7 @@ export function wireMedia(): void {
   historyUploadSlot.connect(uploadViaHttpSlot)
   flushFileOutboxSlot.connect(flushFileOutbox)
   onOmemoRepairChange(flushWhenEncryptionOpens)
-  onAnnounced('tremzor-room-recipients', () => void flushFileOutbox())
+  for (const news of READER_NEWS) onAnnounced(news, () => void flushFileOutbox())
   messageTakers.join(handleGeoMessage)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)

@@ -39,6 +39,9 @@ export interface EncryptOptions {
   keepLater?: (keep: () => Promise<void>) => void
 }
 
+/** Why a text wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
+export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_session' | 'error'
+
 export interface DecryptOptions {
   /** The process trace to write into. */
   diagnosticId?: string
@@ -65,6 +68,7 @@ export const encryption = {
   prepareToSend: port((_people: readonly string[]): void => {}),
   /** Why the last text was refused, for the user. */
   getLastEncryptError: port((): string | null => null),
+  getLastEncryptReason: port((): EncryptFailReason | null => null),
   /** The text, empty for a mere key exchange, or null when it wasn't opened now. */
   decryptMessage: port((_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null)),
   /** Prepares a page of archived messages for `decryptMessage`, much faster than one by one. Never rejects. */

@@ -63,7 +63,7 @@ function sendLater({ owner, chat }: Route, left: readonly Outgoing[], error: str
     }),
   )
   if (useSession.getState().conn === 'online') void flushFileOutbox()
-  showToast(`Сеть подвела. Файл сохранён, отправим сами: ${error}`)
+  showToast(`Файл сохранён, отправим сами: ${error}`)
 }
 
 /** Puts what can't go now where the user or the connection can send it later. */

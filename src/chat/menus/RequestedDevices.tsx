@@ -26,6 +26,7 @@ export function RequestedDevices({ request, close }: RequestedDevicesProps) {
   const { account, peerJid, blockedMessage } = request
   const id = blockedMessage?.id ?? ''
   const waitsForTrust = useTextOutbox((outbox) => id in outbox.trustPending)
+  const waitsForReader = useTextOutbox((outbox) => outbox.phase[id] === 'reader')
   const canGoPlain = useTextOutbox((outbox) => id in outbox.plaintextCandidates && outbox.phase[id] !== 'inflight')
   const contact = useSession((session) => findContact(session.contacts, peerJid))
   const name = useChatPrefs((prefs) => (contact ? prefs.displayName(contact, account) : peerJid))
@@ -50,7 +51,7 @@ export function RequestedDevices({ request, close }: RequestedDevicesProps) {
     <OmemoContactDevicesDialog
       peerJid={peerJid}
       peerName={name}
-      forSending={waitsForTrust || canGoPlain}
+      forSending={waitsForTrust || waitsForReader || canGoPlain}
       waitingForTrust={waitsForTrust}
       onSendWithoutOmemo={blockedMessage && canGoPlain ? () => sendPlain(blockedMessage) : undefined}
       onClose={close}

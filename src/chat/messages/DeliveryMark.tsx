@@ -3,6 +3,7 @@ import { type DeliveryState, deliveryStateTexts } from '@/chat/messages/delivery
 import './delivery.css'
 
 const TICK = <path d="m2 7.4 3 3.1 6.6-7" />
+const LOCK = <path d="M3 6.2h8v5.6H3zM4.8 6V4.4a2.2 2.2 0 0 1 4.4 0V6" />
 const WAITING = (
   <>
     <circle className="delivery-orbit-dashed" cx="7" cy="7" r="5" />
@@ -19,7 +20,10 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
       <circle className="delivery-body delivery-satellite" cx="7" cy="2" r="1.3" />
     </>
   ),
-  trust: <path d="M3 6.2h8v5.6H3zM4.8 6V4.4a2.2 2.2 0 0 1 4.4 0V6" />,
+  trust: LOCK,
+  approval: LOCK,
+  reader: WAITING,
+  members: WAITING,
   waiting: WAITING,
   absent: WAITING,
   retrying: WAITING,

@@ -72,6 +72,9 @@ function Conversation({
   const search = searchQuery.trim()
   const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
   const allowedPeople = useAllowedPeople(account, peer)
+  const needsApproval = useSession(
+    (session) => isRoom && allowedPeople.size === 0 && session.getMucMemberBareJids(peer).length > 0,
+  )
   const selection = useSelection(peer, isRoom, visible)
   const { repair, requestCopy } = useDecryptRepair(account, peer, isRoom, visible)
   const [opened, setOverlay] = useState<ListOverlay>()
@@ -115,6 +118,7 @@ function Conversation({
     isRoom,
     allowedPeople,
     isAbsent,
+    needsApproval,
     search,
     selecting: selection.selecting,
     actions,

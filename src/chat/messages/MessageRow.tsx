@@ -105,14 +105,15 @@ function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { chat, message, followUp, followed, found, selected, reacting, readersOpen, repair } = props
   const { id, mine, retracted } = message
-  const { isRoom, isAbsent, actions } = chat
+  const { isRoom, isAbsent, needsApproval, actions } = chat
   const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined))
   const held = useTextOutbox((outbox) => {
     if (!mine || isRoom || retracted || isSignalModeMessage(message)) return undefined
     if (outbox.trustPending[id] && chat.onTrustRequired) return 'trust'
     return outbox.plaintextCandidates[id] ? 'plain' : undefined
   })
-  const state = held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, isAbsent, phase })
+  const state =
+    held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, isAbsent, needsApproval, phase })
   const words = retracted ? 'Сообщение удалено' : wordsOf(message, chat.search)
   const classes = [
     'msg',
@@ -164,6 +165,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           chat={chat}
           message={message}
           repair={repair}
+          state={state}
           waitsForTrust={held === 'trust'}
           maySendPlain={held === 'plain'}
         />

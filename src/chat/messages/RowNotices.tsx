@@ -1,4 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react'
+import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
@@ -8,6 +9,7 @@ import type { IconName } from '@/look/icons/Icon'
 import { recovery } from '@/xmpp/ports'
 
 type NoticeProps = Pick<MessageRowProps, 'chat' | 'message' | 'repair'> & {
+  state: DeliveryState | undefined
   /** The text waits until its recipient's devices are confirmed. */
   waitsForTrust: boolean
   /** Encryption holds the text back, and it may go out without. */
@@ -78,10 +80,11 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
 }
 
 /** What stands under a bubble to explain or mend the message. */
-export function RowNotices({ chat, message, repair, waitsForTrust, maySendPlain }: NoticeProps) {
+export function RowNotices({ chat, message, repair, state, waitsForTrust, maySendPlain }: NoticeProps) {
   const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
   if (message.retracted) return null
   const { mine, omemoError } = message
+  const held = state === 'reader' ? 'Сообщение ждёт собеседника' : 'Шифрование пока недоступно'
   // Whose devices wait for a word: in a group perhaps somebody with whom there is no chat.
   const author = isRoom ? message.expectedSender : peer
   if (selecting) return <ContactCardButton message={message} />
@@ -89,7 +92,7 @@ export function RowNotices({ chat, message, repair, waitsForTrust, maySendPlain 
     <>
       {(waitsForTrust || maySendPlain) && onTrustRequired && (
         <Block
-          note={waitsForTrust ? 'Сообщение ждёт проверки устройств' : 'Шифрование пока недоступно'}
+          note={waitsForTrust ? 'Сообщение ждёт проверки устройств' : held}
           icon="lock"
           onPress={() => onTrustRequired(peer, message)}
         >

@@ -4,6 +4,9 @@ import type { OutboxPhase } from '@/xmpp/outbox/outboxItems'
 export const deliveryStateTexts = {
   failed: 'Не отправилось',
   trust: 'Ждём подтверждения устройств',
+  reader: 'Ждём собеседника – отправим сами',
+  members: 'Ждём участников – отправим сами',
+  approval: 'Ждём подтверждения участников',
   waiting: 'Ждём связь – отправим сами',
   absent: 'Вы не в группе – отправим, когда войдёте',
   retrying: 'Не прошло – повторим сами через паузу',
@@ -14,15 +17,23 @@ export const deliveryStateTexts = {
 
 export type DeliveryState = keyof typeof deliveryStateTexts
 
+interface Delivery {
+  isGroup: boolean
+  isAbsent?: boolean
+  /** Somebody is in the group, and nobody there is allowed to read. */
+  needsApproval?: boolean
+  phase?: OutboxPhase
+}
+
 /** How far an own message got. Groups have no common "read": their readers are listed beside the time. */
 export function deliveryState(
   message: ChatMessage,
-  { isGroup, isAbsent = false, phase }: { isGroup: boolean; isAbsent?: boolean; phase?: OutboxPhase },
+  { isGroup, isAbsent = false, needsApproval = false, phase }: Delivery,
 ): DeliveryState | undefined {
   if (!message.mine || message.retracted || message.callEvent || message.omemoError) return undefined
   if (message.receipt === 'failed' || phase === 'failed') return 'failed'
   if (message.receipt === 'sending' && isAbsent && phase !== 'trust') return 'absent'
-  if (message.receipt === 'sending')
-    return phase === 'trust' || phase === 'waiting' || phase === 'retrying' ? phase : 'encrypting'
+  if (message.receipt === 'sending' && phase === 'reader' && isGroup) return needsApproval ? 'approval' : 'members'
+  if (message.receipt === 'sending') return phase === undefined || phase === 'inflight' ? 'encrypting' : phase
   return message.receipt === 'displayed' && !isGroup ? 'read' : 'server'
 }

@@ -50,6 +50,8 @@ export interface RowChat extends MessageHelp {
   allowedPeople: ReadonlySet<string>
   /** The user isn't in the room any more: what he writes waits. */
   isAbsent: boolean
+  /** Somebody is in the room, and nobody there is allowed to read: what the user writes waits for his word. */
+  needsApproval: boolean
   /** What is being searched for, to be marked. */
   search: string
   selecting: boolean

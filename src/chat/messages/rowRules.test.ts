@@ -25,6 +25,8 @@ test.each<[string | undefined, Partial<ChatMessage>, OutboxPhase | undefined, bo
   ['trust', { receipt: 'sending' }, 'trust', false],
   ['waiting', { receipt: 'sending' }, 'waiting', false],
   ['retrying', { receipt: 'sending' }, 'retrying', false],
+  ['reader', { receipt: 'sending' }, 'reader', false],
+  ['members', { receipt: 'sending' }, 'reader', true],
   ['encrypting', { receipt: 'sending' }, 'inflight', false],
   ['encrypting', { receipt: 'sending' }, undefined, false],
   ['read', { receipt: 'displayed' }, undefined, false],

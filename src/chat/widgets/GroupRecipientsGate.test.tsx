@@ -48,6 +48,18 @@ test('approves exactly the people whom the user saw', () => {
   expect(button('Проверить участников')).toBeUndefined()
 })
 
+test('one person can be let in alone, and later newcomers only show in the line', () => {
+  members('boris', 'gleb')
+  const boris = [...document.querySelectorAll('li')].find((row) => row.textContent.includes('Боря'))!
+  send(boris.querySelector('button')!, new MouseEvent('click', { bubbles: true }))
+  expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test'])
+  expect(dialog()).toContain('Боряboris@kavinta.testРазрешено')
+  press('Позже')
+  members('boris', 'gleb', 'clara')
+  expect(dialog()).toBeUndefined()
+  expect(document.body.textContent).toContain('Вас пока не читают: clara@kavinta.test, gleb@kavinta.test')
+})
+
 test('asks again by itself only when other people wait', () => {
   members('boris')
   press('Позже')

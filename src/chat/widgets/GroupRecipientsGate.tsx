@@ -5,7 +5,7 @@ import { chatKindOf } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
-import { useRecipientsApproval } from '@/crypto/screens/recipientsReview'
+import { useLeftOut, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
@@ -27,37 +27,41 @@ const isStillOpen = (account: string, room: string): boolean => {
 /** Asks for the members of a group who may read along: nothing is encrypted for anybody else. */
 export function GroupRecipientsGate({ account, room, groupName }: GroupRecipientsGateProps) {
   const online = useSession((session) => session.conn === 'online')
-  const { pending, review, error, show, hide, approve } = useRecipientsApproval(
+  const { pending, review, error, show, hide, approve, approveOne } = useRecipientsApproval(
     account,
     room,
     'Состав группы изменился. Проверьте новый список.',
   )
-  /** The people whom the user was last asked about; the dialog opens by itself only for others. */
+  const leftOut = useLeftOut(account, room)
+  /**
+   * The people whom the user was last asked about. The dialog opens by itself only for others, and only while nobody
+   * reads him: whoever comes and goes would keep him from writing.
+   */
   const [asked, setAsked] = useState('')
   if (pending !== asked) {
     setAsked(pending)
-    if (pending && !review) show()
+    if (pending && !review && !leftOut) show()
   }
 
   useEffect(() => {
     if (online && isMucSendReady(room)) refreshMembers(room)
   }, [online, room])
 
+  const ifStillOpen = (act: () => void) => (isStillOpen(account, room) ? act : hide)()
+
   if (!pending) return null
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
-      <span>Подтвердите участников для обмена сообщениями</span>
+      <span>{leftOut ? `Вас пока не читают: ${leftOut}` : 'Подтвердите участников для обмена сообщениями'}</span>
       <Button onClick={() => show()}>Проверить участников</Button>
       {review && (
         <GroupOmemoApprovalDialog
           groupName={groupName}
           members={review.members}
           error={error}
-          onApprove={() => {
-            if (isStillOpen(account, room)) approve()
-            else hide()
-          }}
+          onApprove={() => ifStillOpen(approve)}
+          onApproveOne={(jid) => ifStillOpen(() => approveOne(jid))}
           onDismiss={hide}
         />
       )}

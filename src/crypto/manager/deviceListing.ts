@@ -73,9 +73,9 @@ export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
 /** The user's decision about a contact's device. Texts that waited for it go out. */
 export function setContactDeviceTrust(jid: string, deviceId: number, level: TrustLevel, fingerprint?: string): void {
   setDeviceTrust(jid, deviceId, level, { expectedFingerprint: fingerprint })
-  if (level !== 'verified') return
-  const { account } = omemo
-  const tell = () => announce('tremzor-omemo-device-verified', { account, peer: bareJid(jid) })
+  const news = { account: omemo.account, peer: bareJid(jid) }
+  if (level !== 'verified') return announce('tremzor-omemo-device-list-changed', news)
+  const tell = () => announce('tremzor-omemo-device-verified', news)
   expectNewPins(jid) // a foreign key may be pinned for the device, which the decision removes
   hydratePeerIdentityPins(jid).then(tell, tell)
 }

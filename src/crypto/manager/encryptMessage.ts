@@ -188,7 +188,7 @@ function unreadableMembers({ peer, people }: Audience): EncryptRefused {
   const { contacts } = useSession.getState()
   const refused = people.filter(isDeviceListRefused).map((jid) => roomMemberName(contacts, peer, jid))
   return new EncryptRefused(
-    'no_devices',
+    'no_session', // there are readers: the user can help this one
     refused.length > 0
       ? `Не прочитаны ключи: ${refused.join(', ')}. Добавьте друг друга в контакты и отправьте снова.`
       : 'Список устройств участника группы не прочитан. Сообщение не отправлено.',

@@ -1,7 +1,5 @@
 import { log } from '@/core/log/logger'
-
-/** Why a text wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
-export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_session' | 'error'
+import type { EncryptFailReason } from '@/xmpp/ports'
 
 /** Ends an encryption. The message is a finished sentence for the user. */
 export class EncryptRefused extends Error {

@@ -109,10 +109,7 @@ export function chooseRecipients(
 }
 
 const noPeerDevice = () =>
-  new EncryptRefused(
-    'no_devices',
-    'У собеседника нет устройств OMEMO (или он офлайн). Откройте чат на его телефоне или в Tremzor с OMEMO.',
-  )
+  new EncryptRefused('no_devices', 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
 
 /** The user refused every living device of this person: nobody in the group waits for him. */
 function isWholeRefused(jid: string): boolean {

@@ -11,6 +11,32 @@ export interface ApprovalMember {
   pending: boolean
 }
 
+interface ApprovalMembersProps {
+  label?: string
+  members: readonly ApprovalMember[]
+  /** Lets one person read. */
+  onApprove?: (jid: string) => void
+}
+
+export function ApprovalMembers({ label, members, onApprove }: ApprovalMembersProps) {
+  return (
+    <ul className="approval-members" aria-label={label}>
+      {members.map(({ jid, name, pending }) => (
+        <li key={jid}>
+          <span>{name || jid}</span>
+          {name && name !== jid && <small>{jid}</small>}
+          <em className={pending ? undefined : 'approval-allowed'}>{pending ? 'Ждёт разрешения' : 'Разрешено'}</em>
+          {pending && onApprove && (
+            <Button small onClick={() => onApprove(jid)}>
+              Разрешить
+            </Button>
+          )}
+        </li>
+      ))}
+    </ul>
+  )
+}
+
 interface GroupOmemoApprovalDialogProps {
   groupName: string
   members: readonly ApprovalMember[]
@@ -18,12 +44,14 @@ interface GroupOmemoApprovalDialogProps {
   /** The dialog stands at the door of a cabin. */
   cabin?: { onJournal: () => void; leaving: boolean }
   onApprove: () => void
+  /** Without it, people are allowed together or not at all. */
+  onApproveOne?: (jid: string) => void
   onDismiss: () => void
 }
 
 /** Asks whether the members of a room may read what this device encrypts. */
 export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
-  const { groupName, members, error, cabin, onApprove, onDismiss } = props
+  const { groupName, members, error, cabin, onApprove, onApproveOne, onDismiss } = props
   const leaving = cabin?.leaving ?? false
   return (
     <Dialog
@@ -55,15 +83,11 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
           ? 'Подтвердите участников для защищённой связи OMEMO. Каждый даёт разрешение у себя.'
           : 'Подтвердите участников, которым доверяете. Каждый разрешает обмен OMEMO у себя.'}
       </p>
-      <ul className="approval-members" aria-label={cabin ? 'Участники каюты' : 'Участники группы'}>
-        {members.map(({ jid, name, pending }) => (
-          <li key={jid}>
-            <span>{name || jid}</span>
-            {name && name !== jid && <small>{jid}</small>}
-            <em className={pending ? undefined : 'approval-allowed'}>{pending ? 'Ждёт разрешения' : 'Разрешено'}</em>
-          </li>
-        ))}
-      </ul>
+      <ApprovalMembers
+        label={cabin ? 'Участники каюты' : 'Участники группы'}
+        members={members}
+        onApprove={onApproveOne}
+      />
       {error && <Notice tone="error">{error}</Notice>}
     </Dialog>
   )

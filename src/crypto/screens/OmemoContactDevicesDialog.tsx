@@ -4,7 +4,7 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
-import { isDeviceListRefused } from '@/crypto/manager/deviceLists'
+import { isDeviceListRefused, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { canConfirm, ContactDevice } from '@/crypto/screens/ContactDevice'
 import { useContactDevices } from '@/crypto/screens/useContactDevices'
 import { isTrustMapKept } from '@/crypto/trust/trustMap'
@@ -24,6 +24,14 @@ interface OmemoContactDevicesDialogProps {
   /** Given only while the message may go out in the clear. */
   onSendWithoutOmemo?: () => Promise<void>
   onClose: () => void
+}
+
+function whyNone(peer: string): string {
+  if (isDeviceListRefused(peer))
+    return 'Ключи откроются, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.'
+  return isDeviceListUnreadable(peer)
+    ? 'Список устройств не загрузился. Нажмите «Обновить».'
+    : 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.'
 }
 
 /** The devices that can read what is written to a contact, and the user's word on each. */
@@ -78,6 +86,7 @@ export function OmemoContactDevicesDialog({
     }
   }
 
+  const hasFingerprints = devices !== undefined && devices.length > 0
   const next = devices?.find((device) => device.trust.level !== 'verified' && !device.refused && canConfirm(device))
   return (
     <Dialog
@@ -85,9 +94,11 @@ export function OmemoContactDevicesDialog({
       title={
         waitingForTrust
           ? 'Подтвердите устройства собеседника'
-          : forSending
-            ? 'Не удалось зашифровать сообщение'
-            : 'Устройства OMEMO'
+          : !forSending
+            ? 'Устройства OMEMO'
+            : hasFingerprints || error
+              ? 'Не удалось зашифровать сообщение'
+              : 'Сообщение ждёт собеседника'
       }
       onClose={onClose}
       actions={
@@ -102,13 +113,15 @@ export function OmemoContactDevicesDialog({
       }
     >
       <p className="devices-of">{`${peerName} · ${peerJid}`}</p>
-      <p>
-        {waitingForTrust &&
-          'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
-        Сверьте каждый отпечаток с собеседником голосом или лично.
-      </p>
+      {hasFingerprints && (
+        <p>
+          {waitingForTrust &&
+            'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
+          Сверьте каждый отпечаток с собеседником голосом или лично.
+        </p>
+      )}
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
-      {devices && devices.length > 0 ? (
+      {hasFingerprints ? (
         <ul className="devices">
           {devices.map((device) => (
             <ContactDevice
@@ -123,13 +136,7 @@ export function OmemoContactDevicesDialog({
       ) : (
         loading && !devices && <EmptyState icon="loading" title="Загрузка…" />
       )}
-      {devices?.length === 0 && (
-        <p>
-          {isDeviceListRefused(peerJid)
-            ? `Ключи откроются, когда собеседник примет вас в контакты.${forSending ? ' Сообщение уйдёт само.' : ''}`
-            : 'У контакта нет опубликованных устройств OMEMO.'}
-        </p>
-      )}
+      {devices?.length === 0 && <p>{whyNone(peerJid)}</p>}
       {onSendWithoutOmemo && (
         <Button kind="danger" busy={busy === 'plain'} disabled={busy !== undefined} onClick={() => void sendPlain()}>
           Отправить сейчас без шифрования

@@ -1,14 +1,16 @@
 import { useState } from 'react'
-import { bareJid } from '@/core/jid'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { ApprovalMembers } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import {
   groupRecipientsReview,
   type RecipientsReview,
   sameMembers,
+  useLeftOut,
   usePendingRecipients,
 } from '@/crypto/screens/recipientsReview'
-import { saveRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { addRoomRecipient, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import './screens.css'
@@ -17,8 +19,22 @@ import './screens.css'
 export function RoomEncryptionReview({ room }: { room: string }) {
   const account = useSession((session) => bareJid(session.jid))
   const pending = usePendingRecipients(account, room)
+  const readByOthers = useLeftOut(account, room)
+  const leftOut = isCabinRoom(room) ? '' : readByOthers
   const [review, setReview] = useState<RecipientsReview>()
   if (!account || !pending) return null
+
+  const warnUnsaved = () => showToast('Не удалось сохранить проверенный список – отправка остаётся защищённой')
+
+  function approveOne(jid: string): void {
+    try {
+      addRoomRecipient(account, room, jid)
+      const left = groupRecipientsReview(account, room)
+      setReview(left.members.some(({ pending }) => pending) ? left : undefined)
+    } catch {
+      warnUnsaved()
+    }
+  }
 
   function approve(shown: RecipientsReview): void {
     setReview(undefined)
@@ -28,7 +44,7 @@ export function RoomEncryptionReview({ room }: { room: string }) {
       saveRoomRecipients(account, room, current.ids)
     } catch {
       setReview(shown)
-      showToast('Не удалось сохранить проверенный список – отправка остаётся защищённой')
+      warnUnsaved()
     }
   }
 
@@ -51,17 +67,14 @@ export function RoomEncryptionReview({ room }: { room: string }) {
         )
       }
     >
-      <p>Шифрование на этом устройстве ждёт вашего подтверждения. Сервер сам не может добавить получателя ключей.</p>
+      <p>
+        {leftOut
+          ? `Вас пока не читают: ${leftOut}`
+          : 'Шифрование на этом устройстве ждёт вашего подтверждения. Сервер сам не может добавить получателя ключей.'}
+      </p>
       {review && (
         <>
-          <ul className="approval-members">
-            {review.members.map(({ jid, name }) => (
-              <li key={jid}>
-                <span>{name}</span>
-                {name !== jid && <small>{jid}</small>}
-              </li>
-            ))}
-          </ul>
+          <ApprovalMembers members={review.members} onApprove={isCabinRoom(room) ? undefined : approveOne} />
           <p>Подтвердите, если знаете всех людей в списке. Отдельно проверьте их устройства в настройках шифрования.</p>
         </>
       )}

@@ -6,6 +6,7 @@ import { bareJid, isCabinRoom } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import {
+  addRoomRecipient,
   loadRoomRecipients,
   MAX_RECIPIENTS,
   saveRoomRecipients,
@@ -53,10 +54,24 @@ export function usePendingRecipients(account: string, room: string): string {
   })
 }
 
-/** Whom the user allowed in the room, read once for all of its messages. */
+/** Whom the user allowed in the room besides himself, read once for all of its messages. */
 export function useAllowedPeople(account: string, room: string): ReadonlySet<string> {
   const allowed = useSyncExternalStore(onSaved, () => loadRoomRecipients(account, room).join('\n'))
-  return useMemo(() => new Set(allowed.split('\n')), [allowed])
+  return useMemo(
+    () => new Set(allowed.split('\n').filter((jid) => jid && jid !== bareJid(account))),
+    [account, allowed],
+  )
+}
+
+/** Who waits for the user's word while others read him already, by name; empty as long as nobody does. */
+export function useLeftOut(account: string, room: string): string {
+  const pending = usePendingRecipients(account, room)
+  const anybodyReads = useAllowedPeople(account, room).size > 0
+  return useSession(({ contacts }) =>
+    pending && anybodyReads
+      ? (JSON.parse(pending) as string[]).map((jid) => roomMemberName(contacts, room, jid)).join(', ')
+      : '',
+  )
 }
 
 export type ReviewFailure = 'changed' | 'not saved'
@@ -81,6 +96,21 @@ export function useRecipientsApproval(account: string, room: string, changedText
   }
   if (!pending && review) hide()
 
+  function failToSave(): ReviewFailure {
+    setError('Не удалось сохранить разрешение. Попробуйте ещё раз.')
+    return 'not saved'
+  }
+
+  /** Lets one of them read, while the others go on waiting. */
+  function approveOne(jid: string): void {
+    try {
+      addRoomRecipient(account, room, jid)
+      show()
+    } catch {
+      failToSave()
+    }
+  }
+
   /** Saves exactly what was shown; the answer names what prevented it. */
   function approve(): ReviewFailure | undefined {
     const ids = reviewedIds(account, room)
@@ -92,10 +122,9 @@ export function useRecipientsApproval(account: string, room: string, changedText
       saveRoomRecipients(account, room, ids)
       return undefined
     } catch {
-      setError('Не удалось сохранить разрешение. Попробуйте ещё раз.')
-      return 'not saved'
+      return failToSave()
     }
   }
 
-  return { pending, review, error, show, hide, approve, fail: setError }
+  return { pending, review, error, show, hide, approve, approveOne, fail: setError }
 }

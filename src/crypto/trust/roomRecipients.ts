@@ -69,3 +69,7 @@ export function saveRoomRecipients(account: string, room: string, recipients: re
     recipients: list.filter((jid) => !before.has(jid)),
   })
 }
+
+/** Lets one more person read. What was decided about the others stays. */
+export const addRoomRecipient = (account: string, room: string, jid: string): void =>
+  saveRoomRecipients(account, room, [...loadRoomRecipients(account, room), jid])

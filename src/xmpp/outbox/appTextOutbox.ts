@@ -16,7 +16,7 @@ import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
 
-/** A device was confirmed or appeared: texts that wait for that peer can try again. */
+/** A device appeared or was decided about, or people of a room were allowed: texts that wait for them can try again. */
 function onTrustNews(resume: (peer: string) => void): () => void {
   const news = ({ account, peer }: { account: string; peer: string }) => {
     if (peer && sameBareJid(account, useSession.getState().jid)) resume(bareJid(peer))
@@ -24,6 +24,7 @@ function onTrustNews(resume: (peer: string) => void): () => void {
   const undo = [
     onAnnounced('tremzor-omemo-device-verified', news),
     onAnnounced('tremzor-omemo-device-list-changed', news),
+    onAnnounced('tremzor-room-recipients', ({ account, room }) => news({ account, peer: room })),
   ]
   return () => undo.forEach((stop) => stop())
 }
@@ -72,7 +73,11 @@ function create(): TextOutbox {
     },
     onRetryLater(item) {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
-      progress().addLog(item.to, `Повтор через паузу (попытка ${item.attempts}): ${item.error}`, 'warn')
+      progress().addLog(
+        item.to,
+        `Повтор через паузу (попытка ${item.attempts + (item.waits ?? 0)}): ${item.error}`,
+        'warn',
+      )
     },
     onTrustPending(item) {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
@@ -87,7 +92,11 @@ function create(): TextOutbox {
     subscribe: (listener) => useSession.subscribe(listener),
     defer: (item) => areKeysOpening() || (isRoomJid(item.to) && !isMucSendReady(item.to)),
   })
-  onTrustNews((peer) => outbox.resumeTrust(peer))
+  onTrustNews((peer) => {
+    // A group's texts may wait for any of its people.
+    const chats = new Set(outbox.items().map(({ to }) => to))
+    for (const chat of chats) if (chat === peer || isRoomJid(chat)) outbox.resumeTrust(chat)
+  })
   if (typeof window !== 'undefined')
     window.addEventListener('storage', ({ key }) => {
       if (key?.startsWith(outboxKey(''))) outbox.lookElsewhere()

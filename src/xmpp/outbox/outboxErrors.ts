@@ -1,6 +1,9 @@
 /** Encryption is impossible now. The message is a finished sentence for the user. */
 export class TextOmemoUnavailable extends Error {}
 
+/** Nobody has keys to read it, or may read it yet. It isn't the text's fault, nor the user's. */
+export class NoReadersYet extends TextOmemoUnavailable {}
+
 /** The recipient's devices wait for a trust decision. */
 export class TextOmemoTrustRequired extends TextOmemoUnavailable {}
 

@@ -25,12 +25,16 @@ export interface OutboxItem {
   awaitingTrust?: boolean
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
+  /** What keeps it here through no fault of its own: it waits for that, however long. */
+  waitsFor?: 'reader'
+  /** Tries that found it still missing. They only lengthen the pauses. */
+  waits?: number
   /** The text was about to be written to the connection at least once; absent after a retry by hand. */
   wireAttempted?: boolean
   error?: string
 }
 
-export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'retrying' | 'waiting'
+export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'reader' | 'retrying' | 'waiting'
 
 export const OUTBOX_BODY_LIMIT = 60_000
 export const OUTBOX_ITEM_LIMIT = 500
@@ -54,6 +58,12 @@ export function noteFailure(item: OutboxItem, error: string, now: number, rand: 
   return { ...item, attempts, error, failed, nextAt: failed ? Infinity : now + retryDelayMs(attempts, rand) }
 }
 
+/** Looks again after a growing pause, without an end. */
+export function noteWait(item: OutboxItem, error: string, now: number, rand: number): OutboxItem {
+  const waits = (item.waits ?? 0) + 1
+  return { ...item, waits, error, nextAt: now + retryDelayMs(waits, rand) }
+}
+
 /** The item as fresh as for its first attempt. */
 export function resetItem(item: OutboxItem, now: number): OutboxItem {
   return {
@@ -62,6 +72,8 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
     failed: false,
     awaitingTrust: false,
     omemoBlocked: false,
+    waitsFor: undefined,
+    waits: undefined,
     error: undefined,
     nextAt: now,
   }
@@ -87,6 +99,7 @@ export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): Outb
 }
 
 export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
+  if (item.waitsFor && online) return item.waitsFor // also while it is tried: mostly that changes nothing
   if (inflight) return 'inflight'
   if (item.failed) return 'failed'
   if (item.awaitingTrust) return 'trust'

@@ -3,6 +3,7 @@ import {
   ConnectionChanged,
   DeliveryUnconfirmed,
   KeysElsewhere,
+  NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
@@ -184,6 +185,50 @@ test('a text that is being sealed when a device is confirmed lets the parked one
   await outbox.flush()
   await vi.runAllTimersAsync()
   expect(sent).toEqual(['m1', 'm2'])
+})
+
+test('a text waits for its first reader however long, and leaves with the first news of him', async () => {
+  let isThere = false
+  const transmit = vi.fn(() => (isThere ? Promise.resolve() : Promise.reject(new NoReadersYet('Нет ключей'))))
+  start({ transmit })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
+  expect(outbox.items()).toMatchObject([{ attempts: 0 }])
+  expect(useTextOutbox.getState()).toMatchObject({ phase: { m1: 'reader' }, plaintextCandidates: { m1: true } })
+  const tries = transmit.mock.calls.length
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(transmit).toHaveBeenCalledTimes(tries + 1)
+  isThere = true
+  outbox.resumeTrust('bob@a.test')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(outbox.items()).toEqual([])
+})
+
+test('news that come during a try count for it', async () => {
+  const transmit = vi.fn(() => Promise.resolve())
+  transmit.mockImplementationOnce(() => {
+    outbox.resumeTrust('bob@a.test')
+    return Promise.reject(new NoReadersYet('Нет ключей'))
+  })
+  start({ transmit })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  expect(outbox.items()).toEqual([])
+})
+
+test('whoever sends in the clear while his text is tried once more gets it sent', async () => {
+  let refuse = () => {}
+  start({ transmit: () => new Promise((_, reject) => (refuse = () => reject(new NoReadersYet('Нет ключей')))) })
+  outbox.enqueue(text('m1'))
+  void outbox.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  refuse()
+  await vi.advanceTimersByTimeAsync(3000)
+  const plain = outbox.sendWithoutOmemoOnce('m1', ({ id }) => Promise.resolve(void sent.push(id)))
+  refuse()
+  await plain
+  expect(sent).toEqual(['m1'])
 })
 
 test('an account sees only its own queue, and a late success empties the right one', async () => {

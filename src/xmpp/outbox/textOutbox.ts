@@ -4,6 +4,7 @@ import {
   DeliveryRefused,
   DeliveryUnconfirmed,
   KeysElsewhere,
+  NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
@@ -12,6 +13,7 @@ import {
   mergeChanges,
   nextItems,
   noteFailure,
+  noteWait,
   OUTBOX_BODY_LIMIT,
   OUTBOX_ITEM_LIMIT,
   outboxPhase,
@@ -78,6 +80,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   let reading: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let loop: Promise<void> | undefined
+  let trying: Promise<void> | undefined
   let wasOnline = false
   let trustGeneration = 0
 
@@ -87,16 +90,17 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   function publish(): void {
     const online = hooks.online()
+    const phaseOf = (item: OutboxItem) => outboxPhase(item, inflight.has(item.id), online)
     useTextOutbox.setState(
       {
-        phase: Object.fromEntries(items.map((item) => [item.id, outboxPhase(item, inflight.has(item.id), online)])),
+        phase: Object.fromEntries(items.map((item) => [item.id, phaseOf(item)])),
         plaintextCandidates: Object.fromEntries(
-          items.filter((item) => isPlaintextCandidate(item) && !inflight.has(item.id)).map(({ id }) => [id, true]),
+          items
+            .filter((item) => isPlaintextCandidate(item) && phaseOf(item) !== 'inflight')
+            .map(({ id }) => [id, true]),
         ),
         trustPending: Object.fromEntries(
-          items
-            .filter((item) => outboxPhase(item, inflight.has(item.id), online) === 'trust')
-            .map(({ id, to }) => [id, to]),
+          items.filter((item) => phaseOf(item) === 'trust').map(({ id, to }) => [id, to]),
         ),
       },
       true,
@@ -173,7 +177,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (!current) return
     const message = error instanceof Error ? error.message : String(error)
     const needsTrust = error instanceof TextOmemoTrustRequired
-    const item = { ...current, omemoBlocked: error instanceof TextOmemoUnavailable, awaitingTrust: needsTrust }
+    const item: OutboxItem = {
+      ...current,
+      omemoBlocked: error instanceof TextOmemoUnavailable,
+      awaitingTrust: needsTrust,
+      waitsFor: error instanceof NoReadersYet ? 'reader' : undefined,
+    }
     if (error instanceof KeysElsewhere && found.has(id)) {
       items = upsertItem(items, { ...current, nextAt: Infinity }) // the tab that has the keys sends it
     } else if (needsTrust && generation !== trustGeneration) {
@@ -184,6 +193,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       hooks.onTrustPending?.(parked)
     } else if (error instanceof ConnectionChanged || (!hooks.online() && !wasWritten(error))) {
       items = upsertItem(items, { ...item, nextAt: now(), error: message })
+    } else if (item.waitsFor) {
+      const waiting = noteWait(item, message, now(), rand())
+      // News that came during the try may be what it waits for.
+      items = upsertItem(items, generation === trustGeneration ? waiting : { ...waiting, nextAt: now() })
+      hooks.onRetryLater?.(waiting)
     } else {
       const noted =
         error instanceof DeliveryRefused || error instanceof KeysElsewhere
@@ -226,7 +240,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
         if (stale() || !hooks.online()) return false
         // Older texts that were parked for a confirmation may have got it while this one was sealed.
         if (!nextItems(items).some(({ id }) => id === item.id)) return false
-        items = upsertItem(items, { ...find(item.id)!, wireAttempted: true, awaitingTrust: false, omemoBlocked: false })
+        const blocked = { awaitingTrust: false, omemoBlocked: false, waitsFor: undefined }
+        items = upsertItem(items, { ...find(item.id)!, ...blocked, wireAttempted: true })
         copies?.save(items)
         return true
       })
@@ -250,7 +265,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       while (reading) await reading
       const item = nextDue()
       if (!item || !hooks.online()) return
-      await attempt(item)
+      trying = attempt(item)
+      await trying
     }
   }
 
@@ -264,12 +280,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return loop
   }
 
-  /** Items that wait for a trust decision, of all peers or one, become due. So does what another tab was to send. */
+  /** Items that wait for a decision or a reader, of all peers or one, become due. So does what another tab was to send. */
   function resumeTrust(peer?: string): void {
     syncAccount()
     trustGeneration += 1
     const resumes = (item: OutboxItem) =>
-      (item.awaitingTrust || item.nextAt === Infinity) &&
+      (item.awaitingTrust || item.waitsFor || item.nextAt === Infinity) &&
       !item.failed &&
       !inflight.has(item.id) &&
       (peer === undefined || bareJid(item.to) === bareJid(peer))
@@ -324,11 +340,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
     async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
       syncAccount()
       while (reading) await reading
+      if (inflight.has(id)) await trying // a text that waits for its reader is tried again and again
       const owner = account
       const item = find(id)
       if (!owner || !item || !isPlaintextCandidate(item) || inflight.has(id))
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
-      const held = { ...item, failed: true, awaitingTrust: false, nextAt: Infinity }
+      const held = { ...item, failed: true, awaitingTrust: false, waitsFor: undefined, nextAt: Infinity }
       inflight.add(id)
       store(upsertItem(items, held))
       try {

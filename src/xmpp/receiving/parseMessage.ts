@@ -29,6 +29,8 @@ const NS_TRANSFER = 'urn:tremzor:history-transfer:0'
 const OWN_NOT_OPENED =
   '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
 
+const NOT_ALLOWED = '🔒 Автор ещё не разрешил вам читать его сообщения.'
+
 /** A message that didn't open, with the sentence that stands for it. */
 interface NotOpened {
   text: string
@@ -55,6 +57,13 @@ const isControlTraffic = (message: Element): boolean =>
 const isSilentDecryptFailure = (failure: { mine: boolean; copy: boolean; replay: boolean; spent: boolean }): boolean =>
   failure.mine ? failure.copy : failure.replay || failure.spent
 
+/** In a group everybody writes only to those whom he allowed, and names them. */
+function isForOthers({ message, group, mine, me }: Envelope): boolean {
+  const header = message.getChild('encrypted', NS.OMEMO)?.getChild('header')
+  const owners = header?.getChildren('key').map(({ attrs }) => bareJid(attrs.jid)) ?? []
+  return group && !mine && owners.length > 0 && !owners.some((owner) => owner === me || !owner)
+}
+
 /** What becomes of a message that didn't open. */
 function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure): Content {
   const replay = options.historyReplay === true
@@ -73,7 +82,8 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
     const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'
     return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval: true }
   }
-  return { text: mine ? OWN_NOT_OPENED : OMEMO_UI_HINT, failure }
+  const why = isForOthers(envelope) ? NOT_ALLOWED : OMEMO_UI_HINT
+  return { text: mine ? OWN_NOT_OPENED : why, failure }
 }
 
 /** Starts mending the sender's session, unless the message is being asked for already. */

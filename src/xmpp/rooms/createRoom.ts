@@ -45,6 +45,7 @@ async function configure(room: string): Promise<void> {
     field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig'),
     field('muc#roomconfig_persistentroom', '1'),
     field('muc#roomconfig_whois', 'anyone'),
+    field('muc#roomconfig_publicroom', '0'), // its address is its name: whoever lists the rooms could enter it
   )
   const query = xml('query', { xmlns: NS.MUC_OWNER }, form)
   try {

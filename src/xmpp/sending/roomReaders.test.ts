@@ -1,23 +1,45 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
+import { roomRecipients } from '@/xmpp/ports'
 import { roomReaders } from '@/xmpp/sending/transmitText'
+import { plug } from '@/xmpp/testing/plug'
+
+const [anna, boris, vera, gleb] = ['anna', 'boris', 'vera', 'gleb'].map((name) => `${name}@kavinta.test`) as [
+  string,
+  string,
+  string,
+  string,
+]
+
+function enter(room: string, members: readonly string[]): void {
+  const session = useSession.getState()
+  session.setOnline(`${anna}/phone`)
+  session.setContacts([{ jid: room, name: 'Комната', kind: 'group' }])
+  session.setMucMembers(
+    room,
+    members.map((jid) => ({ jid, affiliation: 'member' })),
+  )
+}
+afterEach(() => useSession.getState().reset())
 
 test('whoever was let into a cabin but is not there holds no text back', () => {
   const cabin = 'music-1@groups.kavinta.test'
-  const [anna, boris, vera] = ['anna', 'boris', 'vera'].map((name) => `${name}@kavinta.test`) as [
-    string,
-    string,
-    string,
-  ]
+  enter(cabin, [anna, boris, vera])
   const session = useSession.getState()
-  session.setOnline(`${anna}/phone`)
-  session.setContacts([{ jid: cabin, name: 'Каюта', kind: 'group' }])
-  session.setMucMembers(
-    cabin,
-    [anna, boris, vera].map((jid) => ({ jid, affiliation: 'member' })),
-  )
   session.setMucOccupant(cabin, 'boris', true, `${boris}/phone`)
   expect(roomReaders(anna, cabin)).toEqual({ members: [boris], awayMembers: [vera] })
   session.setMucOccupant(cabin, 'boris', false)
   expect(roomReaders(anna, cabin)).toEqual({ members: [], awayMembers: [boris, vera] })
+})
+
+test.each([
+  { allowed: [], members: [boris, gleb], awayMembers: [] }, // encryption refuses, and the text waits
+  { allowed: [anna], members: [boris, gleb], awayMembers: [] },
+  { allowed: [anna, boris], members: [boris], awayMembers: [] },
+  { allowed: [vera], members: [], awayMembers: [vera] },
+])('in a group whom nobody allowed reads nothing, as soon as anybody is: $allowed', ({ allowed, ...readers }) => {
+  const room = 'dacha@groups.kavinta.test'
+  enter(room, [anna, boris, gleb])
+  plug(roomRecipients.load, () => allowed)
+  expect(roomReaders(anna, room)).toEqual(readers)
 })

@@ -79,11 +79,12 @@ function requeue(item: OutboxItem): void {
 function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMessage) => void): void {
   /** Answers whether the first try is over. */
   const look = (): boolean => {
-    const queued = getTextOutbox()
-      .items()
-      .find(({ id }) => id === item.id)
+    const waiting = getTextOutbox().items()
+    const queued = waiting.find(({ id }) => id === item.id)
     const blocked = queued?.omemoBlocked && (queued.awaitingTrust || queued.wireAttempted === false)
-    if (!blocked) return !queued || queued.attempts > 0
+    // Behind one that waits for its reader it may wait for days: nobody is asked out of the blue then.
+    const stuck = () => waiting.some(({ to, waitsFor }) => waitsFor && to === item.to)
+    if (!blocked) return !queued || queued.attempts > 0 || stuck()
     if (bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return true
     const message = findOwnMessage(item.id, item.to)
     if (message && !message.retracted) tell(message)

@@ -14,6 +14,7 @@ import {
   ConnectionChanged,
   DeliveryUnconfirmed,
   KeysElsewhere,
+  NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
@@ -28,9 +29,13 @@ import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStan
 
 const isTrustError = (error: unknown) => error instanceof Error && error.name === 'OmemoRecipientTrustRequired'
 
+const allowedPeople = (account: string, room: string) =>
+  roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
+
 /**
- * Who can read a text in a room. In ordinary groups those on its list, and confirmed people who are away. Into a cabin
- * people are let before they ever signed in: there only those inside must be reached.
+ * Who can read a text in a room. In ordinary groups those whom the user allowed, there or away: whoever else comes gets
+ * no key and holds nobody up. While nobody is allowed it names everybody, for whom encryption then refuses. Into a
+ * cabin people are let before they ever signed in: there only those inside must be reached.
  */
 export function roomReaders(account: string, room: string): { members: string[]; awayMembers: string[] } {
   const { contacts, getMucMemberBareJids } = useSession.getState()
@@ -40,8 +45,10 @@ export function roomReaders(account: string, room: string): { members: string[];
     const isInside = (jid: string) => inside.has(jid)
     return { members: members.filter(isInside), awayMembers: members.filter((jid) => !isInside(jid)) }
   }
-  const known = new Set([...members, bareJid(account)])
-  return { members, awayMembers: roomRecipients.load(account, room).filter((jid) => !known.has(jid)) }
+  const allowed = allowedPeople(account, room)
+  if (allowed.length === 0) return { members, awayMembers: [] }
+  const isMember = (jid: string) => members.includes(jid)
+  return { members: allowed.filter(isMember), awayMembers: allowed.filter((jid) => !isMember(jid)) }
 }
 
 /** To be called while the user types. */
@@ -57,7 +64,7 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
     const readers = roomReaders(account, item.to)
     if (readers.members.length === 0) log.info('msg', 'MUC OMEMO: waiting for member identities', { room: item.to })
     if (readers.members.length + readers.awayMembers.length === 0)
-      throw new Error(
+      throw new NoReadersYet(
         '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.',
       )
     return readers
@@ -66,7 +73,13 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
   return strict ? { requireVerifiedRecipients: true } : {}
 }
 
-async function seal(item: OutboxItem, options: EncryptOptions): Promise<Element[]> {
+/** Whether the refused text only came too early: its readers have no keys yet, or the user allowed nobody in the room. */
+function lacksReaders({ to }: OutboxItem, account: string): boolean {
+  const reason = encryption.getLastEncryptReason()
+  return reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
+}
+
+async function seal(item: OutboxItem, account: string, options: EncryptOptions): Promise<Element[]> {
   try {
     const sealed = await encryption.encryptMessage(bareJid(item.to), item.body, options)
     if (sealed?.length) return sealed
@@ -74,7 +87,8 @@ async function seal(item: OutboxItem, options: EncryptOptions): Promise<Element[
     if (isTrustError(error)) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
     throw error
   }
-  throw new TextOmemoUnavailable(
+  const Refusal = lacksReaders(item, account) ? NoReadersYet : TextOmemoUnavailable
+  throw new Refusal(
     encryption.getLastEncryptError() || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.',
   )
 }
@@ -121,7 +135,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
 
   const queued = markWireAttempted !== undefined
   let keepOwnKey = (): Promise<void> => Promise.resolve()
-  const sealed = await seal(item, {
+  const sealed = await seal(item, account, {
     ...encryptOptions(item, account, group, queued),
     ...(queued && { keepLater: (keep) => (keepOwnKey = keep) }),
   })

@@ -1,0 +1,108 @@
+import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { attach } from './support/files'
+import { enterGroup } from './support/groups'
+import { expect, type Someone, test } from './support/journey'
+import { signIn, signInWithKeys } from './support/signIn'
+
+const rowOf = (page: Page, chat: string) => page.locator('.chat-row', { has: page.getByText(chat, { exact: true }) })
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
+  await page.getByLabel('Сообщение', { exact: true }).press('Enter')
+}
+
+const mark = (page: Page, state: string) => page.getByRole('img', { name: state, exact: true })
+
+async function inGroup(person: Someone, name: string): Promise<Page> {
+  const page = await person.opens()
+  await signInWithKeys(page, person)
+  await enterGroup(page, name)
+  return page
+}
+
+test('what is written before its readers ever came waits for them', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Дача ${anna.name}`
+  const here = await inGroup(anna, name)
+  await write(here, 'Кто едет?')
+  await expect(mark(here, 'Ждём участников – отправим сами')).toBeVisible()
+
+  await rowOf(here, boris.name).click()
+  await write(here, 'Привет')
+  const waiting = here.getByRole('dialog', { name: 'Сообщение ждёт собеседника' })
+  await expect(waiting).toContainText('У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
+  await expect(waiting).not.toContainText('отпечаток')
+  await here.keyboard.press('Escape')
+  await expect(mark(here, 'Ждём собеседника – отправим сами')).toBeVisible()
+  await attach(here, 'билет.pdf', Buffer.from('%PDF-1.4'))
+  await expect(here.getByText(/^Файл сохранён, отправим сами: У собеседника ещё нет ключей/)).toBeVisible()
+
+  const there = await boris.opens()
+  await signIn(there, boris)
+  await rowOf(there, anna.name).click()
+  await expect(there.getByTitle('Скачать вложение')).toContainText('билет.pdf')
+  await here.getByRole('button', { name: 'Варианты отправки' }).click()
+  await confirmDevices(here)
+  await expect(there.getByRole('log').getByText('Привет')).toBeVisible()
+
+  await enterGroup(there, name)
+  await rowOf(here, name).click()
+  await here.getByRole('button', { name: 'Позже' }).click()
+  await expect(mark(here, 'Ждём подтверждения участников')).toBeVisible()
+  await here.getByRole('button', { name: 'Проверить участников' }).click()
+  await here.getByRole('button', { name: 'Разрешить всем' }).click()
+  await expect(there.getByRole('log').getByText('Кто едет?')).toBeVisible()
+})
+
+test('a text waits for the decision about each device, whether that is yes or no', async ({ people }) => {
+  test.slow() // three browsers
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there, stolen] = await Promise.all([anna.opens(), boris.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris), signInWithKeys(stolen, boris)])
+  await rowOf(here, boris.name).click()
+  await write(here, 'Первое')
+  const devices = here.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })
+  await devices.getByRole('button', { name: 'Подтвердить отпечаток' }).first().click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(devices.getByText('🛡 Проверено')).toBeVisible()
+  const other = devices.getByRole('listitem').filter({ hasNotText: 'Проверено' })
+  await other.getByRole('button', { name: 'Не доверять' }).click()
+  await expect(here.getByRole('img', { name: 'На сервере' })).toBeVisible()
+})
+
+test('a stranger in a group reads nothing and holds nobody up; a friend is let in without him', async ({ people }) => {
+  test.slow() // three browsers
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const [gleb] = await people('gleb')
+  const name = `Семья ${anna.name}`
+  const here = await inGroup(anna, name)
+  const there = await inGroup(boris, name)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  const room = `семья-${anna.jid.replace('@', '@groups.')}`
+
+  const stranger = await gleb.connects()
+  const rooms = await stranger.iq('get', '<query xmlns="http://jabber.org/protocol/disco#items"/>', room.split('@')[1])
+  expect(rooms).not.toContain(room)
+  stranger.send(
+    `<presence xmlns="jabber:client" to="${room}/Глеб"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+  await expect(here.getByText(`Вас пока не читают: ${gleb.jid}`)).toBeVisible()
+  await write(here, 'Ужин в семь')
+  await expect(there.getByRole('log').getByText('Ужин в семь')).toBeVisible()
+  const keysFor = (await stranger.receives(/<encrypted/)).match(/<key [^>]*/g)!.join()
+  expect(keysFor).toContain(boris.jid)
+  expect(keysFor).not.toContain(gleb.jid)
+
+  const far = await inGroup(vera, name)
+  await write(here, 'Хлеб есть?')
+  await expect(far.getByRole('log')).toContainText('Автор ещё не разрешил вам читать его сообщения.')
+  await here.getByRole('button', { name: 'Проверить участников' }).click()
+  const members = here.getByRole('dialog').getByRole('listitem')
+  await members.filter({ hasText: vera.jid }).getByRole('button', { name: 'Разрешить' }).click()
+  await expect(members.filter({ hasText: vera.jid })).toContainText('Разрешено')
+  await here.getByRole('button', { name: 'Позже' }).click()
+  await write(here, 'Вера, и ты приходи')
+  await expect(far.getByRole('log').getByText('Вера, и ты приходи')).toBeVisible()
+  await expect(here.getByText(`Вас пока не читают: ${gleb.jid}`)).toBeVisible()
+})
