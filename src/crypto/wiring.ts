@@ -8,6 +8,7 @@ import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
+import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
 import { getLastEncryptError, getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
@@ -46,6 +47,7 @@ export function wireEncryption(): void {
   encryption.prepareToSend.connect(prepareToSend)
   encryption.getLastEncryptError.connect(getLastEncryptError)
   encryption.getLastEncryptReason.connect(getLastEncryptReason)
+  encryption.areKeysUnsaved.connect(areKeysUnsaved)
   encryption.decryptMessage.connect(decryptMessage)
   encryption.openTogether.connect(openTogether)
   encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)

@@ -69,6 +69,8 @@ export const encryption = {
   /** Why the last text was refused, for the user. */
   getLastEncryptError: port((): string | null => null),
   getLastEncryptReason: port((): EncryptFailReason | null => null),
+  /** The disk had no room for the keys the last time, without which little can be encrypted. */
+  areKeysUnsaved: port((): boolean => false),
   /** The text, empty for a mere key exchange, or null when it wasn't opened now. */
   decryptMessage: port((_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null)),
   /** Prepares a page of archived messages for `decryptMessage`, much faster than one by one. Never rejects. */

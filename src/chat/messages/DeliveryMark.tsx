@@ -24,6 +24,7 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
   approval: LOCK,
   reader: WAITING,
   members: WAITING,
+  disk: WAITING,
   waiting: WAITING,
   absent: WAITING,
   retrying: WAITING,

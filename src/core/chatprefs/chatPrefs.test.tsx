@@ -226,3 +226,10 @@ test('a friend of two people here: what one has read is still unread for the oth
   later().readAs('anna@a.test')
   expect(later().get('boris@a.test')).toEqual({ unread: 0, readUpToTs: NOW, muteUntil: -1 })
 })
+
+test('whoever signs in finds no closed door when the storage is full', async () => {
+  smallStorage(0)
+  const prefs = await startedPrefs()
+  prefs().readAs('anna@a.test')
+  expect(prefs().reader).toBe('anna@a.test')
+})

@@ -10,6 +10,7 @@ import { type FolderOperations, folderOperations, normalizeFolders } from '@/cor
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
 import { changeReader, READING } from '@/core/chatprefs/readStates'
 import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
 import { changedFields, followOtherTab } from '@/core/otherTab'
 import type { Chat, Contact } from '@/core/session/contact'
@@ -121,7 +122,11 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     readAs(account) {
       const { byJid, reader } = state()
       if (!account || account === reader) return
-      store({ reader: account, ...(reader && { byJid: soundEntries(changeReader(byJid, reader, account)) }) })
+      try {
+        store({ reader: account, ...(reader && { byJid: soundEntries(changeReader(byJid, reader, account)) }) })
+      } catch (error) {
+        log.warn('app', 'who reads the chats was not saved', { error }) // a full storage must keep nobody out
+      }
     },
     touchChat(jid, ts) {
       const { lastTs } = entryOf(jid)

@@ -122,6 +122,11 @@ async function resealPlain(
   if (reads.database?.plain) await writeDatabaseSnapshot(account, sealed)
 }
 
+let isRefusing = false
+
+/** Whether the keys could not be saved the last time: nothing can be encrypted then that needs new ones. */
+export const areKeysUnsaved = (): boolean => isRefusing
+
 /** Stores a snapshot: in the shell when there is one, else in the browser, where one store is enough. */
 export async function saveDurableSnapshot(
   account: string,
@@ -138,7 +143,9 @@ export async function saveDurableSnapshot(
       await keepSpareCopies(account, snapshot)
     } else if (!(await writeBrowserCopies(account, await sealing)))
       throw new Error('OMEMO has no writable durable store')
+    isRefusing = false
   } catch (error) {
+    isRefusing = true
     log.warn('omemo', 'omemoSave IPC failed', { account, error })
     throw new Error('OMEMO durable store is unavailable')
   }

@@ -5,6 +5,7 @@ import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -90,7 +91,10 @@ async function signIn(user: string, password: string, domain: string): Promise<v
   const settings = useSettings.getState()
   settings.patch({ xmppDomain: domain, xmppWsUrl: websocketUrlFor(domain, chosenWebsocketUrl(settings)) })
   const remember = async () => {
-    await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true })
+    await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true }).catch((error: unknown) => {
+      log.warn('xmpp', 'account not remembered', error)
+      showToast('Вход не запомнен: в браузере нет места.')
+    })
     await enrolInLink(accountJidOf(user, domain))
   }
   stopWaiting()

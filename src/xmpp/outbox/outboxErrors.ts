@@ -4,6 +4,13 @@ export class TextOmemoUnavailable extends Error {}
 /** Nobody has keys to read it, or may read it yet. It isn't the text's fault, nor the user's. */
 export class NoReadersYet extends TextOmemoUnavailable {}
 
+/** The keys can't be saved, so nothing is sealed. Nothing is wrong with encryption: no text goes without it. */
+export class KeysNotSaved extends Error {
+  constructor() {
+    super('Проверьте место на диске.')
+  }
+}
+
 /** The recipient's devices wait for a trust decision. */
 export class TextOmemoTrustRequired extends TextOmemoUnavailable {}
 

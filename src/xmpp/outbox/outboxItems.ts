@@ -26,7 +26,7 @@ export interface OutboxItem {
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
   /** What keeps it here through no fault of its own: it waits for that, however long. */
-  waitsFor?: 'reader'
+  waitsFor?: 'reader' | 'disk'
   /** Tries that found it still missing. They only lengthen the pauses. */
   waits?: number
   /** The text was about to be written to the connection at least once; absent after a retry by hand. */
@@ -34,7 +34,7 @@ export interface OutboxItem {
   error?: string
 }
 
-export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'reader' | 'retrying' | 'waiting'
+export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'reader' | 'disk' | 'retrying' | 'waiting'
 
 export const OUTBOX_BODY_LIMIT = 60_000
 export const OUTBOX_ITEM_LIMIT = 500

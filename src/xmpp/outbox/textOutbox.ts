@@ -4,6 +4,7 @@ import {
   DeliveryRefused,
   DeliveryUnconfirmed,
   KeysElsewhere,
+  KeysNotSaved,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -62,6 +63,12 @@ export const activeTextOutbox = (): TextOutbox | undefined => activeOutbox
 
 /** The text left, so that another try is a second copy. */
 const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || error instanceof DeliveryRefused
+
+/** What a text that failed through no fault of its own waits for. */
+function awaitedAfter(error: unknown): OutboxItem['waitsFor'] {
+  if (error instanceof NoReadersYet) return 'reader'
+  return error instanceof KeysNotSaved ? 'disk' : undefined
+}
 
 /** The persistent queue of one account's outgoing texts. It decides when; `transmit` does the sending. */
 export function createTextOutbox(hooks: OutboxHooks) {
@@ -181,7 +188,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       ...current,
       omemoBlocked: error instanceof TextOmemoUnavailable,
       awaitingTrust: needsTrust,
-      waitsFor: error instanceof NoReadersYet ? 'reader' : undefined,
+      waitsFor: awaitedAfter(error),
     }
     if (error instanceof KeysElsewhere && found.has(id)) {
       items = upsertItem(items, { ...current, nextAt: Infinity }) // the tab that has the keys sends it

@@ -3,8 +3,9 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { KeysNotSaved, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
-import { encryption } from '@/xmpp/ports'
+import { encryption, type EncryptFailReason } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
 import { plug } from '@/xmpp/testing/plug'
@@ -48,3 +49,22 @@ test('a text is sent at once, and stays in the queue until this device can read 
   await done
   expect(steps.at(-1)).toBe('leaves the queue')
 })
+
+test.each<[EncryptFailReason, diskFull: boolean, typeof KeysNotSaved | typeof TextOmemoUnavailable]>([
+  ['no_devices', false, NoReadersYet],
+  ['no_devices', true, NoReadersYet],
+  ['no_session', false, TextOmemoUnavailable],
+  ['error', true, KeysNotSaved],
+])(
+  'a text that encryption refuses for "%s", the disk full: %s, waits for what it lacks',
+  async (reason, full, error) => {
+    plug(encryption.canEncrypt, () => true)
+    plug(encryption.encryptMessage, () => Promise.resolve(null))
+    plug(encryption.getLastEncryptReason, () => reason)
+    plug(encryption.areKeysUnsaved, () => full)
+    setXmpp({} as XmppClient)
+    useSession.getState().setOnline(`${anna}/1`)
+    const failure = await transmitEncryptedText(item).catch((failure: unknown) => failure)
+    expect((failure as Error).constructor).toBe(error)
+  },
+)

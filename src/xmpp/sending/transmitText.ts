@@ -14,6 +14,7 @@ import {
   ConnectionChanged,
   DeliveryUnconfirmed,
   KeysElsewhere,
+  KeysNotSaved,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -87,7 +88,9 @@ async function seal(item: OutboxItem, account: string, options: EncryptOptions):
     if (isTrustError(error)) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
     throw error
   }
-  const Refusal = lacksReaders(item, account) ? NoReadersYet : TextOmemoUnavailable
+  const early = lacksReaders(item, account)
+  if (!early && encryption.areKeysUnsaved()) throw new KeysNotSaved()
+  const Refusal = early ? NoReadersYet : TextOmemoUnavailable
   throw new Refusal(
     encryption.getLastEncryptError() || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.',
   )
@@ -125,6 +128,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   if (!encryption.canEncrypt()) {
     log.error('msg', 'SEND_ABORT omemo not ready', { id })
     if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)
+    if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
     throw new TextOmemoUnavailable(
       '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.',
     )

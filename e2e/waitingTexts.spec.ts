@@ -106,3 +106,26 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
   await expect(far.getByRole('log').getByText('Вера, и ты приходи')).toBeVisible()
   await expect(here.getByText(`Вас пока не читают: ${gleb.jid}`)).toBeVisible()
 })
+
+test('while a full disk takes no keys, texts wait in order, and nothing offers to send them in the clear', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const there = await boris.opens()
+  await signInWithKeys(there, boris)
+  const { page: here, shell } = await anna.opensDesktop()
+  await signIn(here, anna)
+  await rowOf(here, boris.name).click()
+  await write(here, 'Привет')
+  await confirmDevices(here)
+  await rowOf(there, anna.name).click()
+  await expect(there.getByRole('log').getByText('Привет')).toBeVisible()
+
+  shell.answers.set('omemoSave', { ok: false })
+  for (const text of ['Раз', 'Два', 'Три', 'Четыре']) await write(here, text)
+  await expect(mark(here, 'Проверьте место на диске – отправим сами')).toBeVisible()
+  await expect(here.getByRole('button', { name: 'Варианты отправки' })).toBeHidden()
+  await expect(here.getByRole('dialog')).toBeHidden()
+  shell.answers.delete('omemoSave')
+  await expect(there.locator('.msg-text')).toHaveText(['Привет', 'Раз', 'Два', 'Три', 'Четыре'], { timeout: 60_000 })
+})
