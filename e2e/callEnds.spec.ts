@@ -1,5 +1,6 @@
 import { answerMicrophone } from './support/callConditions'
 import { callState, expect, listenToCalls, loudness, talk, test, withPhone } from './support/callJourney'
+import { confirmDevices } from './support/devices'
 import { keysReady, signInWithKeys, untilRemembered } from './support/signIn'
 
 test('who opens the program while he is called hears it; after a crash he calls back at once; signing out says goodbye', async ({
@@ -60,4 +61,31 @@ test('a talk is over on both sides as soon as the page of one of them is closed 
     expect(await here.evaluate(() => window.heard.states.at(-1))).toBe('ended')
     expect(await microphone.evaluate(({ readyState }) => readyState)).toBe('ended')
   }
+})
+
+test('who calls somebody that is talking leaves one missed call in the chat, which a reload keeps', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const [here, there, third] = await Promise.all([withPhone(anna), withPhone(boris), withPhone(vera)])
+  await third.getByRole('button', { name: boris.name }).click()
+  await third.getByLabel('Сообщение', { exact: true }).fill('Ты где?')
+  await third.keyboard.press('Enter')
+  await confirmDevices(third)
+  const row = there.getByRole('button', { name: vera.name })
+  await expect(row).toContainText('Ты где?')
+
+  await talk(here, there, boris)
+  await third.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), boris.jid)
+  await expect(row).toContainText('Пропущенный звонок')
+  expect(await callState(there)).toBe('active')
+  await here.evaluate(() => window.calls.hangup())
+  await expect.poll(() => callState(there)).toBe('none')
+
+  await there.reload()
+  await expect(row).toContainText('Пропущенный звонок')
+  await row.click()
+  const chat = there.getByRole('region', { name: vera.name })
+  await expect(chat.locator('.msg')).toHaveText([/Ты где\?/, /Пропущенный звонок/])
 })

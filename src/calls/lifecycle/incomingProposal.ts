@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidDomain, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRoom } from '@/core/session/contact'
@@ -7,6 +8,7 @@ import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { takeAutoAccept } from '@/calls/lifecycle/autoAccept'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import type { CallMedia, CallSession } from '@/calls/lifecycle/callSession'
 import {
   currentCall,
@@ -47,6 +49,16 @@ function hasLost({ session, peerFullJid }: Call, from: string): boolean {
 
 const ringing = (id: string) => callStep('ringing', id)
 
+/** Calls that were told that the user is busy. */
+const toldBusy = perAccount(() => new Set<string>())
+
+/** The talk isn't disturbed; the chat tells later who called. */
+function answerBusy(from: string, id: string): Promise<void> {
+  if (!toldBusy().has(id)) noteCallEvent(bareJid(from), 'missed')
+  toldBusy().add(id)
+  return sendCallMessage(from, callStep('busy', id))
+}
+
 /** Somebody calls from that device. `initiate`: an offer that came without an invitation. */
 export async function onProposal(
   from: string,
@@ -70,7 +82,7 @@ export async function onProposal(
   const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)
   // Both call each other at once: the call with the lower id comes about. A program that has just started missed ours.
   if (crossing && live.session.id < id) return sendCallNotice(from, proposal(live.session.id, live.session.media))
-  if (live && !callsAgain) return sendCallMessage(from, callStep('busy', id))
+  if (live && !callsAgain) return answerBusy(from, id)
   if (crossing) {
     callReport('info', 'встречный звонок – соединяем с ним')
     void sendCallNotice(peerJid, callStep('retract', live.session.id))

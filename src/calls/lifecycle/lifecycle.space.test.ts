@@ -10,7 +10,7 @@ prepareTestDevices()
 const calls = (from: Phone, to: Phone) => from.calls.startOutgoing(bareJid(to.jid), ['audio'])
 const BUSY = 'failed: Собеседник сейчас в другом звонке'
 
-test('two people talk; a third one is told that the line is busy, and disturbs nobody', async () => {
+test('two people talk; a third one is told that the line is busy, and leaves a missed call', async () => {
   const [anna, boris, clara] = (await openPhones('anna', 'boris', 'clara')) as [Phone, Phone, Phone]
   await calls(anna, boris)
   await expect(calls(anna, clara)).rejects.toThrow('Звонок уже идёт')
@@ -23,7 +23,7 @@ test('two people talk; a third one is told that the line is busy, and disturbs n
   await boris.isFree()
   expect(anna.states).toEqual(['proposing', 'ringing', 'connecting', 'active', 'ended'])
   expect(boris.states).toEqual(['ringing', 'connecting', 'active', 'ended'])
-  expect([...anna.notes(), ...boris.notes()]).toEqual([])
+  expect([anna.notes(), boris.notes()]).toEqual([[], ['missed']])
 
   await calls(boris, clara) // hers failed, which blocks nothing
   await clara.rings()

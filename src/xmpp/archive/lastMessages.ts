@@ -14,7 +14,9 @@ export async function readLastMessages(stillWanted: () => boolean): Promise<void
   const lastTs = (chat: string) => useChatPrefs.getState().get(chat).lastTs ?? 0
   const chats = rememberedChats(bareJid(useSession.getState().jid)).toSorted((a, b) => lastTs(b) - lastTs(a))
   const isWanted = (chat: string) =>
-    messagesWith(chat).length === 0 && findContact(useSession.getState().contacts, chat) && stillWanted()
+    messagesWith(chat).every(({ callEvent }) => callEvent) &&
+    findContact(useSession.getState().contacts, chat) &&
+    stillWanted()
   for (const chat of chats) {
     if (isWanted(chat)) await ensureChatHistoryLoaded(chat)
     for (let pages = 0; pages < FURTHER_PAGES && isWanted(chat); pages++) if (!(await loadOlderChatHistory(chat))) break

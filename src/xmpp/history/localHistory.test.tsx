@@ -1,3 +1,4 @@
+import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
@@ -54,6 +55,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   delete window.tremzorchat
+  vi.unstubAllGlobals()
   vi.useRealTimers()
 })
 
@@ -221,4 +223,32 @@ test('without a store of the shell the history is ready at once', async () => {
   expect([history.isLocalHistoryReady(), await history.waitForLocalHistory(0)]).toEqual([true, true])
   session().addMessage(message('a', 1))
   expect((await history.exportAllHistory()).chats[chat]).toHaveLength(1)
+})
+
+test('without a store of the shell missed calls alone come back, at their time, until they are deleted', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  const petr = 'petr@a.test'
+  const call = (id: string, ts: number, from = olga) => message(id, ts, { from, callEvent: 'missed' })
+  const first = await started()
+  await settle(10)
+  first.session().setContacts([{ jid: olga, name: 'Ольга' }])
+  for (const added of [message('text', 1), call('one', 2), call('two', 3), call('his', 4, petr)])
+    first.session().addMessage(added)
+  await settle(10)
+
+  const second = await started()
+  second.session().addMessage(message('new', 5, { from: petr }))
+  second.session().clearChat(petr) // before the calls are read
+  second.session().addMessage(message('later', 5))
+  await settle(10)
+  expect([second.ids(), second.session().messages[`${me}|${petr}`]]).toEqual([['one', 'two', 'later'], undefined])
+  expect(second.session().messages[chat]?.[0]?.ts).toBe(2)
+  second.session().deleteMessageLocal(olga, second.session().messages[chat]![0]!)
+  await settle(10)
+
+  const third = await started()
+  await settle(10)
+  expect(Object.values(third.session().messages).flat()).toMatchObject([{ id: 'two' }])
+  third.session().setContacts([{ jid: olga, name: 'Ольга' }])
+  expect(third.session().contacts).toMatchObject([{ lastTs: 3, unread: 0 }])
 })

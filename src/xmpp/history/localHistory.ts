@@ -11,6 +11,7 @@ import { messagePreviewText } from '@/core/session/messagePreview'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/tellChatPrefs'
+import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
 import { ensureContact } from '@/xmpp/roster/roster'
@@ -195,17 +196,21 @@ function markReady() {
   for (const listener of listeners) listener()
 }
 
+const withoutRemoved = (stored: Chats): Chats =>
+  Object.fromEntries(Object.entries(stored).filter(([chatKey]) => !removedWhileLoading.has(chatKey)))
+
 async function loadLocalHistory(owner: string) {
   const load = ++loadNumber
   if (!platformBridge()?.historyGetAll) {
     markReady()
+    const calls = await readCalls(owner)
+    if (isCurrent(owner, load)) takeStoredChats(owner, withoutRemoved(calls))
     return
   }
   const stored = await readUntilLoaded(owner, load)
   if (!stored || !isCurrent(owner, load)) return
-  const kept = Object.fromEntries(Object.entries(stored).filter(([chatKey]) => !removedWhileLoading.has(chatKey)))
   for (const chatKey of removedWhileLoading) deleteStoredChat(owner, chatKey)
-  takeStoredChats(owner, kept)
+  takeStoredChats(owner, withoutRemoved(stored))
   const lists = Object.values(stored).filter((list) => list.length > 0)
   log.info('history', 'local bulk load', {
     chats: lists.length,
@@ -236,11 +241,10 @@ function syncLocalHistory() {
     const people = (chatKeys: string[]) => chatKeys.map((key) => peerOf(owner, key)).filter((peer) => !isRoomJid(peer))
     const begun = Object.keys(messages).filter((chatKey) => !Object.hasOwn(before, chatKey))
     rememberChats(owner, people(begun), people(removed))
+    keepCalls(owner, before, messages)
   }
-  if (!localHistoryReady) {
-    for (const chatKey of removed) removedWhileLoading.add(chatKey)
-    return
-  }
+  for (const chatKey of removed) removedWhileLoading.add(chatKey)
+  if (!localHistoryReady) return
   for (const [chatKey, list] of Object.entries(messages))
     if (list !== before[chatKey]) scheduleChatHistorySave(owner, chatKey)
   for (const chatKey of removed) deleteStoredChat(owner, chatKey)
