@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
 import { domain } from '../space/server'
 import { attach, savedAttachment } from './support/files'
@@ -66,6 +67,25 @@ test('an attachment that does not come can be looked into and asked for again', 
   await there.unroute(fileService)
   await there.getByRole('button', { name: 'Повторить' }).click()
   await expect(there.locator('video[src^="blob:"]')).toBeVisible()
+})
+
+test('what was recorded in Firefox, which leaves out how to seek in it, plays from any place', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await openChat(here, boris.name)
+  await openChat(there, anna.name)
+  // As a film: a voice of that kind is put right before it leaves.
+  await attach(here, 'песня.webm', readFileSync('e2e/support/firefox.webm'), 'video/webm')
+  const heard = there.locator('video[src^="blob:"]').evaluate(async (film: HTMLVideoElement) => {
+    film.currentTime = 1
+    await new Promise((resolve) => film.addEventListener('seeked', resolve, { once: true }))
+    const { duration } = film
+    await film.play()
+    await new Promise((resolve) => film.addEventListener('ended', resolve, { once: true }))
+    return duration
+  })
+  expect(await heard).toBeCloseTo(2, 0)
 })
 
 test('a file that the file service missed goes by itself, once, while the chat stays online', async ({ people }) => {

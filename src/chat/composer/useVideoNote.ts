@@ -4,14 +4,16 @@ import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { isMobileShell } from '@/core/platform/detect'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { repairRecording } from '@/media/transport/repairRecording'
 import { sendVideoNoteMessage } from '@/xmpp/sending/videoNotes'
 
 /** The open video recorder. Its note goes to the chat that was open when it was opened. */
 export function useVideoNote(owner: string) {
   const [chat, setChat] = useState<string>()
 
-  async function send(note: Blob): Promise<void> {
+  async function send(recorded: Blob): Promise<void> {
     setChat(undefined)
+    const note = new Blob([repairRecording(new Uint8Array(await recorded.arrayBuffer()))], { type: recorded.type })
     if (!chat || !isCurrentFileOwner(owner)) return
     if (!isMobileShell()) requestComposerFocus() // on a phone it would open the keyboard
     try {

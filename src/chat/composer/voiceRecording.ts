@@ -1,6 +1,7 @@
 import { microphoneConstraints } from '@/chat/ports'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
 import { pickVoiceRecorderMime } from '@/media/recorder/recorderFormats'
+import { repairRecording } from '@/media/transport/repairRecording'
 
 /** The microphone, running until it is finished or discarded. */
 export interface VoiceRecording {
@@ -46,7 +47,8 @@ export async function startVoiceRecording(isCurrent: () => boolean): Promise<Voi
       async finish() {
         stopRecorder(recorder)
         await stopped
-        const voice = new File(chunks, `voice-${Date.now()}.${extensionFor(fullType, ext)}`, { type })
+        const recorded = repairRecording(new Uint8Array(await new Blob(chunks).arrayBuffer()))
+        const voice = new File([recorded], `voice-${Date.now()}.${extensionFor(fullType, ext)}`, { type })
         return voice.size < SHORTEST_BYTES ? null : voice
       },
       discard: () => stopRecorder(recorder),

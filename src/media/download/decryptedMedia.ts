@@ -8,6 +8,7 @@ import {
 import { pictureType } from '@/media/download/pictureType'
 import { isAesgcmUrl, mimeFromExtension } from '@/media/transport/encryptedLink'
 import { abortError } from '@/media/transport/mediaErrors'
+import { repairRecording } from '@/media/transport/repairRecording'
 
 /** Every shown attachment is downloaded and decrypted once, and then has one address until the account changes. */
 
@@ -36,10 +37,11 @@ function tell(observer: DownloadOptions, feedback: Feedback): void {
 
 async function keep(link: string, bytes: Bytes, claimed = 'application/octet-stream'): Promise<string> {
   const generation = getMediaCacheGeneration()
-  const picture = /^(audio|video)\//i.test(claimed) ? undefined : await pictureType(bytes)
+  const recording = /^(audio|video)\//i.test(claimed)
+  const picture = recording ? undefined : await pictureType(bytes)
   if (generation !== getMediaCacheGeneration()) throw abortError()
   const type = picture ?? (/^image\//i.test(claimed) ? 'application/octet-stream' : claimed)
-  const url = URL.createObjectURL(new Blob([bytes], { type }))
+  const url = URL.createObjectURL(new Blob([recording ? repairRecording(bytes) : bytes], { type }))
   mediaObjectUrls.set(link, url)
   if (picture) checkedPictures.add(url)
   return url

@@ -15,7 +15,7 @@ export function cue(element: HTMLMediaElement, position: number, playing = false
   const measuring = new AbortController()
   const arrive = () => {
     measuring.abort()
-    if (element.currentTime !== position) element.currentTime = position
+    element.currentTime = position // even if it is there: Firefox may not start before
     if (playing) play(element)
   }
   if (positiveOrZero(element.duration)) return arrive()
