@@ -30,9 +30,12 @@ export const ANDROID_UPDATES = `https://${UPDATE_HOST}/android/`
 
 /** Of the push gateway's key pair, as browsers want it: 87 characters of base64url. Without it they get no pushes. */
 export const PUSH_SERVER_KEY = env.VITE_PUSH_SERVER_KEY ?? ''
-/** The browsers' own push services that the gateway delivers to. */
+/**
+ * The browsers' own push services: the space's gateway must deliver to each of them. One that begins with "*." stands
+ * for every host below that name.
+ */
 export const PUSH_HOSTS: readonly string[] = (
-  env.VITE_PUSH_HOSTS ?? 'fcm.googleapis.com updates.push.services.mozilla.com'
+  env.VITE_PUSH_HOSTS ?? 'fcm.googleapis.com updates.push.services.mozilla.com *.push.apple.com *.notify.windows.com'
 ).split(' ')
 
 /** What the network radar asks: A and B at home, C abroad, W in a cloud at home. By default all are the space's own. */

@@ -176,4 +176,8 @@ test.each([
   ['https://evil.test/fcm.googleapis.com', false],
   ['http://fcm.googleapis.com/x', false],
   ['https://fcm.googleapis.com\\x', false],
+  ['https://web.push.apple.com/x', true],
+  ['https://wns2-par02p.notify.windows.com/w/?token=x', true],
+  ['https://notify.windows.com.example/w/', false],
+  ['https://evilnotify.windows.com/w/', false],
 ])('pushes may go to %s: %s', (endpoint, allowed) => expect(isAllowedPushEndpoint(endpoint)).toBe(allowed))

@@ -15,13 +15,16 @@ import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
 
 const LONGEST_ENDPOINT = 8192
 
+const isPushHost = (host: string) =>
+  PUSH_HOSTS.some((known) => (known.startsWith('*.') ? host.endsWith(known.slice(1)) : host === known))
+
 /** The gateway posts to this address, so only those of known push services will do. */
 export function isAllowedPushEndpoint(endpoint: string): boolean {
   if (endpoint.length > LONGEST_ENDPOINT || !/^https:\/\//i.test(endpoint) || /[\p{Cc} \\]/u.test(endpoint))
     return false
   if (!URL.canParse(endpoint) || endpoint.includes('#')) return false
   const { protocol, username, password, port, hostname } = new URL(endpoint)
-  if (protocol !== 'https:' || username || password || port || !PUSH_HOSTS.includes(hostname)) return false
+  if (protocol !== 'https:' || username || password || port || !isPushHost(hostname)) return false
   const written = endpoint.slice('https://'.length).split(/[/?#]/, 1)[0]!.toLowerCase()
   return written === hostname || written === `${hostname}:443`
 }
