@@ -128,6 +128,27 @@ test('the profile copy is applied with its migrations', async () => {
   expect(useSettings.getState()).toMatchObject({ openAtLogin: false, msgVolume: 61, messageSoundId: 'msg-sonar' })
 })
 
+test('autostart comes by itself only while nobody has decided', async () => {
+  bridge.profileLoad = () => Promise.resolve({})
+  const save = (bridge.profileSaveSettings = vi.fn((_copy: object) => Promise.resolve({ ok: true })))
+  const setOpenAtLogin = (bridge.setOpenAtLogin = vi.fn())
+  const untouched = await start()
+  untouched.useSettings.getState().applyFromDisk({ openAtLogin: false })
+  await untouched.flushSettingsMirror()
+  expect(save.mock.lastCall).toEqual([expect.objectContaining({ openAtLogin: true, startMinimized: true })])
+
+  items.clear()
+  const first = await start()
+  first.useSettings.getState().patch({ startMinimized: false })
+  expect(setOpenAtLogin).toHaveBeenLastCalledWith(true) // as the switch shows
+  first.useSettings.getState().patch({ openAtLogin: false })
+  await first.flushSettingsMirror()
+  const second = await start()
+  second.useSettings.getState().applyFromDisk({ ...save.mock.lastCall![0] })
+  expect(second.useSettings.getState()).toMatchObject({ openAtLogin: false, startMinimized: false })
+  expect(setOpenAtLogin).toHaveBeenLastCalledWith(false)
+})
+
 test('the bot token is stored sealed only and survives restarts', async () => {
   const first = await start({ telegramBotToken: '5:older' })
   expect(first.useSettings.getState().telegramBotToken).toBe('5:older')

@@ -65,7 +65,7 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
     scheduleSettingsMirror()
   },
   patch(changes) {
-    const { telegramBotToken, openAtLogin, radarEnabled } = changes
+    const { telegramBotToken, radarEnabled } = changes
     if (telegramBotToken !== undefined) takeBotToken(telegramBotToken)
     const normalized = NORMALIZED_AT_ONCE.filter((key) => key in changes).map((key) => [
       key,
@@ -73,7 +73,10 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
     ])
     set({ ...withOwnEndpoint(get(), changes), ...Object.fromEntries(normalized), omemoEnabled: true })
     scheduleSettingsMirror()
-    if (typeof openAtLogin === 'boolean') platformBridge()?.setOpenAtLogin?.(openAtLogin)
+    if ('openAtLogin' in changes || 'startMinimized' in changes) {
+      endFirstRun() // the user, or whoever installed the program, has decided
+      platformBridge()?.setOpenAtLogin?.(get().openAtLogin)
+    }
     if (typeof radarEnabled === 'boolean') setRadarEnabled(radarEnabled)
   },
   resetMediaToSystemDefault() {
@@ -89,12 +92,13 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
       taken.telegramBotToken = cleanTelegramBotToken(token)
       takeBotToken(taken.telegramBotToken)
     }
-    if (isFirstRun()) {
+    const firstRun = endFirstRun()
+    if (firstRun) {
       taken.openAtLogin = taken.startMinimized = true
       platformBridge()?.setOpenAtLogin?.(true)
     }
     set({ ...withOwnEndpoint(get(), taken), hydratedFromDisk: true })
-    if (copy.omemoEnabled === false) scheduleSettingsMirror()
+    if (firstRun || copy.omemoEnabled === false) scheduleSettingsMirror()
   },
 }))
 
@@ -114,8 +118,8 @@ function takeBotToken(token: string): void {
   if (!token || token !== useSettings.getState().telegramBotToken) botToken.seal(token)
 }
 
-/** The program starts with the computer unless the user decides otherwise later. */
-function isFirstRun(): boolean {
+/** The program starts with the computer unless the user decides otherwise. Answers whether nothing was decided yet. */
+function endFirstRun(): boolean {
   try {
     if (localStorage.getItem('tc_autostart_v1') !== null) return false
     localStorage.setItem('tc_autostart_v1', '1')
