@@ -23,7 +23,7 @@ export function iceVerdict({ error, relay, srflx, hasTurn: announced }: Findings
   if (announced && srflx > 0)
     return 'TURN указан, но релей не выдал (неверный логин, порт закрыт или сервер молчит). Внешний адрес виден – часть звонков соединится'
   if (announced) return 'Наружу не видно ничего, кроме своей сети: STUN не ответил. Проверьте интернет и firewall'
-  return 'TURN-сервера нет. Звонок соединится, только если оба в одной сети или у сети «мягкий» NAT. Включите TURN на своём сервере или впишите его в Параметры -> Сервер'
+  return 'TURN-сервера нет. Звонок соединится, только если оба в одной сети или у сети «мягкий» NAT. Включите TURN на своём сервере'
 }
 
 const KINDS = { host: 'host', srflx: 'srflx', prflx: 'srflx', relay: 'relay' } as const

@@ -83,11 +83,13 @@ function Background() {
   }
   return (
     <Card title="Работа в фоне">
-      <SettingRow title="Экономия батареи" hint={batteryText(ignored)}>
-        <Button small disabled={ignored === true} onClick={() => void exempt()}>
-          {ignored ? 'Уже отключена' : 'Отключить'}
-        </Button>
-      </SettingRow>
+      {isNativeAndroid() && (
+        <SettingRow title="Экономия батареи" hint={batteryText(ignored)}>
+          <Button small disabled={ignored === true} onClick={() => void exempt()}>
+            {ignored ? 'Уже отключена' : 'Отключить'}
+          </Button>
+        </SettingRow>
+      )}
       <SettingRow
         title="Если приложение убрать из недавних"
         hint="Смахнули карточку – пуш покажет сообщение и звонок и поднимет приложение. На Realme, Xiaomi и Huawei смахивание часто выключает приложение совсем: без автозапуска пуш не придёт, пока его не откроют. Свернуть кнопкой «Назад» или «Домой» – связь продолжит работать"
@@ -121,16 +123,18 @@ function Screen() {
   useEffect(() => void getScreenInsets().then(setInsets), [])
   return (
     <Card title="Экран">
-      <SettingRow
-        title="Отступы под системные панели"
-        hint={
-          insets
-            ? `сверху ${insets.top}, снизу ${insets.bottom}, слева ${insets.left}, справа ${insets.right} (dp). Их считает Android под ваш экран – вырез, углы, жестовую полосу`
-            : 'Считаются системой при запуске'
-        }
-      >
-        <span className="settings-note">{insets ? 'ок' : '-'}</span>
-      </SettingRow>
+      {isNativeAndroid() && (
+        <SettingRow
+          title="Отступы под системные панели"
+          hint={
+            insets
+              ? `сверху ${insets.top}, снизу ${insets.bottom}, слева ${insets.left}, справа ${insets.right} (dp). Их считает Android под ваш экран – вырез, углы, жестовую полосу`
+              : 'Считаются системой при запуске'
+          }
+        >
+          <span className="settings-note">{insets ? 'ок' : '-'}</span>
+        </SettingRow>
+      )}
       <SettingRow title="Размеры окна" hint={sizes}>
         <Button small onClick={() => setSizes(windowSizes())}>
           Обновить
@@ -144,7 +148,7 @@ function Screen() {
 export const DeviceSection = () => (
   <>
     <DeviceReadiness />
-    <Calls />
+    {isNativeAndroid() && <Calls />}
     <Background />
     <DiagnosticsSection />
     <Screen />
