@@ -51,6 +51,24 @@ test('nothing moves once motion is switched off, nor while the window is hidden'
   await eventually().toBe(false)
 })
 
+test('beside an open chat little moves, and only for who watches', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const { page, shell } = await anna.opensDesktop({ reducedMotion: 'no-preference' })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  const [saying, liquid] = [page.locator('.hint'), page.locator('.liquid canvas')]
+  const moving = async () => [await moves(page, saying), await moves(page, liquid)]
+  const eventually = () => expect.poll(moving, { timeout: 40_000 })
+
+  await eventually().toEqual([true, true])
+  shell.tell('windowMode', 'hidden')
+  await eventually().toEqual([false, false])
+  shell.tell('windowMode', 'shown')
+  await eventually().toEqual([true, true])
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await eventually().toEqual([false, false])
+})
+
 test('the dots of texts that wait step together, however late each was written', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris') // he has no keys yet
   const page = await anna.opens({ reducedMotion: 'no-preference' })

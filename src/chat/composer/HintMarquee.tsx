@@ -1,5 +1,5 @@
 import { type CSSProperties, useEffect, useRef } from 'react'
-import { animate } from '@/look/canvas/frameLoop'
+import { onWindowModeChange, windowMode } from '@/core/window/windowMode'
 
 /** A saying that crawls through the empty field. The second copy makes the loop seamless. */
 export function HintMarquee({ text }: { text: string }) {
@@ -16,11 +16,20 @@ export function HintMarquee({ text }: { text: string }) {
   )
 }
 
-/** It crawls all day. Run by the browser, its animation would have the page composed for every frame of the screen. */
-const crawl = (track: HTMLElement): (() => void) =>
-  animate(track, {
-    fps: { full: 30, light: 15 }, // on one beat with the passport's liquid
-    draw(seconds) {
-      for (const pass of track.getAnimations()) pass.currentTime = Number(pass.currentTime) + seconds * 1000
-    },
-  })
+/**
+ * It crawls all day. The browser moves it without the page, and by whole pixels of the screen: smoothly it would compose
+ * every frame for what nobody sees.
+ */
+function crawl(track: HTMLElement): () => void {
+  const width = new ResizeObserver(() =>
+    track.style.setProperty('--hint-steps', `${Math.max(1, Math.round(track.offsetWidth * devicePixelRatio))}`),
+  )
+  const rest = () => (track.style.animationPlayState = windowMode() === 'shown' ? 'running' : 'paused')
+  width.observe(track)
+  rest()
+  const stop = onWindowModeChange(rest)
+  return () => {
+    width.disconnect()
+    stop()
+  }
+}

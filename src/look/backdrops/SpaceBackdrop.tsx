@@ -11,22 +11,19 @@ import './backdrops.css'
 
 type Sky = Pick<SkyOrder, 'density' | 'mode' | 'planet' | 'workspace' | 'inks'>
 
-/** Makes its own canvas, since each can be given to the drawing thread only once. */
 function startSky(place: HTMLElement, sky: Sky): () => void {
   const { workspace } = sky
   const mobile = isMobileDevice()
   const light = workspace && isMotionLight()
-  const canvas = place.appendChild(document.createElement('canvas'))
-  canvas.className = workspace ? 'space-backdrop workspace-backdrop' : 'space-backdrop'
-  const surface = skySurface(canvas, { ...sky, mobile, light })
-  const stop = animateSurface(canvas, surface, {
+  const surface = skySurface(place, { ...sky, mobile, light })
+  surface.canvas.className = workspace ? 'space-backdrop workspace-backdrop' : 'space-backdrop'
+  const stop = animateSurface(surface.canvas, surface, {
     ...(workspace ? { fps: { full: mobile ? 24 : 30, light: 20 } } : { despite: 'setting' }),
     longestStep: 0.075,
     sharpness: workspace ? (mobile || light ? 1 : 1.35) : mobile ? 1.25 : 2,
   })
   return () => {
     stop()
-    canvas.remove()
     surface.end()
   }
 }

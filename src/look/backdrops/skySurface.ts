@@ -1,13 +1,35 @@
-import type { SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
+import type { LiquidFrame, LiquidOrder, SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
 import { type WorkerSurface, workerSurface } from '@/look/canvas/workerSurface'
+
+/** Its end also takes the canvas away. */
+interface OwnSurface<Frame> extends WorkerSurface<Frame> {
+  canvas: HTMLCanvasElement
+}
 
 let worker: Worker | undefined
 
-/** A sky fills the window, and drawn in this thread it would slow typing down. */
-export function skySurface(element: HTMLCanvasElement, order: SkyOrder | SceneOrder): WorkerSurface<number> {
+/** Puts a canvas of its own into the place, since each can be given to the drawing thread only once. */
+function surfaceIn<Frame>(place: HTMLElement, order: object): OwnSurface<Frame> {
   if (!worker) {
     worker = new Worker(new URL('./skyWorker.ts', import.meta.url), { type: 'module' })
-    worker.onerror = () => (worker = undefined) // its file didn't come: the next sky asks again
+    worker.onerror = () => (worker = undefined) // its file didn't come: the next picture asks again
   }
-  return workerSurface(worker, element, order)
+  const canvas = document.createElement('canvas')
+  place.prepend(canvas)
+  const surface = workerSurface<Frame>(worker, canvas, order)
+  return {
+    ...surface,
+    canvas,
+    end() {
+      canvas.remove()
+      surface.end()
+    },
+  }
 }
+
+/** A sky fills the window, and drawn in this thread it would slow typing down. */
+export const skySurface = (place: HTMLElement, order: SkyOrder | SceneOrder) => surfaceIn<number>(place, order)
+
+/** The passport's liquid is small, but it moves all day. */
+export const liquidSurface = (place: HTMLElement) =>
+  surfaceIn<LiquidFrame>(place, { liquid: true } satisfies LiquidOrder)

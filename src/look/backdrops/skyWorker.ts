@@ -2,6 +2,8 @@ import type { SkyInks } from '@/look/backdrops/skyInks'
 import { createSky, type DrawSky, type SkyId, type SkyView } from '@/look/backdrops/skyPictures'
 import { serveSurfaces } from '@/look/canvas/serveSurfaces'
 import { type Picture, pictureSurface } from '@/look/canvas/surface'
+import { drawLiquid, type LiquidInks } from '@/look/liquid/drawLiquid'
+import { type Liquid, STILL } from '@/look/liquid/liquid'
 import { drawServiceScene } from '@/look/scenes/drawServiceScene'
 import type { SceneInks } from '@/look/scenes/scenePoints'
 
@@ -15,6 +17,13 @@ export interface SceneOrder {
   scene: string
   inks: SceneInks
 }
+
+/** The glass of the passport. */
+export interface LiquidOrder {
+  liquid: true
+}
+/** What changed. Colours rarely do, and each message takes its time. */
+export type LiquidFrame = Liquid | LiquidInks
 
 function skyPicture({ mode, inks, ...view }: SkyOrder): Picture {
   let drawSky: DrawSky | undefined
@@ -43,7 +52,19 @@ function scenePicture({ scene, inks }: SceneOrder): Picture {
   }
 }
 
-/** A frame is the seconds since the last one. */
-serveSurfaces<SkyOrder | SceneOrder, number>((context, order) =>
-  pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order)),
-)
+function liquidPicture(): Picture<LiquidFrame> {
+  let liquid = STILL
+  let inks: LiquidInks | undefined
+  return {
+    draw(context, frame) {
+      if (frame && 'gold' in frame) inks = frame
+      else if (frame) liquid = frame
+      if (inks) drawLiquid(context, liquid, inks)
+    },
+  }
+}
+
+serveSurfaces<SkyOrder | SceneOrder | LiquidOrder, never>((context, order) => {
+  if ('liquid' in order) return pictureSurface(context, liquidPicture())
+  return pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order))
+})

@@ -7,29 +7,29 @@ export interface CanvasSize {
   ratio: number
 }
 
-export interface Picture {
+export interface Picture<Frame = number> {
   /** The canvas has a new size. */
   resize?: (width: number, height: number) => void
   /**
    * Draws on an empty canvas, in CSS pixels.
-   * @param seconds since the last frame; 0 when the same moment is drawn anew
+   * @param frame the seconds since the last one, or all that it shows; 0 when the same moment is drawn anew
    */
-  draw: (context: Pen, seconds: number) => void
+  draw: (context: Pen, frame: Frame | 0) => void
 }
 
 /** A canvas with its picture, in this thread or in another one. */
-export interface Surface {
+export interface Surface<Frame = number> {
   /** Also draws. */
   resize: (size: CanvasSize) => void
   /** Another thread answers when it is done. */
-  draw: (seconds: number) => Promise<void> | undefined
+  draw: (frame: Frame | 0) => Promise<void> | undefined
 }
 
-export function pictureSurface(context: Pen, picture: Picture): Surface {
+export function pictureSurface<Frame = number>(context: Pen, picture: Picture<Frame>): Surface<Frame> {
   let [wide, high] = [0, 0]
-  const draw = (seconds: number): undefined => {
+  const draw = (frame: Frame | 0): undefined => {
     context.clearRect(0, 0, wide, high)
-    picture.draw(context, seconds)
+    picture.draw(context, frame)
   }
   return {
     draw,

@@ -10,18 +10,15 @@ import './scenes.css'
 
 const STANDS_STILL = -1
 
-/** Makes its own canvas, since each can be given to the drawing thread only once. */
 function startScene(place: HTMLElement, order: SceneOrder): () => void {
   const still = reducedMotion()
-  const canvas = place.appendChild(document.createElement('canvas'))
-  const surface = skySurface(canvas, order)
+  const surface = skySurface(place, order)
   const draw = (seconds: number) =>
     surface.draw(seconds === 0 && (still.matches || isMotionOff()) ? STANDS_STILL : seconds)
   const pace = { fps: { full: 30, light: 15 }, longestStep: 0.1, sharpness: 1.5 }
-  const stop = animateSurface(canvas, { ...surface, draw }, pace)
+  const stop = animateSurface(surface.canvas, { ...surface, draw }, pace)
   return () => {
     stop()
-    canvas.remove()
     surface.end()
   }
 }

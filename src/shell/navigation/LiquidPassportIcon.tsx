@@ -1,23 +1,22 @@
 import { useEffect, useRef } from 'react'
+import { liquidSurface } from '@/look/backdrops/skySurface'
 import { animate } from '@/look/canvas/frameLoop'
-import { type ThemeSnapshot, useThemeSnapshot } from '@/look/canvas/themeSnapshot'
+import { onThemeSnapshot, type ThemeSnapshot, themeSnapshot } from '@/look/canvas/themeSnapshot'
+import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import { Icon } from '@/look/icons/Icon'
+import { flow, GLASS_SIDE, kick, lean, type Liquid, STILL } from '@/look/liquid/liquid'
 import type { ConnectionStatus } from '@/settings/status/connectionStatus'
 import type { UpdateView } from '@/settings/status/updateView'
-import { drawLiquid } from '@/shell/navigation/drawLiquid'
-import { flow, kick, lean, type Liquid, STILL } from '@/shell/navigation/liquid'
 
 /** The passport: a small glass of liquid with the state of the connection at its corner. */
 export function LiquidPassportIcon({ status }: { status: Pick<ConnectionStatus, 'state' | 'update'> }) {
   const { state } = status
   const update = status.update ?? AVAILABLE
-  const { palette } = useThemeSnapshot()
-  const picture = useRef<HTMLCanvasElement>(null)
-  useEffect(() => (picture.current ? stir(picture.current, palette) : undefined), [palette])
+  const glass = useRef<HTMLSpanElement>(null)
+  useEffect(() => (glass.current && canDrawElsewhere() ? stir(glass.current) : undefined), [])
   return (
     <span className="liquid" data-state={state} data-update={state === 'update' ? update.phase : undefined} aria-hidden>
-      <span className="liquid-glass">
-        <canvas ref={picture} />
+      <span className="liquid-glass" ref={glass}>
         <svg viewBox="0 0 64 64">
           <rect className="liquid-body" x="5" y="4" width="54" height="56" rx="12" />
           <g className="liquid-globe">
@@ -56,36 +55,40 @@ function UpdateRing({ phase, percent }: Ring) {
 }
 
 /**
- * Moves the liquid, by itself and with the pointer on the button around it. It moves all day, so it is on a canvas:
- * a changing path would have the page styled, laid out and painted for every frame.
+ * Moves the liquid, by itself and with the pointer on the button around it. It moves all day, so another thread draws it:
+ * whatever changes in the page has it styled and composed for every frame.
  */
-function stir(picture: HTMLCanvasElement, palette: ThemeSnapshot['palette']): (() => void) | undefined {
-  const context = picture.getContext('2d')
-  if (!context) return undefined
-  picture.width = picture.height = Math.round(SIDE * Math.max(2, devicePixelRatio))
+function stir(glass: HTMLElement): () => void {
+  const surface = liquidSurface(glass)
+  const picture = surface.canvas
+  const side = Math.round(SIDE * Math.max(2, devicePixelRatio))
+  surface.resize({ width: GLASS_SIDE, height: GLASS_SIDE, ratio: side / GLASS_SIDE })
   let liquid: Liquid = STILL
   let moving = false
 
   const show = (animated: boolean) => {
     if (animated !== moving) picture.dataset.animate = animated ? 'on' : 'off'
     moving = animated
-    drawLiquid(context, liquid, palette)
+    return surface.draw(liquid)
   }
+  const colour = ({ palette: { gold, goldLight, black } }: ThemeSnapshot) =>
+    void surface.draw({ gold, goldLight, black })
   picture.dataset.animate = 'off'
-  show(false)
+  colour(themeSnapshot())
+  const stopLook = onThemeSnapshot(colour)
   const stop = animate(picture, {
     fps: { full: 30, light: 15 },
     draw(seconds, light) {
       liquid = flow(liquid, seconds, light)
-      show(true)
+      return show(true)
     },
     rest() {
       liquid = STILL
-      show(false)
+      void show(false)
     },
   })
 
-  const button = picture.closest('button')
+  const button = glass.closest('button')
   const play = (event: Event) => {
     if (!moving || !button) return
     const { left, width } = button.getBoundingClientRect()
@@ -100,6 +103,8 @@ function stir(picture: HTMLCanvasElement, palette: ThemeSnapshot['palette']): ((
   for (const event of events) button?.addEventListener(event, play)
   return () => {
     stop()
+    stopLook()
+    surface.end()
     for (const event of events) button?.removeEventListener(event, play)
   }
 }

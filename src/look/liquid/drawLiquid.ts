@@ -1,24 +1,19 @@
-import { fillDisc } from '@/look/canvas/shapes'
+import { fillDisc, type Pen } from '@/look/canvas/shapes'
 import type { ThemeSnapshot } from '@/look/canvas/themeSnapshot'
-import { type Liquid, liquidShape } from '@/shell/navigation/liquid'
+import { type Liquid, liquidShape } from '@/look/liquid/liquid'
 
-const BOX = 64
+export type LiquidInks = Pick<ThemeSnapshot['palette'], 'gold' | 'goldLight' | 'black'>
+
 const BUBBLES = [
   { x: 19, radius: 1.6 },
   { x: 43, radius: 1 },
   { x: 29, radius: 1.2 },
 ]
 
-/** What is inside the glass, over the whole of a square canvas. */
-export function drawLiquid(
-  context: CanvasRenderingContext2D,
-  liquid: Liquid,
-  { gold, goldLight, black }: ThemeSnapshot['palette'],
-): void {
+/** What is inside the glass. */
+export function drawLiquid(context: Pen, liquid: Liquid, { gold, goldLight, black }: LiquidInks): void {
   const { front, back, line, bubbles } = liquidShape(liquid)
   context.save()
-  context.scale(context.canvas.width / BOX, context.canvas.height / BOX)
-  context.clearRect(0, 0, BOX, BOX)
   context.beginPath()
   context.roundRect(7, 6, 50, 52, 10)
   context.clip()

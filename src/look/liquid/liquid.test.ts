@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { flow, kick, lean, type Liquid, liquidShape, STILL } from '@/shell/navigation/liquid'
+import { flow, kick, lean, type Liquid, liquidShape, STILL } from '@/look/liquid/liquid'
 
 const after = (seconds: number, liquid: Liquid) =>
   Array.from({ length: seconds * 30 }).reduce<Liquid>((now) => flow(now, 1 / 30, false), liquid)

@@ -1,4 +1,7 @@
-/** The liquid in the passport's glass, in a box of 64 by 64. */
+/** The glass is a square of that side. */
+export const GLASS_SIDE = 64
+
+/** The liquid in the passport's glass. */
 export interface Liquid {
   /** Of the waves, in radians. */
   phase: number
