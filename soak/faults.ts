@@ -92,7 +92,7 @@ export async function disturb({ world, cast, writing, plan, seed, tell }: Distur
         cast.carol.outlive(() => {
           const ms = random.between(0, 10_000)
           tell(`restart the server after ${seconds(ms)}`)
-          return world.restartSpace(ms)
+          return world.space.restart(ms)
         }),
       ),
     'new device': (random) =>

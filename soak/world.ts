@@ -1,7 +1,6 @@
 import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { type BrowserContext, chromium } from '@playwright/test'
 import { build } from 'vite'
 import { listen, pageFiles } from '../devshell/pageServer'
@@ -29,8 +28,6 @@ export interface World {
   logs: string
   newProfile(shell: Shell): Promise<Profile>
   startProfanity(person: Person): Promise<Profanity>
-  /** Stops the server, and starts it after that time with all that it stored. */
-  restartSpace(awayMs: number): Promise<void>
   end(): Promise<void>
 }
 
@@ -44,8 +41,7 @@ export async function createWorld(title: string): Promise<World> {
     await build({ mode, logLevel: 'error', build: { outDir: within(mode), sourcemap: false } })
 
   const site = await listen(pageFiles(within('web')), portBlocks())
-  const start = () => startSpace({ folder: within('space'), port: site.port + 1, forTests: true })
-  let space = await start()
+  const space = await startSpace({ folder: within('space'), port: site.port + 1, forTests: true })
   const started: { stop(): Promise<void> }[] = []
   const keep = (path: string, name: string) => existsSync(path) && cpSync(path, join(logs, name))
   let profanity: Profanity | undefined
@@ -74,9 +70,7 @@ export async function createWorld(title: string): Promise<World> {
   }
 
   return {
-    get space() {
-      return space
-    },
+    space,
     witness: openWitness(within('space')),
     logs,
     newProfile: async (shell) => ({
@@ -87,11 +81,6 @@ export async function createWorld(title: string): Promise<World> {
       profanity = await startProfanity(person, space.port, within('profanity'))
       started.push(profanity)
       return profanity
-    },
-    async restartSpace(awayMs) {
-      await space.stop()
-      await pause(awayMs)
-      space = await start()
     },
     async end() {
       for (const each of [...started.toReversed(), space, site]) await each.stop()

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Readable } from 'node:stream'
 import { tiedToUs } from '../tools/childProcess.js'
 import { type Relay, startRelay } from './relay.ts'
@@ -27,6 +28,8 @@ export interface Space {
   /** Stands still with all its connections open, until "thaw". */
   freeze(): void
   thaw(): void
+  /** Stops the server, and starts it after that time with all that it stored. */
+  restart(awayMs: number): Promise<void>
   /** Of the calls; only with `turn`. */
   relay?: Relay
   stop(): Promise<void>
@@ -74,28 +77,35 @@ export async function startSpace({
   const secret = randomBytes(16).toString('hex')
   const relay = turn ? await startRelay({ folder, port: port + 4, secret }) : undefined
   const [command, args] = tiedToUs('prosody', ['-F', '--config', join(code, 'prosody.cfg.lua')])
-  const server = spawn(command, args, {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    detached: true, // Ctrl+C is for us: the server ends when we say so
-    env: {
-      ...process.env,
-      SPACE_HOME: folder,
-      SPACE_CODE: code,
-      SPACE_DOMAIN: domain,
-      SPACE_PORT: String(port),
-      SPACE_PEOPLE: listPeople(people),
-      SPACE_TESTED: forTests ? '1' : '0',
-      SPACE_OLD_CLIENTS: oldClients ? '1' : '0',
-      SPACE_FILE_LIMIT: String(fileLimit),
-      SPACE_TURN_SECRET: turn ? secret : '',
-      SPACE_VOICE_OWNER: voiceOwner ? '1' : '0',
-      SPACE_CABINS: cabins ? '1' : '0',
-      SPACE_EVOLUTION: evolution ? '1' : '0',
-      SPACE_MASTER_PASSWORD: masterPassword,
-    },
-  })
-  const ended = new Promise((resolve) => server.once('close', resolve))
-  await untilReady(server)
+  const env = {
+    ...process.env,
+    SPACE_HOME: folder,
+    SPACE_CODE: code,
+    SPACE_DOMAIN: domain,
+    SPACE_PORT: String(port),
+    SPACE_PEOPLE: listPeople(people),
+    SPACE_TESTED: forTests ? '1' : '0',
+    SPACE_OLD_CLIENTS: oldClients ? '1' : '0',
+    SPACE_FILE_LIMIT: String(fileLimit),
+    SPACE_TURN_SECRET: turn ? secret : '',
+    SPACE_VOICE_OWNER: voiceOwner ? '1' : '0',
+    SPACE_CABINS: cabins ? '1' : '0',
+    SPACE_EVOLUTION: evolution ? '1' : '0',
+    SPACE_MASTER_PASSWORD: masterPassword,
+  }
+  const launch = async () => {
+    // Ctrl+C is for us: the server ends when we say so.
+    const server = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], detached: true, env })
+    const ended = new Promise((resolve) => server.once('close', resolve))
+    await untilReady(server)
+    return { server, ended }
+  }
+  let running = await launch()
+  const end = async () => {
+    running.server.kill('SIGCONT') // a frozen one would not hear of its end
+    running.server.kill()
+    await running.ended
+  }
 
   const control = async (name: string, body: string) => {
     const answer = await fetch(`http://127.0.0.1:${port + 1}/control/${name}`, { method: 'POST', body })
@@ -108,13 +118,16 @@ export async function startSpace({
     port,
     addPeople: (list) => control('people', listPeople(list)),
     control,
-    freeze: () => void server.kill('SIGSTOP'),
-    thaw: () => void server.kill('SIGCONT'),
+    freeze: () => void running.server.kill('SIGSTOP'),
+    thaw: () => void running.server.kill('SIGCONT'),
+    async restart(awayMs) {
+      await end()
+      await pause(awayMs)
+      running = await launch()
+    },
     relay,
     stop: async () => {
-      server.kill('SIGCONT') // a frozen one would not hear of its end
-      server.kill()
-      await Promise.all([ended, relay?.stop()])
+      await Promise.all([end(), relay?.stop()])
     },
   }
 }

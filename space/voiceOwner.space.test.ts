@@ -82,6 +82,21 @@ test('a cut line ends a call; a cabin that comes back in time keeps its voice', 
   expect(cabin.current()).toBe(true)
 })
 
+test.each([
+  ['keeps', []],
+  ['loses', ['desk']],
+])('a cabin %s its voice over a restart of the server when these other devices took it: %j', async (_end, others) => {
+  await space.addPeople([{ name: 'vera', password: 'secret' }])
+  const phone = await openDevice('vera', 'phone')
+  const cabin = await phone.takes('room', true)
+  await space.restart(0)
+  await vi.waitFor(() => expect(phone.losses).toEqual(['connection']))
+  await phone.signIn()
+  for (const other of others) await (await openDevice('vera', other)).takes('room', true)
+  expect(await cabin.resume!()).toBe(others.length === 0)
+  expect(cabin.current()).toBe(others.length === 0)
+})
+
 test('on a server without voices only a change of account ends one', async () => {
   const { makePeople } = await import('@/xmpp/testing/people')
   const [clara] = await makePeople('clara')

@@ -10,6 +10,7 @@ import type { TroubledVoiceLink } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { isLoss } from '@/xmpp/rooms/lostRooms'
 
 /** What a presence says of its sender's part in the room's call. */
 export interface MujiPresenceInfo {
@@ -44,8 +45,6 @@ export function emitMujiPresence(room: string, nick: string, info: MujiPresenceI
 }
 
 const THROWN_OUT = ['301', '307', '321', '322']
-/** The room also "kicks" whoever it can't reach. */
-const TECHNICAL = '333'
 
 function childNamed(parent: Element | undefined, name: string, xmlns: string): Element | undefined {
   return parent?.getChild(name, xmlns) ?? childElements(parent).find((child) => child.name === name)
@@ -65,7 +64,7 @@ export function handleMucCallPresence(presence: Element): false {
   if (type === 'unavailable') {
     setMucCallState(room, nick, false)
     setCabinPerson(room, nick, null)
-    const thrownOut = THROWN_OUT.some((code) => codes.has(code)) && !codes.has(TECHNICAL)
+    const thrownOut = THROWN_OUT.some((code) => codes.has(code)) && !isLoss(codes)
     emitMujiPresence(room, nick, {
       inCall: false,
       preparing: false,

@@ -22,6 +22,7 @@ import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { mucLost } from '@/xmpp/rooms/roomState'
 
 const CABIN_DROP_NOTICE = 'Связь пропала на 15 секунд – вы вышли из голоса'
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
@@ -157,6 +158,9 @@ export function followConnection(stay: Stay): void {
       online = conn === 'online'
       if (online) void onConnectionBack(stay)
       else onConnectionLost(stay)
+    }),
+    mucLost.subscribe((room) => {
+      if (room === stay.room && !stay.offline) void resumeAfterReconnect(stay)
     }),
   )
 }

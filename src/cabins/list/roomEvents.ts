@@ -14,7 +14,7 @@ import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
-import { type DenialReason, mucCreated, mucDenied, mucDestroyed, mucSelfGone } from '@/xmpp/rooms/roomState'
+import { type DenialReason, mucCreated, mucDenied, mucDestroyed, mucLost, mucSelfGone } from '@/xmpp/rooms/roomState'
 
 /* What the room service says about cabins that the user didn't ask for. */
 
@@ -74,6 +74,11 @@ async function onDestroyed(room: string): Promise<void> {
   if (!isCircle) await forgetCabin(room)
 }
 
+/** The open one sees to its return itself; of the others the list shows who is inside. */
+async function onLost(room: string): Promise<void> {
+  if (!isOpen(room)) await refresh()
+}
+
 /** Going into a cabin that somebody removed a moment ago makes it anew, empty and open to everybody. */
 async function onCreated(room: string): Promise<void> {
   if (isCreatingMusicRoom(room)) return
@@ -102,6 +107,7 @@ export function followRoomEvents(): () => void {
     mucDenied.subscribe(ofCabins(onDenied, 'stale cabin denial ignored')),
     mucDestroyed.subscribe(ofCabins(onDestroyed, 'stale cabin removal ignored')),
     mucSelfGone.subscribe(ofCabins(onSelfGone, 'stale cabin departure ignored')),
+    mucLost.subscribe(ofCabins(onLost, 'cabins refresh failed')),
     mucCreated.subscribe(ofCabins(onCreated, 'stale cabin creation ignored')),
   ]
   return () => stops.forEach((stop) => stop())

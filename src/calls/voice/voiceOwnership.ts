@@ -164,8 +164,13 @@ class VoiceOwnership implements VoiceHandle {
     this.socket = next
     this.resuming = true
     this.listen()
+    const timeLeft = () => this.recoverUntil! - Date.now()
     try {
-      await this.askForGrant({ action: 'resume', token: this.token! }, this.recoverUntil! - Date.now())
+      await this.askForGrant({ action: 'resume', token: this.token! }, timeLeft()).catch((error: unknown) => {
+        // A server that was restarted knows of no grant: then nobody has the voice.
+        if (!(error instanceof VoiceOwnerRefused) || error.condition !== 'item-not-found') throw error
+        return this.askForGrant({ action: 'claim', kind: this.kind }, timeLeft())
+      })
       this.recoverUntil = undefined
       clearTimeout(this.timers.recovery)
       this.scheduleRenew()

@@ -13,14 +13,16 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { applyMusicVolume } from '@/music/player/musicVolume'
-import { isListedIn, nickOf } from '@/music/session/cabinPeople'
+import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, changed, isCabinOpen } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
 import { followModerator, keepMicClosed, syncCabinPresence } from '@/music/voice/microphoneRules'
 import { distrustRoster, feedCues, setPageAsleep, stopCues } from '@/music/voice/presenceCues'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { mucLost, mucSelfGone } from '@/xmpp/rooms/roomState'
 
 const SCHEDULE_MS = 1000
 
@@ -39,6 +41,9 @@ export function followCabin(stay: CabinStay, forget: () => void): void {
       if (unavailable) distrustRoster()
       else stay.rosterReady = true
       feedCues()
+    }),
+    mucLost.subscribe((room) => {
+      if (room === stay.room || room === stay.music.room) void returnOverSameLine(stay)
     }),
     roomCallManager.on((event) => followVoice(stay, event)),
     cabinVoiceMixer.on(changed),
@@ -146,4 +151,13 @@ async function returnToCabin(stay: CabinStay): Promise<void> {
   } catch (error) {
     log.warn('music', 'rejoin after reconnect failed', error)
   }
+}
+
+/** The room has lost the user, but he not his line. Whoever has no voice there, which tells it itself, is out for good. */
+async function returnOverSameLine(stay: CabinStay): Promise<void> {
+  const { sameConnection } = captureSession()
+  const hadVoice = stay.voice !== 'off'
+  await returnToCabin(stay)
+  const isOut = isCabinOpen(stay) && sameConnection() && !cabinContact(stay.room)?.mucJoined
+  if (isOut && !hadVoice) mucSelfGone.tell(stay.room, false)
 }

@@ -5,11 +5,16 @@ import { distrustRoster } from '@/music/voice/presenceCues'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { mucLost } from '@/xmpp/rooms/roomState'
 
 /** The return over the current connection, which the voice and the session share. */
 let running: { stay: CabinStay; client: XmppClient | null; rejoin: Promise<void> } | undefined
 
-/** Brings the user back into the open cabin's room, once per connection. */
+mucLost.subscribe((room) => {
+  if (running?.stay.room === room) running = undefined
+})
+
+/** Brings the user back into the open cabin's room: once per connection, unless the room loses him again. */
 export function rejoinRoom(room: string): Promise<void> {
   const stay = cabinStay()
   if (stay?.room !== room) return Promise.resolve()

@@ -11,6 +11,7 @@ import { forgetRecipients, isRemoval } from '@/xmpp/rooms/bannedPeople'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { configureNewRoom } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { isLoss, returnWhenLineStands } from '@/xmpp/rooms/lostRooms'
 import { readNickColor } from '@/xmpp/rooms/nickColor'
 import {
   type DenialReason,
@@ -124,14 +125,16 @@ function onUnavailable(event: RoomPresence): void {
   cabinPresence.handle(presence)
   useSession.getState().setMucOccupant(room, nick, false)
   if (!self && realJid && isRemoval(codes)) forgetRecipients(room, [realJid])
-  if (wasIn && (destroyed || (self && !codes.has('303'))))
-    noteAbsence(room, Object.entries(ABSENCE_BY_CODE).find(([code]) => codes.has(code))?.[1] ?? 'gone')
+  const isLost = isLoss(codes)
+  const reason = isLost ? undefined : Object.entries(ABSENCE_BY_CODE).find(([code]) => codes.has(code))?.[1]
+  if (wasIn && (destroyed || (self && !codes.has('303')))) noteAbsence(room, reason ?? 'gone')
   if (destroyed) onDestroyed(room)
   else if (self && !codes.has('303')) {
     const kicked = KICK_CODES.some((code) => codes.has(code))
     noteMucLeft(room)
     log.info('room', 'muc self unavailable', { room, codes: [...codes] })
-    mucSelfGone.tell(room, kicked)
+    if (!isLost) mucSelfGone.tell(room, kicked)
+    else if (wasIn) returnWhenLineStands(room)
   }
 }
 

@@ -29,5 +29,7 @@ export type DenialReason = 'pin' | 'members'
 export const mucDenied = signal<[room: string, reason: DenialReason]>()
 /** `kicked`: not by the user's own wish. */
 export const mucSelfGone = signal<[room: string, kicked: boolean]>()
+/** The service lost the user, and his line stands all the same: he has to come in again. */
+export const mucLost = signal<[room: string]>()
 export const mucDestroyed = signal<[room: string]>()
 export const mucCreated = signal<[room: string]>()

@@ -11,7 +11,7 @@ import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
-import { isMucSendReady } from '@/xmpp/rooms/roomState'
+import { isMucSendReady, mucSelfGone } from '@/xmpp/rooms/roomState'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, serviceUrl } from '@/xmpp/testing/people'
@@ -110,6 +110,22 @@ test.each(['двор', 'music'])(
     expect(contact(room)).toMatchObject({ mucJoined: true, mucNick: 'Солнышко 3' })
   },
 )
+
+test('whom the service loses over a line that stands was neither thrown out nor gone, and comes in again', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const room = `двор-${anna!.name}@${mucServiceHost()}`
+  await joinMuc(room, { nick: 'Аня' })
+  await vi.waitFor(() => expect(contact(room)?.mucOccupants).toEqual(['Аня']))
+  const gone = vi.fn()
+  onTestFinished(mucSelfGone.subscribe(gone))
+  const codes = ['110', '307', '333'].map((code) => xml('status', { code }))
+  const x = xml('x', { xmlns: NS.MUC_USER }, xml('item', { affiliation: 'none', role: 'none' }), ...codes)
+  handleMucPresence(xml('presence', { type: 'unavailable', from: `${room}/Аня` }, x))
+  expect(presenceIn(room)).toEqual([false, 'gone'])
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([true, undefined]), 5000)
+  expect(gone).not.toHaveBeenCalled()
+})
 
 test('whoever is thrown out learns it, whoever leaves does not, and another device of his changes nothing', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')

@@ -1,0 +1,27 @@
+import { expect } from '@playwright/test'
+import type { Space } from '../../space/server'
+import { addSong, gatherInCabin, openCabin } from './cabin'
+import type { Visitor } from './journey'
+import { expectTogether, giveSongEar, noiseSong } from './songEar'
+import { expectAllHear, type Member } from './voiceRoom'
+
+/** People talk in a cabin while a song plays; the server stops and starts, and nobody presses anything. */
+export async function talkOverRestart(people: readonly Visitor[], space: Space): Promise<Member[]> {
+  const { room, members } = await gatherInCabin(people, async (page) => {
+    await giveSongEar(page)
+    await page.reload()
+  })
+  for (const member of members) await openCabin(member, room)
+  await expectAllHear(members)
+  const song = noiseSong(240)
+  await addSong(members[0]!, song)
+  const pages = members.map(({ page }) => page)
+  await expectTogether(pages, song, 100, 90_000)
+
+  await space.restart(2000)
+  for (const { page } of members)
+    await expect.poll(() => page.evaluate(() => window.voice.reconnecting), { timeout: 30_000 }).toBe(false)
+  await expectAllHear(members)
+  await expectTogether(pages, song, 100, 90_000)
+  return members
+}

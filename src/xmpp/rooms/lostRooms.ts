@@ -1,0 +1,27 @@
+import { isCabinRoom } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { mucLost } from '@/xmpp/rooms/roomState'
+
+/** The service shuts down, or can't reach the user: nobody meant him to go. */
+const LOST_CODES = ['332', '333']
+/** Mostly his line goes in the next moment, and the next connection brings him back. */
+const LINE_GOES_MS = 2000
+
+export const isLoss = (codes: ReadonlySet<string | undefined>): boolean => LOST_CODES.some((code) => codes.has(code))
+
+/** Brings the user back into a room that lost him, unless his line breaks first. */
+export function returnWhenLineStands(room: string): void {
+  const { sameConnection } = captureSession()
+  setTimeout(() => {
+    const contact = findContact(useSession.getState().contacts, room)
+    if (!sameConnection() || !contact || contact.mucJoined) return
+    log.info('room', 'the service lost us – entering again', { room })
+    mucLost.tell(room)
+    if (!isCabinRoom(room))
+      joinMuc(room, { nick: contact.mucNick }).catch((error: unknown) => log.warn('room', 'no return', { room, error }))
+  }, LINE_GOES_MS)
+}
