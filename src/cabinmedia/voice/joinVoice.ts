@@ -96,10 +96,10 @@ export async function joinVoice(jid: string, options: JoinOptions = {}): Promise
 }
 
 function onVoiceLost(stay: Stay, reason: VoiceLoss): void {
-  const { room, entered, joining, ownership } = stay
+  const { room, joining, ownership } = stay
   if (!isCurrentStay(stay)) return
-  if (reason === 'connection' && entered && !joining && isCabinRoom(room) && ownership?.resume)
-    return onConnectionLost(stay)
+  if (reason === 'connection' && joining) return // the entry ends at its next step, and is tried again
+  if (reason === 'connection' && isCabinRoom(room) && ownership?.resume) return onConnectionLost(stay)
   if (isCabinRoom(room))
     emitVoiceNotice(room, reason === 'replaced' ? 'VOICE_OWNERSHIP_REPLACED' : 'VOICE_OWNERSHIP_LOST')
   leaveForPersonalCall().catch((error: unknown) => log.warn('call', '[room] voice replacement cleanup failed', error))
