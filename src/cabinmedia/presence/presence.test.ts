@@ -2,6 +2,7 @@ import fc from 'fast-check'
 import { beforeEach, expect, test } from 'vitest'
 import { cabinElement, mujiElement, preparingElement } from '@/cabinmedia/presence/cabinElement'
 import { handleMucCallPresence, type MujiPresenceInfo, onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
+import { setVoicePresenceRoom, voicePresenceChildren } from '@/cabinmedia/presence/sendCabinPresence'
 import { VoiceRosterCue } from '@/cabinmedia/presence/rosterCue'
 import { forgetVoiceLinks, normalizeVoiceLinks, rememberVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
 import { mergeCabinVoicePairs } from '@/cabinmedia/presence/voicePairs'
@@ -11,6 +12,7 @@ import {
   onCabinScreenState,
   setCabinScreenRoom,
   setCabinSelfSignals,
+  setScreenSharing,
   setWatchingScreen,
 } from '@/cabinmedia/state/cabinMediaState'
 import { NS } from '@/core/namespaces'
@@ -73,6 +75,17 @@ test('a presence that says nothing new moves nothing; one from before the line w
   presence('boris', undefined, user('110'), cabinElement(room))
   expect(Object.keys(cabinScreenState().people)).toEqual(['boris'])
   stop()
+})
+
+test('whoever shows a screen is seen doing so after his return to the room, also without voice', () => {
+  const said = () => voicePresenceChildren(room).map(({ name, attrs }) => `${name} ${attrs.screen ?? ''}`)
+  expect(said()).toEqual([])
+  setScreenSharing(true)
+  expect(said()).toEqual(['cabin 1'])
+  setVoicePresenceRoom(room, true)
+  expect(said()).toEqual(['muji ', 'cabin 1'])
+  setVoicePresenceRoom(room, false)
+  setScreenSharing(false)
 })
 
 test('the own signals: an unknown microphone is left out, "watch" goes to the shown room alone', () => {

@@ -96,6 +96,19 @@ test('one that does not come says so, and is tried again only by hand', async ()
   expect(watch.view()).toEqual({ expanded: true, silent: false, failed: null })
 })
 
+test('one that was asked for while the line broke is tried again with the next one', async () => {
+  refuses = 'boris'
+  const { watch } = screens()
+  watch.follow(['boris'], false)
+  useSession.setState({ conn: 'reconnecting' })
+  await settle()
+  expect(watch.view().failed).toBeNull()
+  refuses = undefined
+  useSession.setState({ conn: 'online' })
+  await look(watch, true, ['boris'])
+  expect(asked).toEqual(['boris', 'boris'])
+})
+
 test('nothing is asked for a cabin that closed while the parts were loading', async () => {
   const { watch, end } = screens()
   watch.follow(['boris'], false)
