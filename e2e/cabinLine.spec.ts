@@ -1,4 +1,4 @@
-import { cabinOf, gatherInCabin, openCabin } from './support/cabin'
+import { cabinOf, gatherInCabin, openCabin, showCabin } from './support/cabin'
 import { expect, expectAllHear, type Member, pictureWidth, test } from './support/voiceRoom'
 
 const media = ({ page }: Member) => page.evaluate(() => window.cabinScreenState())
@@ -55,4 +55,39 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
   await expect.poll(isInVoice, { timeout: 90_000 }).toBe(false)
   await watch(anna)
   expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+})
+
+declare global {
+  interface Window {
+    seen: Set<string>
+  }
+}
+
+test('without a line one hears whom one heard, and nobody else, and all stay in sight', async ({ people, space }) => {
+  test.setTimeout(200_000)
+  const { room, members } = await gatherInCabin(await people('anna', 'boris', 'gleb'))
+  const [anna, boris, gleb] = members as [Member, Member, Member]
+  for (const member of members) await openCabin(member, room)
+  await expectAllHear(members)
+  await showCabin(boris)
+  const nicks = [anna.nick, gleb.nick] as const
+  await boris.page.evaluate(([, nick]) => window.cabinVoiceMixer.setUserPrefs(nick, { muted: true }), nicks)
+  await boris.page.evaluate((others) => {
+    window.seen = new Set()
+    const isPlayed = (nick: string) => {
+      const { present, muted, volume } = window.cabinVoiceMixer.peekPlaybackDiagnostics(nick)
+      return present && !muted && volume > 0
+    }
+    setInterval(() => {
+      const { length } = window.cabinSession.snapshot().members
+      const isDoubted = document.body.textContent.includes('Проверяем ограничения микрофонов')
+      window.seen.add(`${others.filter(isPlayed).join(', ')} of ${length}${isDoubted ? ', in doubt' : ''}`)
+    }, 20)
+  }, nicks)
+
+  await space.control('cut', boris.person.jid)
+  for (const held of [true, false])
+    await expect.poll(() => boris.page.evaluate(() => window.voice.reconnecting)).toBe(held)
+  await expectAllHear(members)
+  expect(await boris.page.evaluate(() => [...window.seen])).toEqual([`${anna.nick} of 3`])
 })

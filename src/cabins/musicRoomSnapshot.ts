@@ -118,6 +118,8 @@ export interface MusicRoomSnapshot {
   nowPlaying: { track: MusicTrack; loaded?: DecodedTrack; error?: string } | null
   /** The host first, then who is in voice, then by nick. */
   members: readonly MusicMember[]
+  /** The line is lost, or not back for long enough: the others are shown as they were. */
+  isCutOff: boolean
   uploads: readonly UploadEntry[]
   /** 0 to 1. */
   musicVolume: number
@@ -151,6 +153,7 @@ export const NO_CABIN: MusicRoomSnapshot = {
   head: null,
   nowPlaying: null,
   members: [],
+  isCutOff: false,
   uploads: [],
   musicVolume: 1,
   error: null,

@@ -34,7 +34,7 @@ export function withVoicePref(
   return Object.fromEntries(kept.volume !== 1 || muted ? [...others, [key, kept]] : others)
 }
 
-function keyInCabins(nick: string): string {
+function keyNow(nick: string): string {
   const cabins = useSession.getState().contacts.filter(({ jid, mucJoined }) => mucJoined && isCabinRoom(jid))
   return voicePrefKey(nick, cabins.find((cabin) => realJid(cabin, nick)) ?? cabins[0])
 }
@@ -44,6 +44,14 @@ export function voicePrefs() {
   const visit = new Map<string, CabinPerson>()
   const unsaved = new Map<string, CabinPerson>()
   let timer: ReturnType<typeof setTimeout> | undefined
+
+  /** Who is behind a nick, from when the room last told: without a line it names nobody. */
+  const known = new Map<string, string>()
+  function keyInCabins(nick: string): string {
+    const key = keyNow(nick)
+    if (isAccountVoiceKey(key)) known.set(nick, key)
+    return known.get(nick) ?? key
+  }
 
   function get(nick: string): CabinPerson {
     const key = keyInCabins(nick)
@@ -75,6 +83,9 @@ export function voicePrefs() {
       timer ??= setTimeout(save, VOICE_PREFS_SAVE_MS)
     },
     save,
-    endVisit: () => visit.clear(),
+    endVisit() {
+      visit.clear()
+      known.clear()
+    },
   }
 }

@@ -11,7 +11,7 @@ export function CabinNotes({ cabin: { room, media, moderation, music } }: { cabi
   return (
     <>
       <RequestBar music={music} />
-      {(status === 'loading' || status === 'unavailable') && (
+      {(status === 'loading' || status === 'unavailable') && !music.isCutOff && (
         <Notice
           action={
             <Button small onClick={() => void refreshCabinModeration()}>

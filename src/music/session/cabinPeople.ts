@@ -1,8 +1,13 @@
 import { type Contact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import type { CabinStay } from '@/music/session/cabinSession'
 
 export const cabinContact = (room: string): Contact | undefined => findContact(useSession.getState().contacts, room)
+
+/** Nobody can say now who is there and who may speak: what was known before the line broke counts. */
+export const isCutOff = ({ lastSeen }: Pick<CabinStay, 'lastSeen'>): boolean =>
+  lastSeen !== undefined || useSession.getState().conn !== 'online'
 
 /** How the room calls the user; empty while he has no place there. */
 export const nickOf = (room: string): string => cabinContact(room)?.mucNick ?? ''

@@ -1,6 +1,7 @@
 import type { SameAccount } from '@/xmpp/client/captureSession'
 import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicRoomSnapshot'
 import { log } from '@/core/log/logger'
+import type { Contact } from '@/core/session/contact'
 import type { JoinedMusic } from '@/music/host/joinMusic'
 import type { MusicParty } from '@/music/host/musicParty'
 
@@ -79,6 +80,10 @@ export interface CabinStay {
   micHeld: boolean
   /** Who is in the room is known for sure, so coming and going may be heard. */
   rosterReady: boolean
+  /** The room as it was when the line broke, until it is known anew who is there and who may speak. */
+  lastSeen?: Contact
+  /** Whom the moderation let speak when that was last known, by nick. */
+  readonly allowed: Map<string, boolean>
   error: string | null
   notice: string | null
   uploads: readonly UploadEntry[]

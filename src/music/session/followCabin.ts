@@ -3,6 +3,7 @@ import { onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
 import type { RoomCallEvent } from '@/cabinmedia/voice/roomCallSnapshot'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
+import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { onTresicStatus } from '@/cabins/tresicStatus'
 import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
@@ -20,7 +21,7 @@ import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/vo
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
 import { followModerator, keepMicClosed, syncCabinPresence } from '@/music/voice/microphoneRules'
 import { distrustRoster, feedCues, setPageAsleep, stopCues } from '@/music/voice/presenceCues'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { mucLost, mucSelfGone } from '@/xmpp/rooms/roomState'
 
@@ -132,6 +133,7 @@ function followVoice(stay: CabinStay, event: RoomCallEvent): void {
 function followSession(stay: CabinStay, now: SessionState, before: SessionState, forget: () => void): void {
   if (bareJid(now.jid) !== stay.account) return forget()
   if (now.conn !== 'online' && before.conn === 'online') {
+    stay.lastSeen ??= findContact(before.contacts, stay.room)
     distrustRoster()
     stay.music.lineLost()
     changed()
@@ -143,14 +145,26 @@ function followSession(stay: CabinStay, now: SessionState, before: SessionState,
 
 /** The line is back: the room may have forgotten the user, and the music went on without him. */
 async function returnToCabin(stay: CabinStay): Promise<void> {
+  const { sameConnection } = captureSession()
   try {
-    await rejoinRoom(stay.room)
+    await rejoinRoom(stay.room).finally(() => void lookAnew(stay, sameConnection))
     if (!isCabinOpen(stay)) return
     await stay.music.lineBack()
     retryVoice(stay)
   } catch (error) {
     log.warn('music', 'rejoin after reconnect failed', error)
   }
+}
+
+/** The room has named its people, or refused: once the moderation has answered too, what was known before is old. */
+async function lookAnew(stay: CabinStay, sameConnection: SameConnection): Promise<void> {
+  await refreshCabinModeration()
+  // Who asks before the room knows him is refused.
+  if (cabinModerationState().status === 'unavailable') await refreshCabinModeration()
+  if (!isCabinOpen(stay) || !sameConnection()) return
+  stay.lastSeen = undefined
+  applyVoiceGate(stay)
+  changed()
 }
 
 /** The room has lost the user, but he not his line. Whoever has no voice there, which tells it itself, is out for good. */

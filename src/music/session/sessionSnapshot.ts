@@ -1,16 +1,17 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
+import { realJid } from '@/cabinmedia/mixer/voicePrefs'
 import { announcedVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
 import { mergeCabinVoicePairs } from '@/cabinmedia/presence/voicePairs'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { type MusicMember, type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
 import { roomInfo } from '@/cabins/rooms/cabinRooms'
 import { russianOrder } from '@/core/russianOrder'
+import type { Contact } from '@/core/session/contact'
 import { sameData } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { decodedTrack, trackError } from '@/music/player/decodedTracks'
 import { musicVolume } from '@/music/player/musicVolume'
-import { cabinContact } from '@/music/session/cabinPeople'
+import { cabinContact, isCutOff } from '@/music/session/cabinPeople'
 import { type CabinStay, cabinStay, changeCount, type MusicView } from '@/music/session/cabinSession'
 import { CABIN_RECONNECT_NOTICE } from '@/music/voice/recipientWait'
 
@@ -61,10 +62,11 @@ const keepMembers = (before: readonly MusicMember[], now: readonly MusicMember[]
 
 function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
   const { room, voice, name, deafened, uploads, error, notice } = stay
-  const { mucNick = '', callNicks = [], callVoicePairs = {} } = cabinContact(room) ?? {}
+  const cabin = stay.lastSeen ?? cabinContact(room)
+  const { mucNick = '', callNicks = [], callVoicePairs = {} } = cabin ?? {}
   const isOn = voice === 'on'
   const music = stay.music.view()
-  const members = membersOf(stay, music.state?.dj)
+  const members = membersOf(stay, cabin, music.state?.dj)
   const inVoice = [...new Set([...callNicks, ...(isOn ? [mucNick] : [])])]
   return {
     ...music,
@@ -79,6 +81,7 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     deafened,
     nowPlaying: nowPlaying(music),
     members,
+    isCutOff: isCutOff(stay),
     uploads,
     musicVolume: musicVolume(),
     error,
@@ -94,15 +97,14 @@ function nowPlaying({ state, head }: MusicView): NowPlaying {
   return { track, ...(loaded && { loaded }), ...(error && { error }) }
 }
 
-function membersOf({ room, voice }: CabinStay, dj: string | undefined): MusicMember[] {
-  const { mucNick = '', mucOccupants = [], callNicks = [] } = cabinContact(room) ?? {}
-  const { resolveMucOccupantJid } = useSession.getState()
+function membersOf({ voice }: CabinStay, cabin: Contact | undefined, dj: string | undefined): MusicMember[] {
+  const { mucNick = '', mucOccupants = [], callNicks = [] } = cabin ?? {}
   const speaking = cabinVoiceMixer.speakingSet()
   const nicks = new Set([...mucOccupants, ...callNicks, mucNick])
   nicks.delete('')
   const members = [...nicks].map((nick): MusicMember => {
     const isMe = nick === mucNick
-    const jid = resolveMucOccupantJid(room, nick)
+    const jid = realJid(cabin ?? {}, nick)
     return {
       nick,
       ...(jid && { jid }),

@@ -3,6 +3,7 @@ import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { TRESIC_SINK_NICK } from '@/cabins/tresicStatus'
 import { tresicPlaybackForSink } from '@/music/robot/robotPlayback'
+import { isCutOff } from '@/music/session/cabinPeople'
 import type { CabinStay } from '@/music/session/cabinSession'
 
 let observed: MediaStream | null = null
@@ -14,9 +15,14 @@ export function observeMic(stream: MediaStream | null): void {
   cabinVoiceMixer.watchMine(stream)
 }
 
-/** Whom the moderation silenced is heard by nobody, whatever his own program does. */
-export const applyVoiceGate = ({ room }: CabinStay): void =>
-  cabinVoiceMixer.setModerationGate((nick) => nick === TRESIC_SINK_NICK || mayUseMicrophone(room, nick))
+/** Whom the moderation silenced is heard by nobody, whatever his own program does. A lost line changes nothing. */
+export const applyVoiceGate = (stay: CabinStay): void =>
+  cabinVoiceMixer.setModerationGate((nick) => {
+    if (nick === TRESIC_SINK_NICK) return true
+    const { room, allowed } = stay
+    if (!isCutOff(stay)) allowed.set(nick, mayUseMicrophone(room, nick))
+    return allowed.get(nick) === true
+  })
 
 /** Plays the voices of the cabin. */
 export function feedMixer({ room }: CabinStay): void {
