@@ -8,10 +8,12 @@ import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import { ensureChatHistoryLoaded, fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
+import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -89,6 +91,17 @@ test('older pages undo no edit and bring back nothing that was taken back', asyn
   await handleChatMessage(edit('c', 'live'))
   await readBackwards()
   expect(bodies()).toEqual(['second', 'Сообщение удалено', 'live'])
+})
+
+test('a text that waits for the confirmation of its device keeps its place among the others', async () => {
+  const textOf = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
+  plug(encryption.decryptMessage, (message) => Promise.resolve(textOf(message) === 'locked' ? null : textOf(message)))
+  archive.messages = ['a', 'locked', 'b'].map((id) => said(boris, id))
+  const live = said(boris, 'locked')
+  live.append(xml('stanza-id', { xmlns: NS.SID, by: anna, id: '1' }))
+  await handleChatMessage(live)
+  await readBackwards()
+  expect(messagesWith(boris).map(({ id }) => id)).toEqual(['a', 'locked', 'b'])
 })
 
 test('a page shows what the peer has read', async () => {

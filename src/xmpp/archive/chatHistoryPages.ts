@@ -6,7 +6,7 @@ import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
-import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
+import { assignedId, findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { compareMessages } from '@/core/session/messageOrder'
 import { placePage } from '@/core/session/messagePlaces'
 import { asItself } from '@/core/session/reusedIds'
@@ -101,6 +101,7 @@ async function parsePage(
   const { defer, queue } = replacementQueue()
   const page: PageContent = { messages: [], actions: [], moderated: [], others: [], replacements: queue }
   const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
+  const archive = group ? chat : account
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
   for (const { msg, ts, archiveId } of items) {
@@ -118,13 +119,16 @@ async function parsePage(
     const parsed = await parseChatMessageEl(msg, {
       meBare: account,
       archiveTs: ts,
-      ...(archiveId && { archiveId: { by: group ? chat : account, id: archiveId } }),
+      ...(archiveId && { archiveId: { by: archive, id: archiveId } }),
       ...(group && { mucNick }),
       historyReplay: true,
       deferRecoveryReplacement: defer,
     })
     owner.check()
     if (!parsed) {
+      // A text that is here and doesn't open again still has its place among the others.
+      const known = findByAnyId(messagesWith(chat), archiveId).find((each) => assignedId(each, archive) === archiveId)
+      if (known) page.messages.push({ ...known, ts: ts ?? known.ts, fromArchive: true })
       if (!group) page.others.push(msg)
       continue
     }
