@@ -12,6 +12,7 @@ const close = () => patchChatScreen({ deleteRequest: null })
 export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
   const online = useSession((session) => session.conn === 'online')
   const unroster = request.unroster && online
+  const stuck = request.room && !online // its bookmark would bring the group back
   return (
     <Dialog
       title="Удалить чат у себя?"
@@ -24,7 +25,8 @@ export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
           </Button>
           <Button
             kind="danger"
-            title="Удалить"
+            title={stuck ? 'Нет связи' : 'Удалить'}
+            disabled={stuck}
             icon="check"
             onClick={() => {
               close()

@@ -6,6 +6,7 @@ import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { removeFromRoster } from '@/xmpp/roster/contactChanges'
 
 const isStillSignedIn = (account: string | null) => sameBareJid(useSession.getState().jid, account)
@@ -26,10 +27,21 @@ export async function clearChatHistory(peer: string): Promise<void> {
   if (isStillSignedIn(account) && (await emptiedQueue(account, peer))) useSession.getState().clearChat(peer)
 }
 
+/** Whether no device enters the group any more. Its bookmark would bring it back with the next connection. */
+async function forgottenOnServer(account: string | null, room: string): Promise<boolean> {
+  try {
+    await removeBookmark(room)
+    return isStillSignedIn(account)
+  } catch {
+    showToast('Чат не удалён. Проверьте связь.')
+    return false
+  }
+}
+
 /** Removes a chat here, and its person from the contacts when asked to. */
 export async function deleteChat({ peer, room, unroster }: DeleteRequest): Promise<void> {
   const account = useSession.getState().jid
-  if (!room && !(await emptiedQueue(account, peer))) return
+  if (!(await (room ? forgottenOnServer : emptiedQueue)(account, peer))) return
   if (!room && unroster && useSession.getState().conn === 'online')
     removeFromRoster(peer).catch((error: unknown) => {
       log.warn('roster', 'remove failed', { peer, error })

@@ -3,7 +3,7 @@ import { showToast } from '@/core/notify/toast'
 import type { Contact, RoomAbsence } from '@/core/session/contact'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
-import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { enterAgain } from '@/xmpp/rooms/bookmarks'
 import './widgets.css'
 
 const TEXTS: Record<RoomAbsence, string> = {
@@ -22,7 +22,7 @@ export function RoomAbsenceLine({ room, reason }: { room: Contact; reason: RoomA
   async function enter(): Promise<void> {
     setEntering(true)
     try {
-      await joinMuc(room.jid, { nick: room.mucNick })
+      await enterAgain(room)
     } catch {
       showToast('Не удалось войти в группу. Проверьте связь и попробуйте ещё раз.')
     } finally {

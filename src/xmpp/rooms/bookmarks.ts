@@ -2,6 +2,7 @@ import { makeId } from '@/core/ids'
 import { bareJid, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { type Contact, isChat, isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -20,7 +21,10 @@ interface Bookmark {
   nick: string
 }
 
+/** What the server says instead of an answer; nothing when it said nothing. */
 const conditionOf = (error: unknown) => (error as { condition?: string } | null)?.condition
+
+const REPEAT_MS = 30_000
 
 async function request(type: 'get' | 'set', prefix: string, child: Element): Promise<Element | undefined> {
   const client = getXmpp()
@@ -48,7 +52,8 @@ function toBookmark(jid: string, conference: Element, nick?: string): Bookmark {
   }
 }
 
-async function loadPrivate(bookmarks: Map<string, Bookmark>): Promise<void> {
+/** Whether the server answered, if only that it keeps none. */
+async function loadPrivate(bookmarks: Map<string, Bookmark>): Promise<boolean> {
   try {
     const conferences = (await readStorage('bm')).filter((entry) => entry.name === 'conference' && entry.attrs.jid)
     log.info('room', 'bookmarks', { count: conferences.length })
@@ -56,12 +61,14 @@ async function loadPrivate(bookmarks: Map<string, Bookmark>): Promise<void> {
       const bookmark = toBookmark(conference.attrs.jid!, conference)
       bookmarks.set(bookmark.jid, bookmark)
     }
+    return true
   } catch (error) {
     log.warn('room', 'bookmarks load failed (ok if unsupported)', { error })
+    return conditionOf(error) !== undefined
   }
 }
 
-async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<void> {
+async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<boolean> {
   try {
     const query = xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node: NS.BOOKMARKS2 }))
     const answer = await request('get', 'bm2', query)
@@ -72,8 +79,10 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<void> {
       const jid = bareJid(item.attrs.id)
       if (jid && conference) bookmarks.set(jid, toBookmark(jid, conference, bookmarks.get(jid)?.nick))
     }
+    return true
   } catch (error) {
     log.info('room', 'новых закладок нет (это нормально)', { error: error instanceof Error ? error.message : error })
+    return conditionOf(error) !== undefined
   }
 }
 
@@ -89,13 +98,22 @@ async function takeBookmark({ jid, name, autojoin, nick }: Bookmark): Promise<vo
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
 
+/** Nobody enters a group whose bookmark is gone: its chat has to say so, or what is written there waits for ever. */
+function noteLeftGroups(): void {
+  const { contacts, setMucAbsence } = useSession.getState()
+  for (const contact of contacts)
+    if (isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence)
+      setMucAbsence(contact.jid, 'gone')
+}
+
 /** Lists the account's rooms and enters those that it wants to be in. */
 export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => true): Promise<void> {
   const { client, sameConnection } = captureSession()
   const isWanted = () => sameConnection() && stillWanted()
   const bookmarks = new Map<string, Bookmark>()
+  let answered = true
   for (const load of [loadPrivate, loadPublished]) {
-    await load(bookmarks)
+    answered = (await load(bookmarks)) && answered
     if (!isWanted()) return
   }
   listedFor = client
@@ -104,6 +122,8 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
     if (!isWanted()) return
   }
   keepNames('groups')
+  if (answered) noteLeftGroups()
+  else setTimeout(() => isWanted() && void loadBookmarksAndJoin(stillWanted), REPEAT_MS)
   const joined = [...bookmarks.values()].filter(({ autojoin }) => autojoin).length
   log.info('room', 'комнаты из закладок', { всего: bookmarks.size, сАвтозаходом: joined })
 }
@@ -174,6 +194,15 @@ export const upsertBookmark = (room: string, name: string, autojoin: boolean): P
 export const addBookmarkIfMissing = (room: string, name: string, autojoin: boolean): Promise<void> =>
   queued(() => writeBookmark(bareJid(room), name, autojoin, true))
 
+/** Back into a room of the list, and to stay: another device may have removed its bookmark. */
+export async function enterAgain({ jid, name, mucNick }: Contact): Promise<void> {
+  await joinMuc(jid, { nick: mucNick })
+  if (!findContact(useSession.getState().contacts, jid)?.mucJoined) return
+  await addBookmarkIfMissing(jid, name, true).catch((error: unknown) =>
+    log.warn('room', 'bookmark save failed', { jid, error }),
+  )
+}
+
 async function forgetBookmark(room: string): Promise<void> {
   try {
     const entries = await readStorage('bmg')
@@ -182,11 +211,15 @@ async function forgetBookmark(room: string): Promise<void> {
   } catch (error) {
     const cond = conditionOf(error)
     if (cond !== 'item-not-found') log.warn('room', 'bookmark remove failed', { room, cond })
+    if (!cond) throw error
   }
   const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
-  await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch(() => {}) // mostly not there
+  await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch((error: unknown) => {
+    if (!conditionOf(error)) throw error // a refusal only says that it isn't there
+  })
   keepNames('groups')
   log.info('room', 'bookmark removed', { room })
 }
 
+/** Rejects when the server didn't answer: with the next connection the room would be back. */
 export const removeBookmark = (room: string): Promise<void> => queued(() => forgetBookmark(bareJid(room)))
