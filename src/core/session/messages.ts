@@ -81,8 +81,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
 
       const stored = findSameIdentity(chat.list, message)
       if (stored) {
-        const merged = mergeMessageUpdate(stored, message)
-        if (!merged) return false
+        const update = mergeMessageUpdate(stored, message)
+        if (!update) return false
+        const merged = withKnownReaders(peer, update)
         const next = replaceMessage(chat.list, stored, merged)
         chat.store(next)
         if (hasMoved(stored, merged)) showAsLast(peer, next.at(-1)!)
@@ -120,7 +121,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
         const stored = findSameIdentity(chat.list, message)
         if (stored) {
           const update = mergeMessageUpdate(merged.get(stored) ?? stored, message)
-          if (update) merged.set(stored, update)
+          if (update) merged.set(stored, withKnownReaders(peer, update))
         } else {
           const identity = messageIdentity(message)
           const twin = added.get(identity)

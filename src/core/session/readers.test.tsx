@@ -1,5 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { rememberReader, withKnownReaders } from '@/core/session/readers'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -13,4 +16,16 @@ test('read marks take half a megabyte at most, and the newest stay', () => {
   const readersOf = (n: number) =>
     withKnownReaders(room, { id: id(n), from: room, to: room, body: '', ts: 1, mine: true }).readBy
   expect([readersOf(0), readersOf(2999)]).toEqual([undefined, ['Мэл']])
+})
+
+test('whoever read a text before the group told its own name for it counts as well', () => {
+  const [me, room] = ['anna@a.test', 'club@groups.a.test']
+  const { setOnline, addMessage, addMessageReader } = useSession.getState()
+  setOnline(`${me}/1`)
+  const text: ChatMessage = { id: 'm1', from: me, to: room, body: 'Едем?', ts: 1, mine: true }
+  addMessage(text)
+  addMessageReader(room, 'm1', 'Борис')
+  addMessageReader(room, 'r1', 'Вера')
+  addMessage({ ...text, stanzaIds: [{ by: room, id: 'r1' }] })
+  expect(messagesWith(room)).toMatchObject([{ readBy: ['Борис', 'Вера'] }])
 })

@@ -79,12 +79,12 @@ export function rememberReader(room: string, ids: readonly string[], nick: strin
   saveSoon()
 }
 
-/** The message with the readers who were reported before it came. */
+/** The message with the readers who were reported before it, or the id that they named, was known. */
 export function withKnownReaders(room: string, message: ChatMessage): ChatMessage {
-  if (message.readBy?.length) return message
+  const { readBy = [] } = message
   const readers = load()
-  const nicks = new Set(messageIds(message).flatMap((id) => readers.get(cacheKey(room, id)) ?? []))
-  return nicks.size ? { ...message, readBy: [...nicks] } : message
+  const nicks = new Set([...readBy, ...messageIds(message).flatMap((id) => readers.get(cacheKey(room, id)) ?? [])])
+  return nicks.size > readBy.length ? { ...message, readBy: [...nicks] } : message
 }
 
 export function forgetReaders(room: string): void {
