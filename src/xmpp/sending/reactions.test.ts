@@ -14,9 +14,14 @@ const message: ChatMessage = { id: 'm1', from: peer, to: me, body: 'Привет
 const mine = () => useSession.getState().getMyReactions(peer, message)
 
 const sent: Element[] = []
+/** What the server says to a ping behind each reaction. */
+let answer: () => Promise<void>
 beforeEach(() => {
   sent.length = 0
-  setXmpp({ send: (message: Element) => Promise.resolve(void sent.push(message)) } as unknown as XmppClient)
+  answer = () => Promise.resolve()
+  const send = (message: Element) => Promise.resolve(void sent.push(message))
+  const iqCaller = { request: () => answer() }
+  setXmpp({ send, iqCaller, streamManagement: {}, on() {}, removeListener() {} } as unknown as XmppClient)
   useSession.getState().setOnline(`${me}/desk`)
   useSession.getState().addMessage(message)
 })
@@ -63,6 +68,16 @@ test('a reaction that cannot be sealed disappears again', async () => {
   await failed
   expect(mine()).toEqual([])
   expect(sent).toEqual([])
+})
+
+test('reactions on a dead line disappear again, all of them, and say so', async () => {
+  plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
+  await toggleReaction(peer, message, '🪐')
+  answer = () => Promise.reject(new Error('timeout'))
+  const lost = ['🔥', '👍', '🪐'].map((emoji) => toggleReaction(peer, message, emoji))
+  expect(mine()).toEqual(['🔥', '👍'])
+  for (const each of lost) await expect(each).rejects.toThrow('Реакция не отправлена. Проверьте связь.')
+  expect(mine()).toEqual(['🪐'])
 })
 
 test('nothing leaves after the session changed meanwhile', async () => {

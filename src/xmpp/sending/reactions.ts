@@ -11,7 +11,9 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { control } from '@/xmpp/ports'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 
 /** Everything that one person reacted with on one message. */
 export interface ParsedReactions {
@@ -46,6 +48,9 @@ function namedInReaction(chat: string, message: ChatMessage, type: 'chat' | 'gro
   return (type === 'groupchat' && namesakes.length > 1 && assignedId(stored, chat)) || message.id
 }
 
+const toggled = (emojis: readonly string[], emoji: string): string[] =>
+  emojis.includes(emoji) ? emojis.filter((other) => other !== emoji) : [...emojis, emoji]
+
 /** Adds or takes back one reaction. It shows at once, and disappears again when it can't be sent. */
 export async function toggleReaction(chatJid: string, message: ChatMessage, emoji: string): Promise<void> {
   const { client, account: own, sameAccount, sameConnection } = captureSession()
@@ -53,8 +58,7 @@ export async function toggleReaction(chatJid: string, message: ChatMessage, emoj
   if (!client || !own) throw new Error('Not connected')
 
   const chat = bareJid(chatJid)
-  const before = store.getMyReactions(chat, message)
-  const after = before.includes(emoji) ? before.filter((other) => other !== emoji) : [...before, emoji]
+  const after = toggled(store.getMyReactions(chat, message), emoji)
   store.setMessageReactions(chat, message, own, after)
   try {
     const type = isRoom(findContact(store.contacts, chat)) ? 'groupchat' : 'chat'
@@ -65,13 +69,16 @@ export async function toggleReaction(chatJid: string, message: ChatMessage, emoj
     )
     const sealed = await control.seal('reactions', chat, type, reactions)
     if (!sameConnection()) throw new Error('Сеанс сменился')
-    await client.send(
+    await sendConfirmed(
+      client,
       xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS })),
     )
     log.info('msg', 'encrypted reaction sent', { messageId: message.id, count: after.length, to: chat })
   } catch (error) {
     log.error('msg', 'reaction send failed', error)
-    if (sameAccount()) store.setMessageReactions(chat, message, own, before)
-    throw error
+    // Others may have been added meanwhile, and fail or arrive for themselves.
+    if (sameAccount())
+      store.setMessageReactions(chat, message, own, toggled(store.getMyReactions(chat, message), emoji))
+    throw error instanceof DeliveryUnconfirmed ? new Error('Реакция не отправлена. Проверьте связь.') : error
   }
 }
