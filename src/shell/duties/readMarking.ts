@@ -14,6 +14,9 @@ const READING_MS = 600
 const unreadIn = ({ activeJid, contacts }: SessionFields): number =>
   (activeJid && findContact(contacts, activeJid)?.unread) || 0
 
+const isInOpenRoom = ({ activeJid, contacts }: SessionFields): boolean =>
+  Boolean(activeJid && findContact(contacts, activeJid)?.mucJoined)
+
 const inOpenChat = ({ jid, activeJid, messages }: SessionFields) =>
   messages[conversationKey(jid ?? '', activeJid ?? '')]
 
@@ -59,6 +62,7 @@ export function markReadWhileLooking(): () => void {
       if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
       // The archive brings what was missed also into the chat that is before the user's eyes.
       else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
+      else if (now.contacts !== before.contacts && isInOpenRoom(now) && !isInOpenRoom(before)) void look()
       else if (now.messages !== before.messages && hasOpened(now, before)) void look()
     }),
     useShell.subscribe((now, before) => {

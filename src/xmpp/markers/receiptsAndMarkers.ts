@@ -9,14 +9,14 @@ import { NS } from '@/core/namespaces'
 import type { Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { getDelayStamp, isReturned, originId, returnReason } from '@/xmpp/receiving/messageElement'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
-/** The last displayed marker sent, by chat. */
-const lastDisplayedSent = perAccount(() => new Map<string, string>())
+/** The last displayed marker sent, by chat. A dead line may have lost it: each connection tells it once more. */
+const lastDisplayedSent = perAccount(() => new Map<string, { id: string; client: XmppClient }>())
 
 async function send(message: Element, done: string, failed: string): Promise<void> {
   try {
@@ -56,8 +56,11 @@ export async function markChatDisplayed(
 ): Promise<void> {
   const chat = bareJid(jid)
   const last = ids.at(-1)
-  if (!last || (!options?.group && !(await isKnownOnceLoaded(chat))) || lastDisplayedSent().get(chat) === last) return
-  lastDisplayedSent().set(chat, last)
+  if (!last || (!options?.group && !(await isKnownOnceLoaded(chat)))) return
+  const client = getXmpp()
+  const sent = lastDisplayedSent().get(chat)
+  if (!client || (sent?.id === last && sent.client === client)) return
+  lastDisplayedSent().set(chat, { id: last, client })
   await sendDisplayedMarker(chat, last, options)
 }
 

@@ -11,7 +11,9 @@ export function tellHowFarRead(chat: string): void {
   const { jid, conn, contacts, messages } = useSession.getState()
   const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine, omemoError }) => !mine && !omemoError)
   if (conn !== 'online' || !newest) return
-  const group = isRoom(findContact(contacts, chat))
+  const contact = findContact(contacts, chat)
+  const group = isRoom(contact)
+  if (group && !contact?.mucJoined) return // it takes no word from outside
   const archivedBy = group ? bareJid(chat) : bareJid(jid)
   const stanzaId = assignedId(newest, archivedBy)
   void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })
