@@ -16,6 +16,8 @@ export interface AvatarRun {
   readonly photos: Map<string, AvatarRecord>
   /** When each photo was last asked for. */
   readonly asked: Map<string, number>
+  /** Whose space said nothing the last time. */
+  readonly unanswered: Set<string>
   /** The number of each JID's newest fetch or change: an older fetch gives up. */
   readonly tokens: Map<string, number>
   readonly fetches: Map<string, Promise<string | null>>
@@ -32,6 +34,7 @@ const newRun = (owner: string): AvatarRun => ({
   owner,
   photos: new Map(),
   asked: new Map(),
+  unanswered: new Set(),
   tokens: new Map(),
   fetches: new Map(),
   changed: new Set(),

@@ -55,7 +55,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('tries a failed fetch again when the list changes a minute later', async () => {
+it('asks nobody who answered again while texts come, and whoever did not a minute later', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   meanwhile = () => {
     throw new Error('timeout')
@@ -67,6 +67,12 @@ it('tries a failed fetch again when the list changes a minute later', async () =
   vi.setSystemTime(Date.now() + 60_000)
   useSession.getState().touchContact(BORIS, 'Привет', Date.now())
   await vi.waitFor(() => expect(getCachedAvatarUrl(BORIS)).toBe(photo))
+
+  asked = []
+  vi.setSystemTime(Date.now() + 600_000)
+  useSession.getState().touchContact(BORIS, 'Ты где?', Date.now())
+  expect(await requestAvatar(BORIS)).toBe(photo)
+  expect(asked).toEqual([])
 })
 
 it('drops a fetch that announcements overtake before its download, and starts one anew', async () => {

@@ -22,8 +22,9 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 const FETCHES_AT_ONCE = 2
 const WAITING_LIMIT = 128
 const PREFETCH_LIMIT = 128
-/** Between two fetches of one photo that nobody announced. */
-const FETCH_PAUSE_MS = 60_000
+/** Between two fetches of one photo that nobody announced, and where the first got no answer. */
+const FETCH_PAUSE_MS = 3_600_000
+const RETRY_PAUSE_MS = 60_000
 
 let running = 0
 
@@ -40,7 +41,8 @@ function endTurn(): void {
   pumpAvatarQueue()
 }
 
-const isDue = (run: AvatarRun, jid: string) => Date.now() - (run.asked.get(jid) ?? -Infinity) >= FETCH_PAUSE_MS
+const isDue = (run: AvatarRun, jid: string) =>
+  Date.now() - (run.asked.get(jid) ?? -Infinity) >= (run.unanswered.has(jid) ? RETRY_PAUSE_MS : FETCH_PAUSE_MS)
 
 /** Brings a photo up to date unless that was done a moment ago. Answers it as a data URL. */
 export function requestAvatar(address: string, force = false): Promise<string | null> {

@@ -80,6 +80,7 @@ export async function fetchContactAvatar(run: AvatarRun, jid: string): Promise<s
   const isWanted = () =>
     isAvatarRunCurrent(run) && isAvatarPeer(run, jid) && isNewest() && !(run.publishing && jid === run.owner)
 
+  run.unanswered.delete(jid)
   try {
     await recall(run, jid, isWanted)
     const client = getXmpp()
@@ -92,8 +93,9 @@ export async function fetchContactAvatar(run: AvatarRun, jid: string): Promise<s
         await saveCachedAvatar(run.owner, jid, record)
       }
     }
-  } catch {
-    // No answer, or none for us.
+  } catch (error) {
+    const isRefusal = (error as { condition?: string } | null)?.condition !== undefined
+    if (!isRefusal) run.unanswered.add(jid)
   }
   return isWanted() ? (run.photos.get(jid)?.dataUrl ?? null) : null
 }
