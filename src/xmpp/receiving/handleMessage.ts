@@ -114,6 +114,7 @@ async function answerAndNotify(
   const signal = isSignalModeMessage(message)
   const prefs = useChatPrefs.getState()
   const { mine } = message
+  const name = contact && prefs.displayName(contact, session().jid)
   if (inserted && roomHistory && isMissedInRoom(peer, message)) {
     const seen = isChatOnScreen(session().jid, peer, session().activeJid) && (await isWindowFocused())
     if (!seen) {
@@ -123,9 +124,7 @@ async function answerAndNotify(
   }
   if ((inserted || !signal) && !mine && !roomHistory && message.body.trim() && !prefs.isMuted(peer)) {
     const body = signal ? PROTECTED : notificationText(message.body, message.omemoError)
-    androidNotifications
-      .incoming({ from: peer, fromName: useChatPrefs.getState().get(peer).nickname || contact?.name || peer, body })
-      .catch(() => {})
+    androidNotifications.incoming({ from: peer, fromName: name || peer, body }).catch(() => {})
   }
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
@@ -137,7 +136,7 @@ async function answerAndNotify(
     mine,
     fromArchive: roomHistory,
     inserted,
-    peerName: contact?.name,
+    peerName: name,
   })
 }
 
