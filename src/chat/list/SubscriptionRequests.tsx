@@ -8,7 +8,14 @@ import { acceptSubRequest, declineSubRequest } from '@/xmpp/roster/subscriptions
 /** People who want to be contacts. */
 export function SubscriptionRequests() {
   const requests = useSession((session) => session.subRequests)
-  return requests.map((jid) => <SubscriptionRequest key={jid} jid={jid} />)
+  if (requests.length === 0) return null
+  return (
+    <div className="contact-requests">
+      {requests.map((jid) => (
+        <SubscriptionRequest key={jid} jid={jid} />
+      ))}
+    </div>
+  )
 }
 
 function SubscriptionRequest({ jid }: { jid: string }) {
