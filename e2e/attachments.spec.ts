@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
 import { domain } from '../space/server'
 import { attach, savedAttachment } from './support/files'
+import { enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -112,13 +113,7 @@ test('a file for a group waits until its members are allowed, and then everybody
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   const name = `Поход ${anna.name}`
-  for (const page of [here, there]) {
-    await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
-    await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
-    await page.getByPlaceholder('Название группы').fill(name)
-    await page.getByRole('button', { name: 'Создать', exact: true }).click()
-    await expect(page.getByRole('region', { name, includeHidden: true })).toBeVisible()
-  }
+  for (const page of [here, there]) await enterGroup(page, name)
   await there.getByRole('button', { name: 'Разрешить всем' }).click()
   await here.getByRole('button', { name: 'Позже' }).click()
   await attach(here, 'маршрут.pdf', contract)

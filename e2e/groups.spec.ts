@@ -172,3 +172,104 @@ test('whoever may not write in a group, or was thrown out, reads it there; one p
   await expect(here.getByText('Я больше не буду')).toHaveCount(2) // in the list and in the chat
   await expect(there.getByText('Вас убрали из группы.')).toBeHidden()
 })
+
+async function typeGroupName(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
+  await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
+  await page.getByPlaceholder('Название группы').fill(name)
+  await page.getByRole('button', { name: 'Создать', exact: true }).click()
+}
+
+test('nobody enters a group of others unawares, and whoever wants to finds its old title', async ({ people }) => {
+  const [anna, gleb, vera] = await people('anna', 'gleb', 'vera')
+  const name = `Семья ${anna.name}`
+  const here = await inGroup(anna, name)
+  await expect(here.getByText(`Друзья войдут, если создадут группу с тем же названием: ${name}`)).toBeVisible()
+  const echo = await anna.connects()
+  const room = `семья-${anna.jid.replace('@', '@groups.')}`
+  echo.send(`<presence xmlns="jabber:client" to="${room}/Эхо"><x xmlns="http://jabber.org/protocol/muc"/></presence>`)
+  await echo.receives(/<subject/)
+
+  const glebs = await gleb.opens()
+  await signIn(glebs, gleb)
+  await typeGroupName(glebs, name)
+  await expect(glebs.getByRole('dialog')).toContainText(
+    `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`,
+  )
+  await glebs.getByRole('button', { name: 'Отмена' }).click()
+  await expect(glebs.getByPlaceholder('Название группы')).toHaveValue(name)
+
+  const there = await inGroup(vera, name.toLowerCase())
+  await expect(there.getByRole('region', { name, exact: true, includeHidden: true })).toBeVisible()
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(here, name, 'Ужин в семь')
+  await expect(there.getByRole('region', { name }).getByText('Ужин в семь')).toBeVisible()
+  expect(echo.received.filter((stanza) => stanza.includes(gleb.name) && stanza.includes(room))).toEqual([])
+})
+
+test('a name leads whoever is banned to his old chat, which no failure takes away', async ({ people, space }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Поход ${anna.name}`
+  const room = `поход-${anna.jid.replace('@', '@groups.')}`
+  const owner = await boris.connects()
+  owner.send(`<presence xmlns="jabber:client" to="${room}/Боря"><x xmlns="http://jabber.org/protocol/muc"/></presence>`)
+  await owner.receives(/<subject/)
+  await owner.iq(
+    'set',
+    '<query xmlns="http://jabber.org/protocol/muc#owner"><x xmlns="jabber:x:data" type="submit"/></query>',
+    room,
+  )
+  const page = await inGroup(anna, name)
+  await page.getByRole('button', { name: 'Позже' }).click()
+  owner.send(`<message xmlns="jabber:client" type="groupchat" to="${room}" id="g1"><body>Без Ани</body></message>`)
+  const chat = page.getByRole('region', { name })
+  await expect(chat.getByText('Без Ани')).toBeVisible()
+  const ban = `<item affiliation="outcast" jid="${anna.jid}"/>`
+  await owner.iq('set', `<query xmlns="http://jabber.org/protocol/muc#admin">${ban}</query>`, room)
+  await expect(chat.getByText('Вас заблокировали в этой группе.')).toBeVisible()
+
+  const isTheOldChat = async () => {
+    await rowOf(page, 'Избранное').click()
+    await typeGroupName(page, name)
+    await expect(chat.getByText('Без Ани')).toBeVisible()
+  }
+  await isTheOldChat()
+  await expect(chat.getByText('Вас заблокировали в этой группе.')).toBeVisible()
+  await page.context().setOffline(true)
+  await space.control('cut', anna.jid)
+  await expect(chat.getByText(/Переподключение|Нет связи/)).toBeVisible()
+  await isTheOldChat()
+  await typeGroupName(page, 'Новая')
+  await expect(page.getByText('Связь прервалась. Попробуйте ещё раз.')).toBeVisible()
+})
+
+test('a group that was deleted on one device says so on the other, which can go back to stay', async ({
+  people,
+  space,
+}) => {
+  const [anna] = await people('anna')
+  const name = `Дача ${anna.name}`
+  const [phone, laptop] = [await inGroup(anna, name), await anna.opens()]
+  await signIn(laptop, anna)
+  await rowOf(laptop, name).click()
+  await expect(laptop.getByText('1 в группе')).toBeVisible()
+
+  await rowOf(phone, name).click({ button: 'right' })
+  await phone.getByRole('menuitem', { name: 'Удалить чат (у меня)' }).click()
+  const really = phone.getByRole('dialog', { name: 'Удалить чат' }).getByRole('button', { name: 'Удалить' })
+  await phone.context().setOffline(true)
+  await space.control('cut', anna.jid)
+  await expect(really).toBeDisabled()
+  await phone.context().setOffline(false)
+  await really.click()
+  await expect(rowOf(phone, name)).toBeHidden()
+
+  await space.control('cut', anna.jid)
+  const left = laptop.getByText('Вы сейчас не в группе.')
+  await expect(left).toBeVisible()
+  await laptop.getByRole('button', { name: 'Войти снова' }).click()
+  await expect(left).toBeHidden()
+  await laptop.reload()
+  await expect(laptop.getByText('1 в группе')).toBeVisible()
+  await expect(rowOf(phone, name)).toBeVisible()
+})

@@ -1,12 +1,16 @@
 import { expect, type Page } from '@playwright/test'
 
-/** Whoever types the name of a group that exists is in it. */
+/** Makes the group, or goes into the one that has the name. */
 export async function enterGroup(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
   await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
   await page.getByPlaceholder('Название группы').fill(name)
   await page.getByRole('button', { name: 'Создать', exact: true }).click()
-  await expect(page.getByRole('region', { name })).toBeVisible()
+  const chat = page.getByRole('region', { name, includeHidden: true }) // it may ask at once who is allowed to read
+  const enter = page.getByRole('button', { name: 'Войти', exact: true })
+  await expect(enter.or(chat).first()).toBeVisible()
+  if (await enter.isVisible()) await enter.click()
+  await expect(chat).toBeVisible()
 }
 
 /** Lets everybody read who is, or ever comes, in the open group. */

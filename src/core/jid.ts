@@ -54,3 +54,14 @@ export function isLikelyMucJid(jid: string | null | undefined): boolean {
 /** People choose their own names: one that begins like a cabin's makes nobody a cabin. */
 export const isCabinRoom = (jid: string | null | undefined): boolean =>
   bareJid(jid).startsWith(CABIN_ROOM_PREFIX) && isLikelyMucJid(jid)
+
+/** The local part that a group of this name gets: whoever types the name again is led to the same one. */
+export function localPartOf(name: string): string {
+  const local = name
+    .toLowerCase()
+    .replace(/[^a-z0-9а-яё_-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 40)
+  // A name like a cabin's would make the group one.
+  return local.startsWith(CABIN_ROOM_PREFIX) ? `group-${local}` : local || `room-${Date.now().toString(36)}`
+}

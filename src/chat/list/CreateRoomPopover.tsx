@@ -12,7 +12,10 @@ export function CreateRoomPopover({ onDone }: { onDone: (room?: string) => void 
     <ListForm
       placeholder={kind === 'channel' ? 'Название канала' : 'Название группы'}
       submitLabel="Создать"
-      onSubmit={async (name) => onDone(await createMucRoom(name, kind))}
+      onSubmit={async (name) => {
+        const room = await createMucRoom(name, kind)
+        if (room) onDone(room)
+      }}
       onCancel={() => onDone()}
     >
       <p>

@@ -10,7 +10,7 @@ import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 interface ListFormProps {
   placeholder: string
   submitLabel: string
-  /** Gets the trimmed text, which is never empty. A failure is shown, and the text stays. */
+  /** Gets the trimmed text, which is never empty, and closes the form when it's done. A failure is shown. */
   onSubmit: (text: string) => Promise<void>
   onCancel: () => void
   children?: ReactNode
@@ -40,7 +40,6 @@ export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, childre
     setBusy(true)
     try {
       await onSubmit(text.trim())
-      setText('')
     } catch (error) {
       showToast(failureText(error))
     } finally {

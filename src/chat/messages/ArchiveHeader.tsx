@@ -1,5 +1,6 @@
-import { bareJid } from '@/core/jid'
+import { bareJid, localPart, localPartOf } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
+import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
@@ -9,14 +10,29 @@ interface ArchiveHeaderProps {
   peer: string
   /** No message is there to stand above. */
   empty: boolean
+  /** The user let somebody read what he writes here. */
+  hasReaders: boolean
   onLoad: () => void
 }
 
+/** What friends have to type to find into a group where the user is still alone; empty for any other chat. */
+function nameForFriends({ contacts, getMucMemberBareJids }: SessionState, peer: string): string {
+  const room = findContact(contacts, peer)
+  const isAlone =
+    room?.kind === 'group' &&
+    room.mucJoined &&
+    room.mucOccupants?.length === 1 &&
+    getMucMemberBareJids(peer).length === 0
+  return isAlone && localPartOf(room.name) === localPart(peer) ? room.name : ''
+}
+
 /** Says at the head of the messages what the archive still holds. */
-export function ArchiveHeader({ peer, empty, onLoad }: ArchiveHeaderProps) {
+export function ArchiveHeader({ peer, empty, hasReaders, onLoad }: ArchiveHeaderProps) {
   const loading = useSession((session) => session.mamLoading[bareJid(peer)] ?? false)
   const complete = useSession((session) => findContact(session.contacts, peer)?.mamComplete ?? false)
   const loaded = useSession((session) => findContact(session.contacts, peer)?.mamLoaded ?? false)
+  const name = useSession((session) => (hasReaders ? '' : nameForFriends(session, peer)))
+  const wayIn = name && `Друзья войдут, если создадут группу с тем же названием: ${name}`
   if (loading)
     return (
       <p className="msgs-archive" role="status">
@@ -28,18 +44,21 @@ export function ArchiveHeader({ peer, empty, onLoad }: ArchiveHeaderProps) {
       <EmptyState
         icon="chat"
         title="Нет сообщений – напишите первым"
-        text={loaded ? undefined : 'История подгрузится с сервера…'}
+        text={wayIn || (loaded ? undefined : 'История подгрузится с сервера…')}
       />
     )
   return (
-    <p className="msgs-archive">
-      {complete ? (
-        'Начало переписки'
-      ) : (
-        <Button kind="plain" onClick={onLoad}>
-          ↑ Загрузить раньше
-        </Button>
-      )}
-    </p>
+    <>
+      <p className="msgs-archive">
+        {complete ? (
+          'Начало переписки'
+        ) : (
+          <Button kind="plain" onClick={onLoad}>
+            ↑ Загрузить раньше
+          </Button>
+        )}
+      </p>
+      {wayIn && <p className="msgs-archive">{wayIn}</p>}
+    </>
   )
 }

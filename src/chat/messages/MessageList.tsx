@@ -162,7 +162,12 @@ function Conversation({
       >
         <div ref={scroll.content} className="msgs-content">
           {isRoom && inlineRoomApproval && <RoomEncryptionReview room={peer} />}
-          <ArchiveHeader peer={peer} empty={visible.length === 0} onLoad={() => void scroll.loadOlder()} />
+          <ArchiveHeader
+            peer={peer}
+            empty={visible.length === 0}
+            hasReaders={allowedPeople.size > 0}
+            onLoad={() => void scroll.loadOlder()}
+          />
           <BeforeChange look={scroll.beforeChange}>
             <MessageRows
               messages={visible}

@@ -235,3 +235,14 @@ test('a chat that no list names keeps its unread count over a restart; a cleared
     expect(contact(olga)).toMatchObject({ unread: 1 })
   }
 })
+
+test.each([
+  ['моя-семья@groups.test', 'Моя семья!', 'Моя семья!'],
+  ['моя-семья@groups.test', 'Ольга', 'Семья'],
+  ['моя-семья@groups.test', '', 'Семья'],
+  ['music-1@groups.test', 'Вечер', 'Вечер'],
+])('the subject names a cabin, and a group only where it leads to the same address: %s, "%s"', (jid, subject, name) => {
+  session().setContacts([{ jid, name: 'Семья', kind: 'group' }])
+  session().setRoomSubject(jid, subject)
+  expect(contact(jid)).toMatchObject({ name, subject })
+})

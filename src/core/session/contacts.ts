@@ -115,6 +115,8 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       forgetSubscriptionsBut(get().jid, roster)
     },
 
+    unlistRoom: (room) => removeWhere((c) => isRoom(c) && sameBareJid(c.jid, room)),
+
     setContactAvatar: (jid, avatarUrl) => change(jid, (c) => patchContact(c, { avatarUrl })),
     setProfileLevels(levels) {
       const { contacts } = get()

@@ -1,4 +1,4 @@
-import { bareJid, localPart } from '@/core/jid'
+import { bareJid, localPart, localPartOf } from '@/core/jid'
 import { retryPendingMucDecrypt } from '@/core/ports'
 import { russianOrder } from '@/core/russianOrder'
 import { type Contact, type MucMember, type TroubledVoiceLink, withCabinKind } from '@/core/session/contact'
@@ -192,6 +192,10 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
     },
 
     setRoomSubject: (room, subject) =>
-      change(room, ({ kind = 'group', name }) => ({ kind, subject, name: subject || name })),
+      change(room, ({ kind = 'group', name }) => {
+        // Anybody in a group can set one. Named like a contact, it would stand in the list as another one of him.
+        const isName = kind === 'cabin' ? subject !== '' : localPartOf(subject) === localPart(room)
+        return { kind, subject, name: isName ? subject : name }
+      }),
   }
 }

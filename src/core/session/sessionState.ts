@@ -64,6 +64,8 @@ export interface ContactOperations {
   setMamLoading: (jid: string, loading: boolean) => void
   /** Lets a removed chat into the list again. */
   allowChatBack: (jid: string) => void
+  /** Takes a room off the list and leaves everything else of it alone. */
+  unlistRoom: (room: string) => void
   /** Forgets a chat on this device; a group is left. */
   removeChatLocal: (jid: string) => void
 }

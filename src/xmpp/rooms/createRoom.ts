@@ -1,17 +1,21 @@
+import { confirmAction } from '@/core/ask/confirm'
 import { makeId } from '@/core/ids'
-import { bareJid, CABIN_ROOM_PREFIX } from '@/core/jid'
+import { bareJid, localPartOf } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { enterAgain, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
+import { mucCreated } from '@/xmpp/rooms/roomState'
 
 export const QUOTA_CHANNELS = 1
 export const QUOTA_GROUPS = 3
@@ -22,16 +26,6 @@ export function countMyCreatedRooms(): { groups: number; channels: number } {
     groups: kinds.filter((kind) => kind === 'group').length,
     channels: kinds.filter((kind) => kind === 'channel').length,
   }
-}
-
-function localPartOf(name: string): string {
-  const local = name
-    .toLowerCase()
-    .replace(/[^a-z0-9а-яё_-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 40)
-  // A name like a cabin's would make the group one.
-  return local.startsWith(CABIN_ROOM_PREFIX) ? `group-${local}` : local || `room-${Date.now().toString(36)}`
 }
 
 /** A new room is locked and hides who is in it, so that nobody could encrypt for the others. */
@@ -68,27 +62,58 @@ export async function setMucSubject(room: string, subject: string): Promise<void
   await getXmpp()?.send(xml('message', message, xml('subject', {}, subject)))
 }
 
-/** Makes a room of that name, or joins it when it exists. */
+const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
+
+const LINE_BROKE = 'Связь прервалась. Попробуйте ещё раз.'
+
+/** Enters a room that isn't in the list, and answers whether that made it. A failure leaves the list as it was. */
+async function enterUnlisted(room: string, name: string, kind: 'group' | 'channel'): Promise<boolean> {
+  const { sameAccount, sameConnection } = captureSession()
+  const isListed = contactOf(room) !== undefined // by another device, a moment ago
+  let made = false
+  const stopListening = mucCreated.subscribe((created) => (made ||= created === room))
+  ensureContact(room, { name, kind, mucRole: kind })
+  try {
+    await joinMuc(room)
+    if (contactOf(room)?.mucJoined) return made
+    throw new Error(
+      sameConnection() ? 'Группа с таким названием уже есть, и она закрыта. Выберите другое название.' : LINE_BROKE,
+    )
+  } catch (error) {
+    if (!isListed && sameAccount()) useSession.getState().unlistRoom(room)
+    throw error
+  } finally {
+    stopListening()
+  }
+}
+
+/**
+ * Makes a room of that name, or leads into the one that has it. Answers its address; an empty one when the user would
+ * rather not go there.
+ */
 export async function createMucRoom(typedName: string, kind: 'group' | 'channel' = 'group'): Promise<string> {
   const name = wireText(typedName).trim()
   if (!name) throw new Error('Укажите название')
   const room = `${localPartOf(name)}@${mucServiceHost()}`
+  const known = contactOf(room)
+  if (known) {
+    if (!known.mucJoined) enterAgain(known).catch(() => {}) // its chat says why he isn't in
+    return room
+  }
   const { groups, channels } = countMyCreatedRooms()
   if (kind === 'channel' && channels >= QUOTA_CHANNELS) throw new Error('Лимит: не больше 1 канала')
   if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error('Лимит: не больше 3 чатов/групп')
-  const client = getXmpp()
-  await joinMuc(room)
-  // The name can belong to a room of other people's, which has said no by now.
-  if (!findContact(useSession.getState().contacts, room)?.mucJoined) {
-    useSession.getState().removeChatLocal(room)
-    if (getXmpp() !== client) throw new Error('Связь прервалась. Попробуйте ещё раз.')
-    throw new Error('Группа с таким названием уже есть, и она закрыта. Выберите другое название.')
-  }
+  const exists = await mucRoomExists(room)
+  if (exists === null) throw new Error(LINE_BROKE)
+  const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`
+  if (exists && !(await confirmAction(question, 'Войти'))) return ''
+  const made = await enterUnlisted(room, name, kind)
   await configuring.get(room)
-  ensureContact(room, { name, kind, mucRole: kind })
   rememberRoomKind(room, kind)
-  await setMucSubject(room, name).catch((error: unknown) => log.warn('room', 'muc configure title failed', { error }))
-  await upsertBookmark(room, name, true).catch((error: unknown) => log.warn('room', 'bookmark save failed', { error }))
+  if (made)
+    await setMucSubject(room, name).catch((error: unknown) => log.warn('room', 'muc configure title failed', { error }))
+  const title = contactOf(room)?.name ?? name
+  await upsertBookmark(room, title, true).catch((error: unknown) => log.warn('room', 'bookmark save failed', { error }))
   return room
 }
 
@@ -103,7 +128,8 @@ export async function mucRoomExists(room: string): Promise<boolean | null> {
   if (!client) return null
   const query = xml('query', { xmlns: NS.DISCO_INFO })
   try {
-    await client.iqCaller.request(xml('iq', { type: 'get', to: bareJid(room), id: makeId('rinf') }, query))
+    const answer = client.iqCaller.request(xml('iq', { type: 'get', to: bareJid(room), id: makeId('rinf') }, query))
+    await whileConnected(client, answer, 'Not connected')
     return true
   } catch (error) {
     return mucRoomIsGone(error) ? false : null

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useConfirmDialog } from '@/core/ask/confirm'
 import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -83,7 +84,9 @@ test('a name that belongs to a closed room of other people is refused, and leave
   await boriss.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, form), room)
 
   await connectXmpp({ user: anna!.name, password: anna!.password })
-  await expect(createMucRoom(`Клуб ${boris!.name}`)).rejects.toThrow('она закрыта')
+  const entering = createMucRoom(`Клуб ${boris!.name}`)
+  await vi.waitFor(() => useConfirmDialog.getState()!.answer(true))
+  await expect(entering).rejects.toThrow('она закрыта')
   expect(contact(room)).toBeUndefined()
 })
 
