@@ -269,7 +269,8 @@ test('a group that was deleted on one device says so on the other, which can go 
   await expect(left).toBeVisible()
   await laptop.getByRole('button', { name: 'Войти снова' }).click()
   await expect(left).toBeHidden()
+  await expect(rowOf(phone, name)).toBeVisible() // the account wants to be in again
   await laptop.reload()
+  await rowOf(laptop, name).click()
   await expect(laptop.getByText('1 в группе')).toBeVisible()
-  await expect(rowOf(phone, name)).toBeVisible()
 })
