@@ -1,8 +1,9 @@
-const rules = new Intl.PluralRules('ru')
+/** Made at first use: the login form needs no words for numbers. */
+let rules: Intl.PluralRules | undefined
 
 /** The word that goes with a number: "файл" with 1, "файла" with 2, "файлов" with 5. */
 export function wordFor(count: number, one: string, few: string, many: string): string {
-  const form = rules.select(count)
+  const form = (rules ??= new Intl.PluralRules('ru')).select(count)
   return form === 'one' ? one : form === 'few' ? few : many
 }
 

@@ -1,4 +1,5 @@
 import type { LiquidFrame, LiquidOrder, SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
+import type { MatterFrame, MatterOrder } from '@/look/splash/matterPicture'
 import { type WorkerSurface, workerSurface } from '@/look/canvas/workerSurface'
 
 /** Its end also takes the canvas away. */
@@ -29,6 +30,9 @@ function surfaceIn<Frame>(place: HTMLElement, order: object): OwnSurface<Frame> 
 
 /** A sky fills the window, and drawn in this thread it would slow typing down. */
 export const skySurface = (place: HTMLElement, order: SkyOrder | SceneOrder) => surfaceIn<number>(place, order)
+
+/** A cloud of particles, while the program loads. */
+export const matterSurface = (place: HTMLElement, order: MatterOrder) => surfaceIn<MatterFrame>(place, order)
 
 /** The passport's liquid is small, but it moves all day. */
 export const liquidSurface = (place: HTMLElement) =>

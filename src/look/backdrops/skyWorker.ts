@@ -6,6 +6,7 @@ import { drawLiquid, type LiquidInks } from '@/look/liquid/drawLiquid'
 import { type Liquid, STILL } from '@/look/liquid/liquid'
 import { drawServiceScene } from '@/look/scenes/drawServiceScene'
 import type { SceneInks } from '@/look/scenes/scenePoints'
+import { type MatterOrder, matterPicture } from '@/look/splash/matterPicture'
 
 export interface SkyOrder extends Omit<SkyView, 'width' | 'height'> {
   mode: SkyId
@@ -64,7 +65,8 @@ function liquidPicture(): Picture<LiquidFrame> {
   }
 }
 
-serveSurfaces<SkyOrder | SceneOrder | LiquidOrder, never>((context, order) => {
+serveSurfaces<SkyOrder | SceneOrder | MatterOrder | LiquidOrder, never>((context, order) => {
+  if ('particles' in order) return pictureSurface(context, matterPicture(order))
   if ('liquid' in order) return pictureSurface(context, liquidPicture())
   return pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order))
 })

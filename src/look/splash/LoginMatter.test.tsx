@@ -1,11 +1,20 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
-import { animateCanvas } from '@/look/canvas/animateCanvas'
-import type { Pen } from '@/look/canvas/shapes'
+import { matterSurface } from '@/look/backdrops/skySurface'
+import { animateSurface } from '@/look/canvas/animateCanvas'
 import { LoginMatter } from '@/look/splash/LoginMatter'
 
-vi.mock('@/look/canvas/animateCanvas', () => ({ animateCanvas: vi.fn(() => () => {}) }))
+vi.mock('@/look/canvas/animateCanvas', () => ({ animateSurface: vi.fn(() => () => {}) }))
+vi.mock('@/look/canvas/workerSurface', () => ({ canDrawElsewhere: () => true }))
+vi.mock('@/look/backdrops/skySurface', () => ({
+  matterSurface: vi.fn((place: HTMLElement) => ({
+    canvas: place.appendChild(document.createElement('canvas')),
+    resize() {},
+    draw: vi.fn(() => Promise.resolve()),
+    end() {},
+  })),
+}))
 
 const KEY = 'tremzor-login-form'
 
@@ -34,10 +43,15 @@ it.each([
 
 it('begins anew after the last figure, and remembers the one it is becoming', () => {
   const figure = show('24')
-  const { draw } = vi.mocked(animateCanvas).mock.lastCall![1]
-  const pen = { beginPath() {}, rect() {}, fill() {} } as unknown as Pen
-  draw(pen, 5.4)
+  const { draw } = vi.mocked(animateSurface).mock.lastCall![1]
+  const drawn = vi.mocked(vi.mocked(matterSurface).mock.results.at(-1)!.value.draw)
+  const drawnAfter = (seconds: number) => {
+    void draw(seconds)
+    return drawn.mock.lastCall![0]
+  }
+  expect(drawnAfter(5.4)).toMatchObject({ figure: 24, next: 0, share: 0 })
   expect(figure()).toEqual(['chip', '0'])
-  draw(pen, 1.15)
+  expect(drawnAfter(1.1).share).toBeGreaterThan(0.9)
+  expect(drawnAfter(0.05)).toMatchObject({ figure: 0, next: 0, share: 0 })
   expect(figure()).toEqual(['sphere', '0'])
 })

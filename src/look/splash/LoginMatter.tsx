@@ -1,15 +1,16 @@
 import { useEffect, useRef } from 'react'
-import { animateCanvas } from '@/look/canvas/animateCanvas'
+import { matterSurface } from '@/look/backdrops/skySurface'
+import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
 import { themeSnapshot } from '@/look/canvas/themeSnapshot'
-import { buildMatterShape, MATTER_SHAPES, nextMatterShape, randomMatterShape } from '@/look/splash/matterShapes'
-import { drawPointCloud, type MatterColours, matterLayout } from '@/look/splash/pointCloud'
+import { canDrawElsewhere } from '@/look/canvas/workerSurface'
+import { MATTER_SHAPES, nextMatterShape, randomMatterShape } from '@/look/splash/matterShapes'
+import type { MatterColours } from '@/look/splash/pointCloud'
 import './splash.css'
 
 export const MATTER_SHAPE_SECONDS = 5.4
 export const MATTER_MORPH_SECONDS = 1.15
 const TURN_A_SECOND = 0.16
-const PITCH = 0.28
 
 const MATTER_RGB_SILVER = '216, 222, 231'
 const MATTER_RGB_GOLD = '214, 173, 96'
@@ -46,55 +47,45 @@ const easeMatterMorph = (share: number): number => share * share * share * (shar
 
 const particleCount = () => (isMobileDevice() ? 1600 : isMotionLight() ? 3200 : 6400)
 
-function startMatter(canvas: HTMLCanvasElement, centered: boolean): () => void {
-  const n = particleCount()
-  let index = storedShape()
-  let current = new Float32Array(3 * n)
-  let target = new Float32Array(3 * n)
-  const between = new Float32Array(3 * n)
-  buildMatterShape(current, n, MATTER_SHAPES[index]!)
-  canvas.dataset.form = MATTER_SHAPES[index]
-
-  let layout = matterLayout(1, 1, centered)
+function startMatter(place: HTMLElement, centered: boolean): () => void {
+  const surface = matterSurface(place, { particles: particleCount(), centered })
+  const { canvas } = surface
+  canvas.className = 'space-backdrop login-matter'
+  let figure = storedShape()
+  let next = figure
+  canvas.dataset.form = MATTER_SHAPES[figure]
   let yaw = 0.4
   let phase = 0
-  let morphing = false
 
   const advance = (seconds: number) => {
     yaw += TURN_A_SECOND * seconds
     phase += seconds
-    if (!morphing && phase >= MATTER_SHAPE_SECONDS) {
-      morphing = true
+    if (next === figure && phase >= MATTER_SHAPE_SECONDS) {
       phase = 0
-      index = nextMatterShape(index)
-      buildMatterShape(target, n, MATTER_SHAPES[index]!)
-      storeShape(index)
-    } else if (morphing && phase >= MATTER_MORPH_SECONDS) {
-      morphing = false
+      next = nextMatterShape(figure)
+      storeShape(next)
+    } else if (next !== figure && phase >= MATTER_MORPH_SECONDS) {
       phase = 0
-      ;[current, target] = [target, current]
-      canvas.dataset.form = MATTER_SHAPES[index]
+      figure = next
+      canvas.dataset.form = MATTER_SHAPES[figure]
     }
   }
-  const shown = () => {
-    const share = morphing ? easeMatterMorph(phase / MATTER_MORPH_SECONDS) : 0
-    if (share === 0) return current
-    for (let i = 0; i < between.length; i++) between[i] = current[i]! + (target[i]! - current[i]!) * share
-    return between
+  const draw = (seconds: number) => {
+    advance(seconds)
+    const share = next === figure ? 0 : easeMatterMorph(phase / MATTER_MORPH_SECONDS)
+    return surface.draw({ figure, next, share, yaw, colours: themeSnapshot().scheme === 'light' ? LIGHT : DARK })
   }
-  return animateCanvas(canvas, {
-    sharpness: isMobileDevice() ? 1.25 : 1.75,
-    resize: (width, height) => (layout = matterLayout(width, height, centered)),
-    draw(context, seconds) {
-      advance(seconds)
-      drawPointCloud(context, shown(), n, yaw, PITCH, layout, themeSnapshot().scheme === 'light' ? LIGHT : DARK)
-    },
-  })
+  void draw(0) // all that they see who want no motion
+  const stop = animateSurface(canvas, { ...surface, draw }, { sharpness: isMobileDevice() ? 1.25 : 1.75 })
+  return () => {
+    stop()
+    surface.end()
+  }
 }
 
 /** A cloud of particles that keeps becoming something else. */
 export function LoginMatter({ centered = false }: { centered?: boolean }) {
-  const canvas = useRef<HTMLCanvasElement>(null)
-  useEffect(() => (canvas.current ? startMatter(canvas.current, centered) : undefined), [centered])
-  return <canvas ref={canvas} className="space-backdrop login-matter" aria-hidden />
+  const place = useRef<HTMLDivElement>(null)
+  useEffect(() => (place.current && canDrawElsewhere() ? startMatter(place.current, centered) : undefined), [centered])
+  return <div ref={place} className="sky" aria-hidden />
 }

@@ -68,7 +68,7 @@ export function LoginScreen() {
   const waits = (!profileLoaded && !connecting) || signsIn || (settling && autoLogin === 'over')
   useEffect(() => (waits ? undefined : loadRestSoon()), [waits])
   if (waits || onlySplash())
-    return <BootSplash status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />
+    return <BootSplash brief status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />
 
   const change = (field: keyof LoginForm) => (event: { target: { value: string } }) => {
     // The password is for the login and the domain beside it: another one mustn't show it.
