@@ -2,17 +2,23 @@ import { createHash } from 'node:crypto'
 import type { Plugin } from 'vite'
 
 /**
- * The web page's worker. It answers no requests and claims no pages: it only lets a new version wait, and shows that a
- * message came. Its first line is another one in each build, or no browser would find a new version.
+ * The web page's worker. It answers no requests and claims no pages: it only lets a new version wait, and shows notices.
+ * Its first line is another one in each build, or no browser would find a new version.
  */
 const script = (build: string) => `// ${build}
 addEventListener('message', ({ data }) => data === 'skipWaiting' && skipWaiting())
 addEventListener('push', (event) =>
-  event.waitUntil(registration.showNotification('Tremzor', { body: 'Новое сообщение', tag: 'message' })),
+  event.waitUntil(
+    registration.showNotification('Tremzor', { body: 'Новое сообщение', tag: 'message', renotify: true }),
+  ),
 )
 addEventListener('notificationclick', (event) => {
-  event.notification.close()
-  const open = clients.matchAll({ type: 'window' }).then(([page]) => (page ? page.focus() : clients.openWindow('./')))
+  const { notification } = event
+  notification.close()
+  const open = clients.matchAll({ type: 'window', includeUncontrolled: true }).then((pages) => {
+    for (const page of pages) page.postMessage({ pressed: notification.tag }) // whoever showed it knows what to do
+    return pages.length > 0 ? pages[0].focus() : clients.openWindow('./')
+  })
   event.waitUntil(open)
 })
 `

@@ -1,4 +1,5 @@
 import { APP_VERSION } from '@/core/config'
+import { showSystemNotice } from '@/core/notify/systemNotice'
 import { type PlatformBridge, platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import { isNativeApp } from '@/core/platform/nativeRuntime'
@@ -9,13 +10,13 @@ function pageBridge(): PlatformBridge {
   return {
     platform: detectPlatform(),
     version: APP_VERSION,
-    notifyShow({ title, body }) {
+    async notifyShow({ title, body }) {
       try {
-        if (Notification.permission === 'granted') new Notification(title, { body })
+        if (Notification.permission === 'granted') await showSystemNotice(title, { body }, () => window.focus())
       } catch {
         // A page without notifications: the message is in its chat all the same.
       }
-      return Promise.resolve({ ok: true })
+      return { ok: true }
     },
     windowFlash: () => Promise.resolve({ ok: true }),
     windowFocus: () => Promise.resolve({ ok: true }),

@@ -1,5 +1,6 @@
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { closeWorkerNotices } from '@/core/notify/systemNotice'
 
 /* A new version of the web page comes through its service worker. Shells bring their own updates. */
 
@@ -51,6 +52,9 @@ export async function initWebServiceWorker(): Promise<void> {
     if (controlled) location.reload()
     controlled = true
   })
+  const closePushes = () => document.visibilityState === 'visible' && void closeWorkerNotices('message')
+  document.addEventListener('visibilitychange', closePushes)
+  closePushes()
   try {
     const registration = (await container.register(SCRIPT)) as ServiceWorkerRegistration | undefined
     if (!registration) return // browsers may refuse workers without saying so

@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { showSystemNotice } from '@/core/notify/systemNotice'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { useSettings } from '@/core/settings/settingsStore'
 
@@ -54,7 +55,7 @@ async function notifyThroughShell({ title, body, peerJid }: NotificationRequest)
   }
 }
 
-/** The answer takes it away again, where the page itself made it. */
+/** The answer takes it away again, where the shell didn't make it. */
 export async function showDesktopNotification(
   request: NotificationRequest,
   onOpen?: (peerJid?: string) => void,
@@ -75,15 +76,13 @@ export async function showDesktopNotification(
   const { title, body, peerJid } = request
   try {
     const options = { body: body.slice(0, 180), tag: request.tag ?? peerJid ?? 'tremzorchat', silent: true }
-    const notification = new Notification(title, { ...options, renotify: true } as NotificationOptions)
-    notification.addEventListener('click', () => {
+    const close = await showSystemNotice(title, { ...options, renotify: true } as NotificationOptions, () => {
       window.focus()
       platformBridge()?.windowFocus?.()
       onOpen?.(peerJid)
-      notification.close()
     })
     log.debug('ui', 'desktop notification shown')
-    return () => notification.close()
+    return close
   } catch (error) {
     log.warn('ui', 'Notification() failed', { error })
     if (allowed()) await notifyThroughShell(request)

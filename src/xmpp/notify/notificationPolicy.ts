@@ -3,6 +3,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { playMessageSound } from '@/core/notify/sounds'
+import { closeWorkerNotices } from '@/core/notify/systemNotice'
 import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -29,6 +30,7 @@ const shownNotifications = perAccount(() => new Map<string, () => void>())
 /** The texts were for whoever was signed in, and a click would open his chat. */
 export function closeChatNotifications(): void {
   for (const close of shownNotifications().values()) close()
+  void closeWorkerNotices() // also those from before a reload
 }
 
 export interface IncomingMessage {
@@ -146,6 +148,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
 export function onChatOpened(peer: string): void {
   useSession.getState().markRead(peer)
   androidNotifications.clearChat(bareJid(peer)).catch(() => {})
+  shownNotifications().get(bareJid(peer))?.()
   refreshAppBadge()
   flashWindow(false)
 }
