@@ -1,19 +1,27 @@
 import { askPersistentStorage } from '@/core/platform/persistentStorage'
 import { unlockAudio } from '@/core/notify/soundContext'
 import { useSession } from '@/core/session/sessionStore'
+import { beginPushAgain } from '@/settings/push/pushContext'
 import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
 import { installPushWake } from '@/xmpp/session/connect'
 
-/** Sound may only start after a gesture, and the system may take that right back at any time. */
-function unlockAudioOnGestures(): () => void {
+async function askForNotifications(): Promise<void> {
+  if (typeof Notification === 'undefined' || Notification.permission !== 'default') return
+  if (await ensureNotifyPermission()) beginPushAgain() // not every browser tells of the answer
+}
+
+/**
+ * Sound may only start after a gesture, and the system may take that right back at any time. The question about
+ * notifications waits for one, too.
+ */
+function followGestures(): () => void {
   const unlock = () => void unlockAudio()
+  const ask = () => void askForNotifications()
   unlock()
-  window.addEventListener('pointerdown', unlock)
-  window.addEventListener('keydown', unlock)
-  return () => {
-    window.removeEventListener('pointerdown', unlock)
-    window.removeEventListener('keydown', unlock)
-  }
+  const listening = new AbortController()
+  for (const event of ['pointerdown', 'keydown']) window.addEventListener(event, unlock, listening)
+  for (const event of ['click', 'keydown']) window.addEventListener(event, ask, listening)
+  return () => listening.abort()
 }
 
 /** What the device has to allow, asked for each time the connection comes online. */
@@ -24,9 +32,8 @@ export function prepareDeviceWhenOnline(): () => void {
     leave?.()
     leave = undefined
     if (conn !== 'online') return
-    leave = unlockAudioOnGestures()
+    leave = followGestures()
     installPushWake()
-    void ensureNotifyPermission()
     void askPersistentStorage()
   }
   follow(useSession.getState())

@@ -23,10 +23,12 @@ export function flashWindow(on = true, { force = false } = {}): void {
 
 let permissionAsked = false
 
+/** Browsers refuse the question without a press. One that isn't asked may come with the next one. */
 export async function ensureNotifyPermission(): Promise<boolean> {
   if (typeof Notification === 'undefined') return false
   if (Notification.permission === 'granted') return true
-  if (Notification.permission === 'denied' || permissionAsked) return false
+  if (Notification.permission === 'denied' || permissionAsked || navigator.userActivation?.isActive === false)
+    return false
   permissionAsked = true
   try {
     const answer = await Notification.requestPermission()
