@@ -11,6 +11,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { join, parse } from 'node:path'
@@ -48,13 +49,25 @@ export function shellMembers(folder: string, network: ShellNetwork, tell: Tell) 
     ...radarMembers(),
     profilePath: () => join(folder, 'profile.json'),
     logPath: () => join(folder, 'log.txt'),
-    logWrite: (line: string) => appendFileSync(join(folder, 'log.txt'), `${line}\n`),
+    logWrite: logWriter(folder),
     netFetch: (request: FetchRequest) => netFetch(request, network),
     linkReferenceTime: () => Date.now(),
   }
 }
 
 const ok = { ok: true }
+
+const LOG_LIMIT = 10 * 1024 ** 2
+
+/** The log of a full file goes on in a new one; the one before stays beside it. */
+function logWriter(folder: string) {
+  const path = join(folder, 'log.txt')
+  return (line: string) => {
+    const isFull = (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > LOG_LIMIT
+    if (isFull) renameSync(path, join(folder, 'log.before.txt'))
+    appendFileSync(path, `${line}\n`)
+  }
+}
 
 /** This shell is always up to date. */
 const updateMembers = {

@@ -127,3 +127,30 @@ test('a microphone passes its gate and gets louder, or is silent at the source',
   expect(heard.noise).toBeLessThan(0.0001)
   expect(heard.held).toBeGreaterThan(0.0007)
 })
+
+test('a microphone that was closed leaves nothing in memory', async ({ modulePage: page }) => {
+  const context = await page.evaluateHandle(async () => {
+    const { MicrophoneGraph } = await import('/src/cabinmedia/microphone/microphoneGraph.ts')
+    const context = new AudioContext()
+    const input = context.createMediaStreamDestination()
+    const tone = new OscillatorNode(context)
+    tone.connect(input)
+    tone.start()
+    const graph = new MicrophoneGraph(input.stream.getAudioTracks()[0]!, 1, () => {})
+    const settings = { auto: true, threshold: -48, bypass: false, enabled: true }
+    const gate = await graph.makeGate(
+      () => settings,
+      () => true,
+    )
+    graph.insertGate(gate!)
+    gate!.port.postMessage(settings)
+    await new Promise((resolve) => (gate!.port.onmessage = resolve)) // it runs
+    graph.close()
+    return new WeakRef(graph.context)
+  })
+  const isGone = async () => {
+    await page.requestGC()
+    return context.evaluate((left) => left.deref() === undefined)
+  }
+  await expect.poll(isGone).toBe(true)
+})

@@ -19,8 +19,11 @@ const endings: (() => unknown)[] = []
 export async function startProgram({ web, fresh }: { web: boolean; fresh: boolean }): Promise<void> {
   endWithNpm()
   const port = await claimPorts(fresh)
+  const pagePort = port + (web ? 7 : 6)
+  const free = await listen(() => {}, [pagePort]).catch(() => giveUp('The program runs already.'))
+  await free.stop() // asked before the build, which would replace the files of the window that runs
   await build({ mode: web ? 'web' : 'production', logLevel: 'error' })
-  const page = await servePage(port, web)
+  const page = await servePage(port, pagePort, web)
   console.log(`\nTremzor runs at ${page.address}`)
   for (const { name, password } of people) console.log(`  account ${name}@${domain}, password ${password}`)
   console.log(`  master password of the space: ${masterPassword}`)
@@ -49,7 +52,9 @@ async function claimPorts(fresh: boolean): Promise<number> {
   if (fresh) rmSync(data, { recursive: true, force: true })
   const blocks = Array.from({ length: 10 }, (_, n) => 15_200 + n * 10)
   const claim = await listen((_, response) => response.end(data), kept && !fresh ? [kept] : blocks).catch(() =>
-    giveUp(`Another program uses the ports from ${kept ?? blocks[0]} on. End it, or begin anew: npm start -- --fresh`),
+    giveUp(
+      `Another program uses the ports from ${kept ?? blocks[0]} on. End it, or begin anew: npm start -- --fresh (deletes what you wrote)`,
+    ),
   )
   endings.push(() => claim.stop())
   mkdirSync(data, { recursive: true })
@@ -73,15 +78,18 @@ const runsAt = (port: number) =>
   )
 
 /** Serves the page, in the desktop shell or plain. "flush" lets the program save what it holds. */
-async function servePage(port: number, web: boolean): Promise<{ address: string; flush(): Promise<void> }> {
-  const taken = () => giveUp('The program runs already.')
+async function servePage(
+  port: number,
+  pagePort: number,
+  web: boolean,
+): Promise<{ address: string; flush(): Promise<void> }> {
   if (web) {
-    const site = await listen(pageFiles(resolve('dist-web')), [port + 7]).catch(taken)
+    const site = await listen(pageFiles(resolve('dist-web')), [pagePort])
     endings.push(() => site.stop())
     return { address: `http://localhost:${site.port}/`, flush: async () => {} }
   }
   const network = { spacePort: port + 1, outside: 'reachable' } as const
-  const shell = await startDevShell({ folder: join(data, 'shell'), ports: [port + 6], network }).catch(taken)
+  const shell = await startDevShell({ folder: join(data, 'shell'), ports: [pagePort], network })
   endings.push(() => shell.stop())
   return shell
 }

@@ -3,6 +3,8 @@ import processorUrl from '@/cabinmedia/microphone/voiceGateProcessor?worker&url'
 import { onUserGesture } from '@/cabinmedia/userGesture'
 
 const GLIDE_S = 0.015
+/** A gate that hasn't ended when its context closes keeps the whole graph in memory. */
+const GATE_ENDS_MS = 200
 
 /** The way of a microphone through the audio engine: a gate, where there is one, then a gain. */
 export class MicrophoneGraph {
@@ -87,7 +89,7 @@ export class MicrophoneGraph {
   }
 
   #closeGate(): void {
-    this.#gate?.port.close()
+    this.#gate?.port.postMessage(null)
     this.#gate?.disconnect()
     this.#gate = null
   }
@@ -100,6 +102,6 @@ export class MicrophoneGraph {
     track.stop()
     this.#closeGate()
     for (const node of [this.#source, this.#gain, this.destination]) node.disconnect()
-    context.close().catch(() => {})
+    setTimeout(() => void context.close().catch(() => {}), GATE_ENDS_MS)
   }
 }

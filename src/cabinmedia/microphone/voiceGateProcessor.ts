@@ -11,17 +11,21 @@ declare function registerProcessor(name: string, processor: new (options: Option
 
 export default class CabinVoiceGate extends AudioWorkletProcessor {
   readonly #gate: VoiceGate
+  #isOpen = true
 
   constructor({ processorOptions }: Options) {
     super()
     this.#gate = new VoiceGate(sampleRate, processorOptions)
-    this.port.onmessage = ({ data }: MessageEvent<VoiceGateSettings>) => this.#gate.configure(data)
+    this.port.onmessage = ({ data }: MessageEvent<VoiceGateSettings | null>) => {
+      if (data) this.#gate.configure(data)
+      else this.#isOpen = false
+    }
   }
 
   process([input]: Float32Array[][], [output]: Float32Array[][]): boolean {
     const level = input?.[0] && output?.[0] ? this.#gate.process(input[0], output[0]) : null
     if (level) this.port.postMessage(level)
-    return true
+    return this.#isOpen
   }
 }
 

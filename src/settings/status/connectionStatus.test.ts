@@ -64,6 +64,8 @@ test('a download that is there outlives a failure and a check', () => {
   expect(update).toEqual({ phase: 'ready', version: '2', percent: 100, web: false })
   expect(updateFailureText(failed, '2')).toBeNull()
   expect(updateFailureText(failed, null)).toBe('Не получилось обновиться: нет места. Повторим сами.')
+  const tellsNext = { status: 'error', message: 'Сервер молчит. Повторим сами через 1 мин' } as const
+  expect(updateFailureText(tellsNext, null)).toBe(`Не получилось обновиться: ${tellsNext.message}.`)
 })
 
 test('a shell may report anything', () => {

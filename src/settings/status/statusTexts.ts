@@ -46,7 +46,9 @@ export const statusShowsUpdate = ({ state, update }: ConnectionStatus): boolean 
 /** Why the last update didn't come, where nothing is left for the user to do. */
 export function updateFailureText(update: UpdateState, readyVer: string | null): string | null {
   if (update.status !== 'error' || readyVer !== null || humanActionText(null, update)) return null
-  return `Не получилось обновиться: ${(update.message ?? '').replace(/[.\s]+$/, '')}. Повторим сами.`
+  const reason = (update.message ?? '').replace(/[.\s]+$/, '')
+  const next = /повторим сами|докачаем сами/i.test(reason) ? '' : ' Повторим сами.'
+  return `Не получилось обновиться: ${reason}.${next}`
 }
 
 export const downloadedText = (version: string): string =>

@@ -9,7 +9,10 @@ export interface ApkManifest {
   notes?: string
 }
 
-/** Rejects with a text for the user whatever breaks one rule: a package is only as sound as what names it. */
+/** Its message is for the user. */
+export class ManifestError extends Error {}
+
+/** Rejects whatever breaks one rule: a package is only as sound as what names it. */
 export function validateApkManifest(value: unknown): ApkManifest {
   const fields = (value && typeof value === 'object' && !Array.isArray(value) ? value : {}) as Record<string, unknown>
   const { version, versionCode, notes } = fields
@@ -18,13 +21,13 @@ export function validateApkManifest(value: unknown): ApkManifest {
     !/^\d+\.\d+\.\d+$/.test(version) ||
     !(Number.isSafeInteger(versionCode) && Number(versionCode) > 0)
   )
-    throw new Error('неверная версия в манифесте обновления')
+    throw new ManifestError('неверная версия в манифесте обновления')
   const apk = fields.apk ?? fields.apkUniversal ?? fields.apkArm64
-  if (apk !== `TremzorChat-${version}-release.apk`) throw new Error('недопустимое имя APK в манифесте')
+  if (apk !== `TremzorChat-${version}-release.apk`) throw new ManifestError('недопустимое имя APK в манифесте')
   const hashes = (fields.sha256 && typeof fields.sha256 === 'object' ? fields.sha256 : {}) as Record<string, unknown>
   const sha256 = Object.hasOwn(hashes, apk) ? hashes[apk] : undefined
   if (typeof sha256 !== 'string' || !/^[\da-f]{64}$/i.test(sha256))
-    throw new Error('в манифесте нет корректной SHA256 для APK')
+    throw new ManifestError('в манифесте нет корректной SHA256 для APK')
   return {
     version,
     versionCode: Number(versionCode),

@@ -96,6 +96,9 @@ test('a call goes on, and the way to the settings is offered once', async () => 
 
 test('failed checks wait longer each time', async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0)
+  plugin.httpGet.mockRejectedValueOnce(new Error('Failed to fetch'))
+  await updater.checkApkUpdate()
+  expect(updater.getApkUpdateState().message).toBe('Сервер обновлений недоступен. Повторим сами через 1 мин')
   offered = { version: 'x' }
   await updater.checkApkUpdate()
   expect(updater.getApkUpdateState().message).toBe(

@@ -7,7 +7,7 @@ import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
 import { isCallBusy } from '@/settings/status/installCountdown'
 import { downloadedText } from '@/settings/status/statusTexts'
 import { ALLOW_INSTALL } from '@/settings/status/updateView'
-import { type ApkManifest, validateApkManifest } from '@/settings/updates/apkManifest'
+import { type ApkManifest, ManifestError, validateApkManifest } from '@/settings/updates/apkManifest'
 import { apkTimer } from '@/settings/updates/apkTimer'
 
 /* The Android app renews itself: it downloads a package, has it checked, and hands it to the system. */
@@ -113,10 +113,11 @@ export async function checkApkUpdate(): Promise<BridgeResult> {
     const text = errorText(error)
     log.warn('app', 'android check failed', text)
     const minutes = timer.retry()
+    const reason = error instanceof ManifestError ? `: ${text}` : ''
     if (!busy())
       setState({
         status: 'error',
-        message: `Сервер обновлений недоступен: ${text}. Повторим сами через ${minutes} мин`,
+        message: `Сервер обновлений недоступен${reason}. Повторим сами через ${minutes} мин`,
       })
     return { ok: false, error: text }
   }
