@@ -34,6 +34,10 @@ export function jidResource(jid: string | null | undefined): string {
   return slash < 0 ? '' : jid!.slice(slash + 1)
 }
 
+/** A full or bare address, as far as its form can tell. In rooms a nick may hold blanks: "anna 2" came second. */
+export const isJidShaped = (jid: unknown): jid is string =>
+  typeof jid === 'string' && jid.length <= 3071 && /^[^\s/@]+@[^\s/@]+(\/\S+( +\S+)*)?$/.test(jid)
+
 /** Key of the conversation between two parties, the same whichever is named first. Stored data depends on its form. */
 export function conversationKey(a: string, b: string): string {
   return [bareJid(a), bareJid(b)].toSorted().join('|')

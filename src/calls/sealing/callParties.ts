@@ -1,12 +1,11 @@
-import { bareJid, jidDomain, jidResource } from '@/core/jid'
+import { bareJid, isJidShaped, jidDomain, jidResource } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { identityOf, ownPlaceIn, roomOf } from '@/crypto/control/controlParties'
 
 const MAX_JID_LENGTH = 1024
 
-/** A full or bare address that a call signal may name. In rooms a nick may hold blanks: "anna 2" came second. */
-export const isCallJid = (jid: unknown): jid is string =>
-  typeof jid === 'string' && jid.length <= MAX_JID_LENGTH && /^[^\s/@]+@[^\s/@]+(\/\S+( +\S+)*)?$/.test(jid)
+/** A full or bare address that a call signal may name. */
+export const isCallJid = (jid: unknown): jid is string => isJidShaped(jid) && jid.length <= MAX_JID_LENGTH
 
 /** The account behind an address: in a room only somebody whom the user confirmed, elsewhere only of our own server. */
 export function peerIdentity(local: string, address: string): string | undefined {

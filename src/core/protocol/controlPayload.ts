@@ -1,5 +1,5 @@
 import type { Element } from '@xmpp/client-core'
-import { bareJid } from '@/core/jid'
+import { bareJid, isJidShaped } from '@/core/jid'
 import { assertElementTree, type ElementTree } from '@/core/protocol/elementTree'
 
 /** Marks a message whose encrypted text is an action of a feature, not something that was said. */
@@ -49,10 +49,6 @@ export function isAllowedControlChild(
   const names = Object.hasOwn(CHILDREN[kind], xmlns) ? CHILDREN[kind][xmlns]! : []
   return names.includes(child.name) && (kind !== 'call' || (id.length > 0 && id.length <= 256))
 }
-
-/** A full or bare address, as far as its form can tell. */
-export const isJidShaped = (jid: unknown): jid is string =>
-  typeof jid === 'string' && jid.length <= 3071 && /^[^\s/@]+@[^\s/@]+(\/\S+)?$/.test(jid)
 
 export const isControlNonce = (nonce: unknown): nonce is string =>
   typeof nonce === 'string' && /^[\da-f-]{32,64}$/i.test(nonce)

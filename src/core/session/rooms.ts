@@ -1,11 +1,9 @@
-import { bareJid, localPart, localPartOf } from '@/core/jid'
+import { bareJid, isJidShaped, jidResource, localPart, localPartOf } from '@/core/jid'
 import { retryPendingMucDecrypt } from '@/core/ports'
 import { russianOrder } from '@/core/russianOrder'
 import { type Contact, type MucMember, type TroubledVoiceLink, withCabinKind } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, sameData } from '@/core/session/contactList'
 import type { GetSession, RoomOperations, SetSession } from '@/core/session/sessionState'
-
-const FULL_JID = /^[^\s/@]+@[^\s/@]+\/\S+$/
 
 const AFFILIATION_RANKS = new Map([
   ['owner', 3],
@@ -188,7 +186,7 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
       const jids = contact.mucOccupantJids ?? {}
       if (!Object.hasOwn(resources, nick) || !Object.hasOwn(jids, nick)) return undefined
       const full = resources[nick]!
-      return FULL_JID.test(full) && bareJid(full) === jids[nick] ? full : undefined
+      return isJidShaped(full) && jidResource(full) && bareJid(full) === jids[nick] ? full : undefined
     },
 
     setRoomSubject: (room, subject) =>

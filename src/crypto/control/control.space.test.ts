@@ -136,9 +136,9 @@ test('in a room needs everybody known and confirmed; its echo is nothing new', a
     const session = useSession.getState()
     session.setOnline(jid)
     session.setContacts([
-      { jid: room, name: 'Клуб', kind: 'group', mucJoined: true, mucNick: jid === here.jid ? 'Аня' : 'Боря' },
+      { jid: room, name: 'Клуб', kind: 'group', mucJoined: true, mucNick: jid === here.jid ? 'Аня 2' : 'Боря' },
     ])
-    session.setMucOccupant(room, 'Аня', true, here.jid)
+    session.setMucOccupant(room, 'Аня 2', true, here.jid)
     session.setMucOccupant(room, 'Боря', true)
   }
   const seal = () => here.sealControl('reactions', room, 'groupchat', reactions())
@@ -146,7 +146,7 @@ test('in a room needs everybody known and confirmed; its echo is nothing new', a
   here.useSession.getState().setMucOccupant(room, 'Боря', true, there.jid)
   await expect(seal()).rejects.toThrow('Не удалось защитить действие – открытые данные не отправлены')
   here.saveRoomRecipients(anna, room, [boris])
-  const message = arriving(await seal(), { type: 'groupchat', from: `${room}/Аня` })
+  const message = arriving(await seal(), { type: 'groupchat', from: `${room}/Аня 2` })
   expect(await here.openControl(message)).toBeNull()
   await expect(there.openControl(message)).rejects.toThrow('Unknown control identity')
   there.saveRoomRecipients(boris, room, [anna])

@@ -1,5 +1,5 @@
 import { elText } from '@/core/elements'
-import { bareJid, jidResource, sameBareJid } from '@/core/jid'
+import { bareJid, isJidShaped, jidResource, sameBareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import {
   CONTROL_NS,
@@ -8,7 +8,6 @@ import {
   isAllowedControlChild,
   isControlKind,
   isControlNonce,
-  isJidShaped,
 } from '@/core/protocol/controlPayload'
 import { treeToCallElement } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'

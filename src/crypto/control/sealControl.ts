@@ -1,11 +1,10 @@
-import { bareJid, jidResource } from '@/core/jid'
+import { bareJid, isJidShaped, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import {
   CONTROL_NS,
   type ControlEnvelope,
   type ControlKind,
   isAllowedControlChild,
-  isJidShaped,
 } from '@/core/protocol/controlPayload'
 import { callElementToTree } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'
