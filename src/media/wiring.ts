@@ -1,4 +1,4 @@
-import { accountReset } from '@/core/account/accountReset'
+import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
@@ -6,7 +6,7 @@ import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { loadAhead } from '@/look/controls/Late'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
-import { resetGeoSession } from '@/media/location/geoLink'
+import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { loadRecorder } from '@/media/recorder/loadRecorder'
 import { sniffStickerType } from '@/media/stickers/stickerType'
@@ -32,6 +32,7 @@ export function wireMedia(): void {
   onOmemoRepairChange(flushWhenEncryptionOpens)
   for (const news of READER_NEWS) onAnnounced(news, () => void flushFileOutbox())
   messageTakers.join(handleGeoMessage)
+  signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)
   messageTakers.join(takeP2pFileMessage)

@@ -5,6 +5,8 @@ import { type Contact, type MucMember, type TroubledVoiceLink, withCabinKind } f
 import { changeContact, findContact, patchContact, sameData } from '@/core/session/contactList'
 import type { GetSession, RoomOperations, SetSession } from '@/core/session/sessionState'
 
+const isFullJid = (jid: string | undefined): jid is string => isJidShaped(jid) && jidResource(jid) !== ''
+
 const AFFILIATION_RANKS = new Map([
   ['owner', 3],
   ['admin', 2],
@@ -120,7 +122,7 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
         set({ contacts: [...contacts, { ...contact, ...withOccupant(contact, nick, realJid) }] })
       }
       const others = without(get().mucOccupantResources[key], nick)
-      setResources(key, present && realJid && FULL_JID.test(realJid) ? { ...others, [nick]: realJid } : others)
+      setResources(key, present && isFullJid(realJid) ? { ...others, [nick]: realJid } : others)
       if (present && realJid) retryWaitingMessages(key)
     },
 
@@ -186,7 +188,7 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
       const jids = contact.mucOccupantJids ?? {}
       if (!Object.hasOwn(resources, nick) || !Object.hasOwn(jids, nick)) return undefined
       const full = resources[nick]!
-      return isJidShaped(full) && jidResource(full) && bareJid(full) === jids[nick] ? full : undefined
+      return isFullJid(full) && bareJid(full) === jids[nick] ? full : undefined
     },
 
     setRoomSubject: (room, subject) =>

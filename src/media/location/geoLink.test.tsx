@@ -62,7 +62,7 @@ test('asks once, answers under the id of the ask, and lets the server keep nothi
   expect(sent[0]!.getChild('no-store', 'urn:xmpp:hints')).toBeDefined()
   expect(told()[0]!.attrs.session).toBe(link().session)
 
-  changeGeoSession({ pendingAsk: { from: boris, session: 'g-theirs', name: 'Боря' } })
+  changeGeoSession({ pendingAsk: { chat: boris, from: boris, session: 'g-theirs', name: 'Боря' } })
   acceptGeoAsk()
   await later()
   expect(told().map(({ name, attrs }) => [name, attrs.session])).toEqual([['geo-ok', 'g-theirs']])
@@ -126,7 +126,10 @@ test('a map with somebody else ends the GPS, and a position that is being sealed
   openGeoMap('clara@kavinta.test')
   sealed()
   await later(60_000)
-  expect(told().map(({ name, parent }) => [name, parent!.attrs.to])).toEqual([['geo-ask', 'clara@kavinta.test']])
+  expect(told().map(({ name, parent }) => [name, parent!.attrs.to])).toEqual([
+    ['geo-off', boris],
+    ['geo-ask', 'clara@kavinta.test'],
+  ])
   expect(link().mySharing).toBe(false)
   expect(gps.watchers.size).toBe(0)
 })

@@ -1,3 +1,4 @@
+import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -11,21 +12,25 @@ import {
   findGeoPin,
   useGeoSession,
 } from '@/media/location/geoSession'
-import { endLinkGps, sendMyGeoPosition } from '@/media/location/linkGps'
+import { endLinkGps, sendMyGeoPosition, setMyGeoSharing } from '@/media/location/linkGps'
 import { storedGeoIcon, storedGeoNick, storeGeoIcon, storeGeoNick } from '@/media/location/ownMapSign'
 import { sendGeoControl } from '@/media/location/sendGeoControl'
 import { geoIcon, geoIcons } from '@/media/map/mapIcons'
 import type { GeoPoint } from '@/media/map/mercator'
 
-/** A link with another chat takes the place of the one before, without a word to its other side. */
+const GOODBYE_MS = 3000
+
+/** A link with another chat takes the place of the one before, where nobody sees the user any more. */
 export function startGeoSession(peer: string, { session, open }: Pick<GeoSession, 'session' | 'open'>): void {
   endLinkGps()
+  if (useGeoSession.getState()?.mySharing) tell('geo-off', {})
   useGeoSession.setState(
     {
       peer,
       session,
       open,
       proposed: open,
+      wanted: open,
       mySharing: false,
       myIcon: geoIcon(storedGeoIcon() || geoIcons[0]!.id).id,
       myNick: storedGeoNick(),
@@ -64,7 +69,7 @@ export function openGeoMap(chat: string): void {
   const peer = bareJid(chat)
   const link = useGeoSession.getState()
   if (link?.peer === peer) {
-    changeGeoSession({ open: true })
+    changeGeoSession({ open: true, wanted: true })
     if (link.session === unasked) ask(peer, unasked)
     return
   }
@@ -77,9 +82,11 @@ export function openGeoMap(chat: string): void {
 export const closeGeoMap = (): void => changeGeoSession({ open: false })
 
 export function acceptGeoAsk(): void {
-  const ask = useGeoSession.getState()?.pendingAsk
-  if (!ask) return
-  changeGeoSession({ pendingAsk: null, session: ask.session, open: true })
+  const link = useGeoSession.getState()
+  if (!link?.pendingAsk) return
+  const { chat, session } = link.pendingAsk
+  if (chat !== link.peer) startGeoSession(chat, { session, open: false })
+  changeGeoSession({ pendingAsk: null, session, open: true, wanted: true })
   tell('geo-ok', {})
 }
 
@@ -111,6 +118,12 @@ export function setMyGeoStatus(status: GeoStatus): void {
 export function setGeoMeetPoint(meet: GeoPoint | null): void {
   changeGeoSession({ meet })
   tell('geo-meet', meet ? { lat: meet.lat, lon: meet.lon } : { off: '1' })
+}
+
+/** The user signs out: whoever sees him on the map learns it while the line is still there. */
+export async function sayGeoGoodbye(): Promise<void> {
+  if (useGeoSession.getState()?.mySharing)
+    await answerWithin(goodbyeLimit(GOODBYE_MS), () => setMyGeoSharing(false), undefined)
 }
 
 /** The account changes or leaves. */

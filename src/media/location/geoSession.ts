@@ -31,6 +31,8 @@ export interface GeoSession {
   open: boolean
   /** The user proposed it on this device: a yes brings the map up. */
   proposed: boolean
+  /** The user opened it or agreed to it on this device: whoever is on it belongs to his people. */
+  wanted: boolean
   mySharing: boolean
   myIcon: string
   /** Empty: the account's own name. */
@@ -38,8 +40,8 @@ export interface GeoSession {
   myStatus: GeoStatus
   meet: GeoPoint | null
   pins: readonly GeoPin[]
-  /** Somebody asked for the link, and the user hasn't answered. `from` is the key of the pin. */
-  pendingAsk: { from: string; session: string; name: string } | null
+  /** Somebody asked for a link with `chat`, and the user hasn't answered. `from` is the key of the pin. */
+  pendingAsk: { chat: string; from: string; session: string; name: string } | null
 }
 
 export const useGeoSession = observableStore<GeoSession | null>(() => null)

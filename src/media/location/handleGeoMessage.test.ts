@@ -1,14 +1,15 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
-import { closeGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
-import { MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
+import { acceptGeoAsk, closeGeoMap, openGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
+import { changeGeoSession, MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { useDomvaraPositions } from '@/media/location/peoplePositions'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { control } from '@/xmpp/ports'
+import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -66,7 +67,7 @@ test('takes only what is its own, and uses only what arrived sealed from somebod
 test('an ask waits for an answer; a position shows the person', () => {
   arrives(boris, 'geo-ask', { session: 'g1' })
   expect(link()).toMatchObject({ peer: boris, session: 'g1', open: false })
-  expect(link()!.pendingAsk).toEqual({ from: boris, session: 'g1', name: 'Боря' })
+  expect(link()!.pendingAsk).toEqual({ chat: boris, from: boris, session: 'g1', name: 'Боря' })
 
   const nick = 'Борис Борисович Долгоруков-Крымский'
   arrives(boris, 'geo-pos', position(55.7, 37.6, { icon: 'nope', nick, spd: '', acc: '12', st: 'here' }))
@@ -119,8 +120,40 @@ test('an answer opens the map that asked, on no other device', () => {
   closeGeoMap()
   arrives(boris, 'geo-ok', { session: 'g2' })
   expect(link()).toMatchObject({ session: 'g2', open: true })
-  arrives(`${room}/Боря`, 'geo-pos', position(1, 2))
-  expect(link()).toMatchObject({ peer: room, open: false })
+})
+
+test.each([{ open: true }, { mySharing: true }, { pendingAsk: { chat: boris, from: boris, session: 'g1', name: '' } }])(
+  'a link with $0 stays, whatever comes from another chat; only a yes leads there',
+  (use) => {
+    startGeoSession(boris, { session: 'g1', open: false })
+    changeGeoSession(use)
+    const before = link()
+    for (const name of ['geo-ok', 'geo-meet', 'geo-pos', 'geo-off']) arrives(`${room}/Вера`, name, position(1, 2))
+    expect(link()).toBe(before)
+    arrives(`${room}/Вера`, 'geo-ask', { session: 'g2' })
+    expect(link()).toMatchObject({ peer: boris, session: 'g1', pendingAsk: { chat: room, name: 'Вера' } })
+    acceptGeoAsk()
+    expect(link()).toMatchObject({ peer: room, session: 'g2', open: true, mySharing: false, pendingAsk: null })
+  },
+)
+
+test('strangers change nothing; a friend counts once the contacts are there', async () => {
+  const friend = 'vera@kavinta.test'
+  for (const from of ['eve@elsewhere.test', friend])
+    for (const name of ['geo-ask', 'geo-pos']) arrives(from, name, position(1, 2))
+  expect(link()).toBeNull()
+  useSession.getState().setContacts([{ jid: friend, name: 'Вера', subscription: 'both' }])
+  noteRosterLoaded()
+  await vi.waitFor(() => expect(link()).toMatchObject({ peer: friend, pendingAsk: { name: 'Вера' } }))
+  expect(seen()).toEqual([`${friend} true`])
+})
+
+test('among one’s people is nobody from a link that the user neither opened nor accepted', () => {
+  arrives(`${room}/Вера`, 'geo-pos', position(1, 2))
+  expect([link()!.peer, seen()]).toEqual([room, []])
+  openGeoMap(room)
+  arrives(`${room}/Вера`, 'geo-pos', position(1, 2))
+  expect(seen()).toEqual([`${room}/Вера true`])
 })
 
 test("somebody called 'me' in a group doesn't take the user's own place", () => {

@@ -1,4 +1,4 @@
-import { bareJid, isCabinRoom, jidResource, localPart, sameBareJid } from '@/core/jid'
+import { bareJid, isCabinRoom, jidResource, sameBareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -18,8 +18,10 @@ import { continueTrack } from '@/media/location/geoTrail'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
 import type { GeoPoint } from '@/media/map/mercator'
+import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { control } from '@/xmpp/ports'
+import { isKnownOnceLoaded, isKnownPerson } from '@/xmpp/roster/knownPeople'
 
 interface Sender {
   /** Bare JID of the contact or the room. */
@@ -38,7 +40,7 @@ function senderOf({ attrs: { from, type } }: Element): Sender | undefined {
   const chat = bareJid(from)
   const contact = findContact(contacts, chat)
   if (type !== 'groupchat') {
-    const name = contact?.name || localPart(chat)
+    const name = contact?.name || chat // a stranger elsewhere may be called like a friend
     return sameBareJid(chat, jid) ? undefined : { chat, group: false, key: chat, positionKey: chat, name }
   }
   const nick = jidResource(from)
@@ -64,11 +66,11 @@ function putPosition({ chat, group, positionKey, name }: Sender, element: Elemen
   })
 }
 
+const isContact = ({ chat }: Sender) => isRosterContact(findContact(useSession.getState().contacts, chat))
+
 /** Positions that go to all of one's people. */
 function handleLivePosition(sender: Sender, element: Element): void {
-  const { contacts } = useSession.getState()
-  const known = sender.group ? isCabinRoom(sender.chat) : isRosterContact(findContact(contacts, sender.chat))
-  if (!known) return
+  if (!(sender.group ? isCabinRoom(sender.chat) : isContact(sender))) return
   if (element.name === 'geo-off') return stopDomvaraPosition(sender.positionKey)
   const point = readPoint(element)
   if (point) putPosition(sender, element, point)
@@ -79,9 +81,16 @@ const linkWith = (chat: string) => {
   return link?.peer === chat ? link : undefined
 }
 
-/** A link that the other side goes on with, though this device doesn't know it, waits behind its button. */
-function ensureLink({ chat }: Sender, session = ''): void {
-  if (!linkWith(chat)) startGeoSession(chat, { session, open: false })
+/**
+ * Whether the device's link is the one with this chat. A link that the other side goes on with, though this device
+ * doesn't know it, waits behind its button; but it never takes the place of one that the user needs.
+ */
+function ensureLink({ chat }: Sender, session = ''): boolean {
+  const link = useGeoSession.getState()
+  if (link?.peer === chat) return true
+  if (link && (link.open || link.mySharing || link.pendingAsk)) return false
+  startGeoSession(chat, { session, open: false })
+  return true
 }
 
 function takePin(sender: Sender, element: Element, point: GeoPoint): void {
@@ -107,12 +116,13 @@ type Handler = (sender: Sender, element: Element) => void
 
 const handlers: Record<GeoName, Handler> = {
   'geo-ask'(sender, { attrs: { session = '' } }) {
-    ensureLink(sender, session)
-    changeGeoSession({ session, pendingAsk: { from: sender.key, session, name: sender.name } })
+    const { chat, key, name } = sender
+    const pendingAsk = { chat, from: key, session, name }
+    changeGeoSession(ensureLink(sender, session) ? { session, pendingAsk } : { pendingAsk })
   },
 
   'geo-ok'(sender, { attrs: { session } }) {
-    ensureLink(sender, session)
+    if (!ensureLink(sender, session)) return
     if (session) changeGeoSession({ session })
     // Nobody opens a map on this screen who wasn't asked from here.
     if (linkWith(sender.chat)?.proposed) changeGeoSession({ open: true })
@@ -120,7 +130,7 @@ const handlers: Record<GeoName, Handler> = {
 
   'geo-meet'(sender, element) {
     const { session, off } = element.attrs
-    ensureLink(sender, session)
+    if (!ensureLink(sender, session)) return
     const meet = off === '1' ? null : readPoint(element)
     if (meet !== undefined) changeGeoSession({ meet })
   },
@@ -131,12 +141,12 @@ const handlers: Record<GeoName, Handler> = {
 
   'geo-pos'(sender, element) {
     const { session } = element.attrs
-    ensureLink(sender, session)
-    if (session && session !== useGeoSession.getState()?.session) changeGeoSession({ session })
+    const onLink = ensureLink(sender, session)
+    if (onLink && session && session !== useGeoSession.getState()?.session) changeGeoSession({ session })
     const point = readPoint(element)
     if (!point) return
-    takePin(sender, element, point)
-    putPosition(sender, element, point)
+    if (onLink) takePin(sender, element, point)
+    if (linkWith(sender.chat)?.wanted || isContact(sender)) putPosition(sender, element, point)
   },
 
   'geo-off'({ chat, key, positionKey }) {
@@ -145,14 +155,27 @@ const handlers: Record<GeoName, Handler> = {
   },
 }
 
+function take(sender: Sender, element: Element): void {
+  const live = element.attrs.session === LIVE_SESSION && (element.name === 'geo-pos' || element.name === 'geo-off')
+  if (live) handleLivePosition(sender, element)
+  else handlers[element.name as GeoName](sender, element)
+}
+
+/** Before the contacts are there, a friend looks like a stranger. */
+async function takeOnceKnown(message: Element, element: Element): Promise<void> {
+  const { sameAccount } = captureSession()
+  const known = await isKnownOnceLoaded(message.attrs.from!)
+  const sender = senderOf(message)
+  if (known && sameAccount() && sender) take(sender, element)
+}
+
 /** True for everything that belongs to maps, also when it is dropped: nothing of it is a text. */
 export function handleGeoMessage(message: Element): boolean {
   const element = message.attrs.from ? findGeoElement(message) : undefined
   if (!element) return false
   const sender = control.isAuthenticated(message) ? senderOf(message) : undefined
   if (!sender) return true
-  const live = element.attrs.session === LIVE_SESSION && (element.name === 'geo-pos' || element.name === 'geo-off')
-  if (live) handleLivePosition(sender, element)
-  else handlers[element.name as GeoName](sender, element)
+  if (sender.group || isKnownPerson(sender.chat)) take(sender, element)
+  else void takeOnceKnown(message, element)
   return true
 }

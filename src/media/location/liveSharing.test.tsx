@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { signOutSteps } from '@/core/account/accountReset'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -101,6 +102,18 @@ test('a round that is under way goes on with the newest position; none goes out 
   share(false)
   await later(2000)
   expect(told()).toEqual(reached('geo-off'))
+})
+
+test('whoever signs out is hidden before he is gone, and is seen again the next time', async () => {
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(50) // the first round is still under way
+  const goodbye = Promise.all([...signOutSteps].map((step) => step()))
+  await later(1000)
+  await goodbye
+  expect(sent.slice(-5).toSorted()).toEqual(reached('geo-off'))
+  expect(gps.watchers.size).toBe(0)
+  expect(useSettings.getState().geoShare).toBe(true)
 })
 
 test('tells why there is no position', () => {

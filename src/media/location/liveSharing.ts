@@ -1,4 +1,6 @@
+import { signOutSteps } from '@/core/account/accountReset'
 import { perAccount } from '@/core/account/perAccount'
+import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
@@ -24,6 +26,7 @@ const MAX_FIX_AGE_MS = 10_000
 const MOVED = 0.0003
 /** Sealed at once; more would keep texts waiting for the same worker. */
 const AT_ONCE = 4
+const GOODBYE_MS = 3000
 
 export interface GeoShareStatus {
   /** The device knows where it is. */
@@ -101,22 +104,24 @@ async function sendToAll(): Promise<void> {
   lastBroadcast = Date.now()
 }
 
-let broadcasting = false
+let rounds: Promise<void> | undefined
 let outdated = false
 
-/** Tells everybody where the user is, or that he doesn't share it any more. One round at a time, the newest wins. */
-async function broadcastGeoPosition(): Promise<void> {
-  outdated = true
-  if (broadcasting) return
-  broadcasting = true
+async function sendUntilNewest(): Promise<void> {
   try {
     while (outdated) {
       outdated = false
       await sendToAll()
     }
   } finally {
-    broadcasting = false
+    rounds = undefined
   }
+}
+
+/** Tells everybody where the user is, or that he doesn't share it any more. One round at a time, the newest wins. */
+function broadcastGeoPosition(): Promise<void> {
+  outdated = true
+  return (rounds ??= sendUntilNewest())
 }
 
 function takeFix(fix: Fix): void {
@@ -148,12 +153,16 @@ function applyGeoShareSetting(): void {
     })
     return
   }
+  void hideFromAll()
+}
+
+async function hideFromAll(): Promise<void> {
   if (!stopWatching && !lastFix) return
   stopWatching?.()
   stopWatching = lastFix = undefined
-  void broadcastGeoPosition()
   stopDomvaraPosition(ownJid())
   useGeoShareStatus.setState(NOTHING_SHARED)
+  await broadcastGeoPosition()
 }
 
 /** Also for who rests: his device may report nothing new, and the others forget him after a while. */
@@ -181,6 +190,8 @@ export function startLiveGeoSharing(): () => void {
       applyGeoShareSetting()
     }),
   ]
+  // The setting stays for the next time; only whoever sees the user now must learn that he left.
+  undo.push(signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), hideFromAll, undefined)))
   keepToWhoDecided()
   const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)
   applyGeoShareSetting()

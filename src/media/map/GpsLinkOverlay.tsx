@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { errorText } from '@/core/errorText'
-import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -55,7 +54,7 @@ function GpsButton({ on }: { on: boolean }) {
 function useChatName(peer: string): string {
   const contact = useSession(({ contacts }) => findContact(contacts, peer))
   const name = useChatPrefs((prefs) => contact && prefs.displayName(contact))
-  return name || localPart(peer)
+  return name || peer
 }
 
 function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNode }) {

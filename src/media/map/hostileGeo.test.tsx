@@ -129,9 +129,8 @@ test('nobody else gets the user’s place, opens a map, or moves a contact', () 
       const [his] = useDomvaraPositions.getState()
       for (const element of said) {
         arrives(from, element)
-        const now = useGeoSession.getState()
-        // Another chat's link may take the place of this one, but begins hidden and with the GPS off.
-        if (now !== link) expect(now).toMatchObject({ open: false, mySharing: false })
+        // A question may wait beside it.
+        expect({ ...useGeoSession.getState(), pendingAsk: null }).toEqual(link)
         expect(useDomvaraPositions.getState().filter(({ jid, mine }) => jid === boris || mine)).toEqual([his])
       }
     }),
