@@ -6,10 +6,19 @@ import { type OpenedBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
 import { forgetHydratedPins } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import { pauseAutomaticRepair, reinit } from '@/crypto/manager/omemoManager'
+import { removeOwnDeviceFromList } from '@/crypto/manager/ownDevices'
 import { archive } from '@/xmpp/ports'
 
 /** Texts that came while no keys were open. */
 export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain().catch(() => {})
+
+/** Nobody has its keys any more, but contacts would go on being asked to confirm it. */
+async function forgetReplacedDevice(deviceId: number | null): Promise<void> {
+  if (deviceId === null || deviceId === omemo.deviceId) return
+  await removeOwnDeviceFromList(deviceId).catch((error: unknown) =>
+    log.warn('omemo', 'the replaced device stays on the list', error),
+  )
+}
 
 /**
  * Restores a backup over keys that work now. Until encryption has started anew nothing is sent: it would go out under
@@ -17,6 +26,7 @@ export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain().cat
  */
 export async function replaceKeysInUse(backup: OpenedBackup): Promise<NotesOutcome> {
   const account = useSession.getState().jid
+  const { deviceId } = omemo
   const restart = async () => {
     forgetHydratedPins()
     if (!account || !sameBareJid(useSession.getState().jid, account)) return
@@ -30,5 +40,6 @@ export async function replaceKeysInUse(backup: OpenedBackup): Promise<NotesOutco
     throw error
   })
   await restart()
+  await forgetReplacedDevice(deviceId)
   return notes
 }

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { conversationKey } from '@/core/jid'
-import { bundleNode } from '@/crypto/manager/pepNodes'
+import { testBrowser } from '@/crypto/keys/testBrowser'
+import { bundleNode, DEVICE_LIST_NODE } from '@/crypto/manager/pepNodes'
 import { openTestDevice, prepareTestDevices, publishedIds } from '@/crypto/manager/testDevice'
 import { makePeople } from '@/xmpp/testing/people'
 
@@ -60,6 +61,24 @@ it('texts still reach people after a restore, and what was written is back', asy
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')
   await arrives('Ничего не пропало')
+})
+
+it('whoever began as a new device and restores his old one later has only that on his list', async () => {
+  const [anna] = await makePeople('anna')
+  const before = await openTestDevice(anna!)
+  await before.start()
+  const { deviceId } = before.omemo
+  const envelope = await (await import('./createBackup')).createBackup(PASSWORD)
+  before.pauseAutomaticRepair({ forget: true })
+
+  testBrowser() // another computer
+  const here = await openTestDevice(anna!)
+  await here.start()
+  const listed = () => publishedIds(here, anna!.jid, DEVICE_LIST_NODE, 'device')
+  expect(await listed()).toHaveLength(2)
+  const { openBackup } = await import('./restoreBackup')
+  await (await import('./replaceKeysInUse')).replaceKeysInUse(await openBackup(PASSWORD, envelope))
+  expect(await listed()).toEqual([String(deviceId)])
 })
 
 it('encryption goes on with the old keys when the file is somebody else’s', async () => {

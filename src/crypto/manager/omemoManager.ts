@@ -208,16 +208,17 @@ export async function setEnabled(enabled: boolean): Promise<{ ok: boolean; messa
 
 let lastAnnounce = -Infinity
 
-/** Publishes this device again, at most once a minute. */
+/** Publishes this device again, at most once a minute. Throws with a text for the user. */
 export async function forceAnnounce(): Promise<void> {
-  const { deviceId, account } = omemo
-  if (deviceId === null || !account || Date.now() - lastAnnounce < ANNOUNCE_PAUSE_MS) return
-  lastAnnounce = Date.now()
+  if (Date.now() - lastAnnounce < ANNOUNCE_PAUSE_MS) return
   try {
+    if (!omemo.online) throw new Error('no connection')
     await publishBundleAndDevices()
-    log.marker('OMEMO_FORCE_ANNOUNCE', { deviceId })
+    lastAnnounce = Date.now()
+    log.marker('OMEMO_FORCE_ANNOUNCE', { deviceId: omemo.deviceId })
   } catch (error) {
     log.warn('omemo', 'forceAnnounce failed', error)
+    throw new Error('Ключи не опубликованы. Проверьте связь и повторите.')
   }
 }
 

@@ -7,7 +7,7 @@ import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/devic
 import { isDeviceListRefused, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { canConfirm, ContactDevice } from '@/crypto/screens/ContactDevice'
 import { useContactDevices } from '@/crypto/screens/useContactDevices'
-import { isTrustMapKept } from '@/crypto/trust/trustMap'
+import { decisionWarning } from '@/crypto/trust/trustMap'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Notice } from '@/look/controls/Notice'
@@ -64,7 +64,7 @@ export function OmemoContactDevicesDialog({
       if (shown.current !== devices) return // the answer was about another list
       setContactDeviceTrust(peerJid, deviceId, level, fingerprint)
       reload()
-      if (!(await isTrustMapKept())) setRefusal('Решение действует до перезапуска: в хранилище браузера нет места.')
+      setRefusal(await decisionWarning())
     } catch (failure) {
       setRefusal(errorText(failure))
     } finally {

@@ -12,7 +12,8 @@ import { purgeOtherOwnDevices, removeOwnDeviceFromList } from '@/crypto/manager/
 import { HistoryMoves } from '@/crypto/screens/HistoryMoves'
 import { copyFingerprint, Fingerprint, OwnDevice } from '@/crypto/screens/OwnDevice'
 import { useOwnDevices } from '@/crypto/screens/useOwnDevices'
-import { cycleTrustLevel, setDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { decisionWarning } from '@/crypto/trust/trustMap'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { IconButton } from '@/look/controls/IconButton'
@@ -26,7 +27,7 @@ const HELP = 'https://xmpp.org/extensions/xep-0384.html'
 const PURGE_QUESTION = `Удалить публичные ключи других ваших устройств с сервера?
 
 В списке OMEMO останется только это устройство (Tremzor).
-Телефон  снова появятся после следующего входа там.
+Рабочие устройства появятся снова, но получат сообщения только после сверки отпечатка.
 Полезно, если накопились «мертвые» device id.`
 
 /** The section of the settings on encryption: this device's fingerprint, and the user's word on the others. */
@@ -53,19 +54,27 @@ export function OmemoTrustPane() {
     }
   }
 
-  async function changeTrust({ deviceId, fingerprint, active, trust }: OwnDeviceRow): Promise<void> {
-    const level = trust.reason === 'new_device' ? 'verified' : cycleTrustLevel(trust.level)
+  async function changeTrust({ deviceId, fingerprint, trust }: OwnDeviceRow): Promise<void> {
+    const level = trust.level === 'verified' ? 'untrusted' : 'verified'
     const question = `Сверьте отпечаток с разделом «Шифрование» на другом вашем устройстве.\n\n${fingerprint}`
-    if (level === 'verified' && !(active && (await confirmAction(question, 'Отпечатки совпадают')))) return
+    if (level === 'verified' && !(await confirmAction(question, 'Отпечатки совпадают'))) return
     if (!sameBareJid(useSession.getState().jid, account)) return
     setRefusal('')
     try {
       setDeviceTrust(account, deviceId, level, { expectedFingerprint: fingerprint })
       reload()
+      setRefusal(await decisionWarning())
       if (level === 'verified') await refreshActiveChatHistory(account)
     } catch (failure) {
       setRefusal(errorText(failure))
     }
+  }
+
+  /** A device that is online, like a lost phone, puts itself back at once and would go on reading. */
+  async function refuse(removed: readonly number[]): Promise<void> {
+    if (removed.length === 0 || !sameBareJid(useSession.getState().jid, account)) return
+    for (const deviceId of removed) setDeviceTrust(account, deviceId, 'untrusted')
+    setRefusal(await decisionWarning())
   }
 
   async function remove({ deviceId, active }: OwnDeviceRow): Promise<void> {
@@ -73,8 +82,7 @@ export function OmemoTrustPane() {
     if (!(await confirmAction(question, 'Убрать устройство', { danger: true }))) return
     await onServer(async () => {
       await removeOwnDeviceFromList(deviceId)
-      // A device that is online, like a lost phone, puts itself back at once and would go on reading.
-      if (active && sameBareJid(useSession.getState().jid, account)) setDeviceTrust(account, deviceId, 'untrusted')
+      if (active) await refuse([deviceId])
     })
   }
 
@@ -82,6 +90,7 @@ export function OmemoTrustPane() {
     if (!(await confirmAction(PURGE_QUESTION, 'Удалить ключи', { danger: true }))) return
     await onServer(async () => {
       const { kept, removed } = await purgeOtherOwnDevices()
+      await refuse(removed.filter((id) => others.find(({ deviceId }) => deviceId === id)?.active !== false))
       return removed.length > 0
         ? `Удалено устройств: ${removed.length}. Остался device ${kept}.`
         : 'Лишних устройств не было.'
@@ -115,8 +124,8 @@ export function OmemoTrustPane() {
         />
       </Card>
       <p>
-        Сообщения <em>не уходят открытым текстом</em>, если OMEMO не удался. Устройства контакта: ПКМ по чату →
-        «Устройства OMEMO».
+        Сообщения <em>не уходят открытым текстом</em>, если OMEMO не удался. Устройства контакта:{' '}
+        {matchMedia('(pointer: coarse)').matches ? 'зажмите чат' : 'ПКМ по чату'} → «Устройства OMEMO».
       </p>
 
       <h2>Отпечаток для данного устройства</h2>
@@ -168,7 +177,12 @@ export function OmemoTrustPane() {
         <Button
           title="Заново опубликовать bundle и device list"
           disabled={busy || !own}
-          onClick={() => void onServer(forceAnnounce)}
+          onClick={() =>
+            void onServer(async () => {
+              await forceAnnounce()
+              showToast('Ключи опубликованы')
+            })
+          }
         >
           Опубликовать ключи снова
         </Button>

@@ -1,6 +1,7 @@
 import { showToast } from '@/core/notify/toast'
 import { copyTextQuietly } from '@/core/window/copyText'
 import type { OwnDeviceRow } from '@/crypto/manager/deviceListing'
+import { canConfirm } from '@/crypto/screens/ContactDevice'
 import { splitFingerprint } from '@/crypto/screens/fingerprintLines'
 import { TRUST_UI } from '@/crypto/trust/deviceTrust'
 import { Button } from '@/look/controls/Button'
@@ -48,7 +49,7 @@ export function OwnDevice({ device, busy, onTrust, onRemove }: OwnDeviceProps) {
       <div className="device-tools">
         <Button
           title="Доверять / проверить"
-          disabled={trust.reason === 'identity_changed'}
+          disabled={trust.level !== 'verified' && !canConfirm(device)}
           onClick={() => onTrust(device)}
         >
           {trust.reason === 'new_device' ? 'Проверить' : '🛡'}

@@ -14,6 +14,7 @@ import {
   verifiedDevice,
 } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
+import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 
 /** Presented keys live as long as the page, so every test meets somebody new. */
 let jid = ''
@@ -73,8 +74,10 @@ describe('a presented key', () => {
     expect(resolveDeviceTrust(jid, 11)).toMatchObject({ allowDecrypt: false, reason: 'identity_changed' })
     expect(verifiedDevice(jid, 11)).toBeNull()
     expect(() => setDeviceTrust(jid, 11, 'verified')).toThrow('Ключ устройства изменился.')
+    expect(hasConfirmedDevice(jid)).toBe(true)
     setDeviceTrust(jid, 11, 'untrusted')
     expect(trustMap()[`${jid}:11:fp:${print(1)}`]).toBe('untrusted')
+    expect(hasConfirmedDevice(jid)).toBe(true) // or his other devices would get what was meant for this one
   })
 
   test('takes over a level from before it was known, but never "verified"', () => {
@@ -104,7 +107,7 @@ describe('verifying', () => {
     pinDeviceIdentity(jid, 13, key(3))
     expect(canEncryptToDevice(jid, 13)).toBe(false)
     setDeviceTrust(jid, 13, 'verified')
-    expect(trustMap()[`roster:${jid}:13`]).toBe('blind')
+    expect(trustMap()[`roster:${jid}:13`]).toBe('verified')
     expect(canEncryptToDevice(jid, 13)).toBe(true)
   })
 

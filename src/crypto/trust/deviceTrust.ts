@@ -78,7 +78,8 @@ export function pinDeviceIdentity(jid: string, deviceId: number, identityKeyB64:
   const stored = storedFingerprint(device)
   if (stored === fingerprint) return true
   if (stored !== undefined) {
-    changeTrustMap({ [boundKey(device, stored)]: 'untrusted' })
+    // A confirmed one stays confirmed, with its own key: the others of this person don't take its place.
+    if (levelAt(boundKey(device, stored)) !== 'verified') changeTrustMap({ [boundKey(device, stored)]: 'untrusted' })
     log.warn('omemo', 'device identity changed - encryption blocked', { jid: bareJid(jid), deviceId })
     return false
   }
@@ -128,7 +129,7 @@ export function setDeviceTrust(
   changeTrustMap({
     [String(deviceId)]: undefined,
     ...(current ? { [boundKey(device, stored ?? current)]: level, [device]: undefined } : { [device]: level }),
-    ...(current && level === 'verified' && { [rosterKey(device)]: 'blind' }),
+    ...(current && level === 'verified' && { [rosterKey(device)]: 'verified' }),
     [refusalKey(device)]: level === 'untrusted' ? String(refusedAt(jid, deviceId) ?? serverNow()) : undefined,
   })
   log.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level })
@@ -194,7 +195,7 @@ export function adoptVerifiedDevice(jid: string, deviceId: number): boolean {
   if (stored === undefined || pinnedFingerprints.get(device) !== stored) return false
   if (levelAt(boundKey(device, stored)) !== 'verified') return false
   seedDeviceBaseline(jid, [deviceId])
-  changeTrustMap({ [rosterKey(device)]: 'blind' })
+  changeTrustMap({ [rosterKey(device)]: 'verified' })
   return true
 }
 
@@ -216,8 +217,3 @@ export function listDeviceTrust(jid: string): DeviceTrustEntry[] {
   }
   return [...entries.values()].toSorted((a, b) => a.deviceId - b.deviceId)
 }
-
-const NEXT_LEVEL = { verified: 'untrusted', untrusted: 'blind', blind: 'verified', undecided: 'verified' } as const
-
-/** The level that a one-button control offers next. */
-export const cycleTrustLevel = (level: DeviceTrust['level']): TrustLevel => NEXT_LEVEL[level]

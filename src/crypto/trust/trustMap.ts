@@ -7,7 +7,7 @@ import { decisionCopy } from '@/crypto/trust/decisionCopy'
  * - `jid:id:fp:fingerprint`: the level of exactly that key
  * - `jid:id`: a level set before the device's key was known
  * - `id`: the oldest form, read but never written
- * - `roster:jid:id`: the device belongs to the contact's known devices
+ * - `roster:jid:id`: the device belongs to the contact's known devices; "verified" if the user ever confirmed it
  * - `refused:jid:id`: when the user refused the device, in milliseconds. "untrusted" alone also arises by itself.
  */
 export type TrustMap = Readonly<Record<string, string>>
@@ -15,7 +15,7 @@ export type TrustMap = Readonly<Record<string, string>>
 interface TrustIndex {
   rosters: Map<string, Set<string>>
   fingerprints: Map<string, string>
-  /** People with a device that the user confirmed. */
+  /** People with a device that the user confirmed, whatever became of it. */
   confirmed: Set<string>
 }
 
@@ -30,8 +30,9 @@ const copy = decisionCopy<TrustMap>('tremzor.omemo.deviceTrust', readTrustMap, (
 /** Settles once the settings hold the newest decisions. A shell's profile folder has them without a second copy. */
 export const trustMapRestored = async (): Promise<void> => (profileBridge() ? undefined : copy.restored())
 
-/** Whether the last decision outlives this run. */
-export const isTrustMapKept = async (): Promise<boolean> => areSettingsStored() || copy.kept()
+/** What the user must know about a decision that was just made; empty when it is stored. */
+export const decisionWarning = async (): Promise<string> =>
+  areSettingsStored() || (await copy.kept()) ? '' : 'Решение действует до перезапуска: в хранилище браузера нет места.'
 
 /** Writing costs a save of all settings, so it happens only on a real change. */
 export function changeTrustMap(changes: Record<string, string | undefined>): void {
@@ -56,6 +57,7 @@ function indexOf(map: TrustMap): TrustIndex {
     if (device) {
       const roster = index.rosters.get(device[1]!) ?? new Set()
       index.rosters.set(device[1]!, roster.add(device[2]!))
+      if (level === 'verified') index.confirmed.add(device[1]!)
       continue
     }
     const bound = key.indexOf(':fp:')
