@@ -113,6 +113,15 @@ test.each([
   expect(readModeration(answer, room, me) !== null).toBe(isTaken)
 })
 
+test('a guest with an endless nick silences nobody but himself', () => {
+  const rows = readModeration(
+    element({}, row('anna'), row('b'.repeat(257), { jid: 'boris@kavinta.test' })),
+    room,
+    me,
+  )?.rows
+  expect(rows?.map(({ nick }) => nick)).toEqual(['anna'])
+})
+
 test('an older word never undoes a newer one, and only an answer brings a new generation', () => {
   beginModeration(me, room)
   const apply = (asked: boolean, generation: string, revision: number) => {

@@ -26,7 +26,7 @@ export interface ModerationRecord {
 
 const readFlag = (text: string | undefined) => (text === '0' || text === '1' ? text === '1' : undefined)
 
-/** Whole or not at all. */
+/** Whole or not at all, except for who has an endless nick: any guest could silence all others with one. */
 export function readModeration(element: Element | undefined, room: string, account: string): ModerationRecord | null {
   const { room: itsRoom, v, generation = '', revision = '', compatible } = element?.attrs ?? {}
   const isCompatible = readFlag(compatible)
@@ -40,11 +40,12 @@ export function readModeration(element: Element | undefined, room: string, accou
     const { nick = '', jid, muted } = attrs
     const isMuted = readFlag(muted)
     const isPerson = isBareJid(jid) && jid === jid.toLowerCase() && jid.length <= LONGEST_JID
-    if (name !== 'user' || !nick || nick.length > LONGEST_NICK || rows.has(nick) || isMuted === undefined) return null
+    if (name !== 'user' || !nick || rows.has(nick) || isMuted === undefined) return null
     if (!isPerson || jidDomain(jid) !== jidDomain(account)) return null
     rows.set(nick, { nick, jid, muted: isMuted })
   }
   const list = [...rows.values()]
   if (!list.some(({ jid }) => jid === account)) return null
-  return { room, generation, revision: count, compatible: isCompatible, rows: list }
+  const readable = list.filter(({ nick }) => nick.length <= LONGEST_NICK)
+  return { room, generation, revision: count, compatible: isCompatible, rows: readable }
 }
