@@ -63,7 +63,8 @@ test('one sees who speaks in a cabin, and who may not', async ({ people }) => {
   await choose(anna, boris, 'Вернуть микрофон пользователя для всех')
   await expect(tile(vera, boris)).not.toHaveAccessibleName(/ограничен/)
 
-  // Whoever only holds a key to talk is silent the rest of the time.
+  // Whoever only holds a key to talk is silent the rest of the time, also when he had muted himself before.
+  await control(anna, 'Микрофон').click()
   const more = async (page: Page) => {
     await page.getByRole('button', { name: 'Ещё о каюте' }).click()
     await page.getByRole('button', { name: 'Подробнее' }).click()
@@ -76,6 +77,7 @@ test('one sees who speaks in a cabin, and who may not', async ({ people }) => {
   await control(anna, 'Звук каюты').dblclick() // what was pressed last is not pressed by the space bar again
   await anna.page.keyboard.down('Space')
   await expect(radio).toHaveAttribute('aria-pressed', 'true')
+  await expect.poll(() => heardBy(boris)).toContain(anna.nick)
   await setSeen(anna.page, false)
   await expect(radio).toHaveAttribute('aria-pressed', 'false')
   await anna.page.keyboard.up('Space')
@@ -87,6 +89,11 @@ test('one sees who speaks in a cabin, and who may not', async ({ people }) => {
   await expect(field).toHaveValue(' ')
   await expect(radio).toHaveAttribute('aria-pressed', 'false')
   await anna.page.keyboard.up('Space')
+  await anna.page.evaluate(() => {
+    window.cabinSession.pttDown()
+    window.cabinSession.setPtt(false) // in the middle of a word
+  })
+  await expect(control(anna, 'Микрофон')).toHaveAttribute('aria-pressed', 'false')
 })
 
 test('a cabin has its chat and its screens, on a phone too', async ({ people }) => {

@@ -44,8 +44,7 @@ export function keepMicClosed({ deafened }: CabinStay): void {
 
 function restoreMic(stay: CabinStay, wanted: boolean): void {
   if (stay.voice !== 'on') return
-  if (wanted && (!maySpeak(stay) || stay.listenOnly || settings().cabinMicMuted)) return
-  switchMic(wanted)
+  switchMic(wanted && maySpeak(stay) && !stay.listenOnly && !settings().cabinMicMuted)
 }
 
 /**
@@ -114,10 +113,10 @@ export function setPtt(on: boolean): void {
   changed()
 }
 
+/** Holding the key says what he wants, also to whoever muted himself before. */
 export function pttDown(): void {
   const stay = cabinStay()
-  const { cabinPtt, cabinMicMuted } = settings()
-  if (stay?.voice !== 'on' || !cabinPtt || cabinMicMuted || stay.deafened || !maySpeak(stay)) return
+  if (stay?.voice !== 'on' || !settings().cabinPtt || stay.deafened || !maySpeak(stay)) return
   talking = true
   switchMic(true)
   changed()
