@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { groupRecipientsReview } from '@/crypto/screens/recipientsReview'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
@@ -9,14 +10,15 @@ import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { plug } from '@/xmpp/testing/plug'
 
 const [anna, boris, dora, room] = ['anna@a.test', 'boris@a.test', 'dora@a.test', 'club@groups.a.test']
+const cabin = 'music-1@groups.a.test'
 
 beforeEach(() => {
   localStorage.clear()
   useSession.setState(useSession.getInitialState(), true)
   useSession.getState().setOnline(`${anna}/1`)
   setLocalJid(`${anna}/1`)
-  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
-  saveRoomRecipients(anna, room, [boris])
+  useSession.getState().setContacts([room, cabin].map((jid) => ({ jid, name: 'Клуб', kind: 'group' })))
+  for (const place of [room, cabin]) saveRoomRecipients(anna, place, [boris])
 })
 
 test('who is away keeps his keys when somebody new is allowed', () => {
@@ -30,6 +32,7 @@ test('who is away keeps his keys when somebody new is allowed', () => {
 test.each([
   [room, '301', []],
   [room, '321', []],
+  [cabin, '321', []],
   [`${room}/Мэл`, '301', [boris]],
   [room, '110', [boris]],
 ])('%s tells %s of somebody who is away', (from, code, left) => {
@@ -42,5 +45,5 @@ test.each([
     xml('status', { code }),
   )
   takeRemovalNews(xml('message', { from }, x))
-  expect(loadRoomRecipients(anna, room)).toEqual(left)
+  expect(loadRoomRecipients(anna, bareJid(from))).toEqual(left)
 })

@@ -1,4 +1,4 @@
-import { bareJid, isCabinRoom } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
@@ -14,7 +14,6 @@ export const isRemoval = (codes: ReadonlySet<string>): boolean => REMOVED.some((
 
 /** Whoever was put out must not read on. */
 export function forgetRecipients(room: string, banned: readonly string[]): void {
-  if (isCabinRoom(room)) return
   const gone = new Set(banned.map(bareJid))
   const account = bareJid(getLocalJid())
   const recipients = roomRecipients.load(account, room)
