@@ -22,7 +22,7 @@ export function CabinAccessDialog({ cabin, onClose }: CabinAccessDialogProps) {
 }
 
 function OwnCabinAccess({
-  cabin: { room, name, cabin },
+  cabin: { room, name, cabin, account },
   people,
   onClose,
 }: CabinAccessDialogProps & { people: ReturnType<typeof useCabinPeople> }) {
@@ -30,14 +30,16 @@ function OwnCabinAccess({
   useEffect(() => {
     fetchMucRoster(room).catch(() => {}) // what is known of the members stays
   }, [room])
+  // Whoever left the contacts can still enter.
+  const known = new Set([account, ...people.map(({ jid }) => jid)])
+  const others = [...granted].filter((jid) => !known.has(jid)).map((jid) => ({ jid, name: localPart(jid) || jid }))
+  const everyone = [...people, ...others]
   return (
     <CabinVisibilityDialog
-      people={people}
+      people={everyone}
       granted={granted}
       busy={busy ?? null}
-      onToggle={(jid, on) =>
-        void toggle(jid, on, people.find((person) => person.jid === jid)?.name ?? (localPart(jid) || jid))
-      }
+      onToggle={(jid, on) => void toggle(jid, on, everyone.find((person) => person.jid === jid)?.name ?? jid)}
       onClose={onClose}
     />
   )
