@@ -22,6 +22,7 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
+import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { makePeople, type Person } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
 
@@ -96,6 +97,29 @@ test.each(['at once', 'once the cabin shows'])('an invitation outlives a line th
   setXmpp(line)
   expect(knownMusicRooms()).toEqual([{ jid: cabin, name: 'Соната' }])
   expect((await loadRoomCatalog()).rooms).toMatchObject([{ name: 'Соната', pin: '4729' }])
+})
+
+test('whoever calls somebody over a dead line learns it, and has no copy in the chat', async () => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  plug(encryption.encryptMessage, async () => [xml('encrypted', { xmlns: 'test' })])
+  await signIn(anna)
+  const cabin = await createMusicRoom('Соната', '4729')
+  const client = getXmpp()!
+  const send = client.send.bind(client)
+  const lost = new Promise<void>((resolve) => {
+    client.send = async (stanza) => {
+      if (!stanza.is('message')) return send(stanza)
+      client.send = () => Promise.resolve()
+      resolve()
+    }
+  })
+  const invitation = inviteContactToCabin(cabin, 'Соната', boris.jid)
+  await lost
+  await Promise.all([
+    expect(invitation).rejects.toThrow('Приглашение не дошло до сервера. Попробуйте ещё раз.'),
+    disconnectXmpp(),
+  ])
+  expect(Object.values(useSession.getState().messages).flat()).toEqual([])
 })
 
 const room = 'music-1@groups.kavinta.test'

@@ -9,12 +9,24 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { encryption, roomRecipients } from '@/xmpp/ports'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 
 interface CabinAccess {
   pin?: string
   accessGranted: boolean
+}
+
+/** Nobody sends an invitation again but the user: he learns when it got lost. */
+async function deliver(socket: XmppClient, invitation: Element): Promise<void> {
+  try {
+    await sendConfirmed(socket, invitation)
+  } catch (error) {
+    if (!(error instanceof DeliveryUnconfirmed)) throw error
+    throw new Error('Приглашение не дошло до сервера. Попробуйте ещё раз.', { cause: error })
+  }
 }
 
 /** With `access` an invitation into the cabin, else a call into the voice of one that the other may enter. */
@@ -50,7 +62,7 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
     xml('request', { xmlns: NS.RECEIPTS }),
     xml('store', { xmlns: NS.HINTS }),
   ]
-  await socket.send(xml('message', { type: 'chat', to: recipient, id }, ...sealed, ...extras))
+  await deliver(socket, xml('message', { type: 'chat', to: recipient, id }, ...sealed, ...extras))
   const { jid, addMessage } = useSession.getState()
   const copy = { id, originId: id, from: sender, to: recipient, body, ts: issuedAt, mine: true, encrypted: true }
   if (bareJid(jid) === sender) addMessage({ ...copy, receipt: 'sent' })
