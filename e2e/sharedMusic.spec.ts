@@ -69,3 +69,14 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
   await expect.poll(() => anna.page.evaluate(() => window.hear())).toBeNull()
   await expectCabin(boris, { isDj: true, state: { queue: [{ title: 'Песня 1' }, { title: 'Песня 2' }] } as never })
 })
+
+test('two who start the music in the same moment both have their songs in the queue', async ({ people }) => {
+  const { room, members } = await gatherInCabin(await people('anna', 'boris'))
+  for (const member of members) await openCabin(member, room)
+  for (const member of members) await expectCabin(member, { voice: 'on' })
+  await Promise.all(members.map((member, at) => addSong(member, noiseSong(10, at + 1))))
+  for (const member of members) {
+    expect(await uploadsOf(member)).toEqual(['done'])
+    await expect.poll(async () => (await cabinOf(member)).state?.queue.length).toBe(2)
+  }
+})

@@ -22,15 +22,17 @@ interface Place {
   isWanted: () => boolean
 }
 
-/** In a press, since the user wants to hear what he adds. Without a host he becomes it. */
+/**
+ * In a press, since the user wants to hear what he adds. Without a host he becomes it, while his songs are being read:
+ * when somebody else is quicker, they go to him.
+ */
 async function prepare(): Promise<Place> {
   if (!cabinStay()) throw new Error('Сначала войдите в каюту')
   const { stay, music, check } = cabinContext()
   await unlockMusicContext()
   check()
   const { isDj, djPresent } = music.view()
-  if (!isDj && !djPresent) await claimMusic(music.party)
-  check()
+  if (!isDj && !djPresent) claimMusic(music.party).catch(() => {})
   return { stay, music, isWanted: () => isCabinOpen(stay) && stay.music === music }
 }
 
