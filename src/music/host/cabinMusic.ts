@@ -18,7 +18,7 @@ import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinMusic, type CabinStay, changed } from '@/music/session/cabinSession'
 import { captureSession } from '@/xmpp/client/captureSession'
 
-type Listener = Pick<CabinStay, 'room' | 'name' | 'account' | 'voice'>
+type Listener = Pick<CabinStay, 'room' | 'name' | 'account' | 'voice'> & Partial<Pick<CabinStay, 'music'>>
 
 /** The music of a room, as this device sees and reaches it. */
 function worldOf(stay: Listener, room: string, onChange: () => void): MusicWorld {
@@ -75,11 +75,12 @@ interface RoomOptions {
 export function cabinMusic(stay: Listener, room: string, { isGuest = false }: RoomOptions = {}): CabinMusic {
   let timer: ReturnType<typeof setTimeout> | undefined
   let shown = ''
+  const isHeard = () => stay.music?.party === party
 
   /** Brings the player in line with the queue, and looks again when something changes by itself. */
   const play = () => {
     clearTimeout(timer)
-    if (party.hasEnded) return
+    if (party.hasEnded || !isHeard()) return
     const { target, preload, wakeIn } = musicPlan(party, room)
     musicPlayer.setTarget(target)
     if (preload) loadTrack(preload, room)
@@ -142,7 +143,7 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
     end() {
       joined.end()
       clearTimeout(timer)
-      musicPlayer.setTarget(null)
+      if (isHeard()) musicPlayer.setTarget(null)
       if (isGuest) leaveMusicRoomMuc(room).catch(() => {}) // with the connection it ends anyway
     },
   }

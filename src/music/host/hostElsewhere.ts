@@ -1,5 +1,5 @@
 import { roomPin } from '@/cabinmedia/ports'
-import { joinMusicRoomMuc, leaveMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
+import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { cabinMusic } from '@/music/host/cabinMusic'
 import { claimMusic } from '@/music/host/hostProtocol'
@@ -7,7 +7,7 @@ import { hasHost } from '@/music/host/musicParty'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinContext } from '@/music/session/cabinContext'
 import { cabinContact } from '@/music/session/cabinPeople'
-import { type CabinStay, cabinStay, changed } from '@/music/session/cabinSession'
+import { type CabinMusic, type CabinStay, cabinStay, changed } from '@/music/session/cabinSession'
 import { handOnSoon } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
 
@@ -20,41 +20,47 @@ export async function hostCabin(jid: string): Promise<void> {
   if (!isCabinRoom(room)) throw new Error('Это не каюта')
   if (!cabinStay()) await openCabin(room)
   const { stay, music, check } = cabinContext()
-  if (music.room === room) return takeOver()
-
-  await handOnSoon(stay)
+  await unlockMusicContext()
   check()
+  if (music.room === room) return takeOver(stay, music)
+
   const isGuest = room !== stay.room && !cabinContact(room)?.mucJoined
   if (room !== stay.room) {
     const pin = await roomPin(room)
     check()
     await joinMusicRoomMuc(room, pin)
-    try {
-      check()
-    } catch (error) {
-      if (isGuest) leaveMusicRoomMuc(room).catch(() => {})
-      throw error
-    }
   }
-  moveMusic(stay, room, isGuest)
-  await takeOver()
+  // What the user hosts stays as it is until the other room has taken him.
+  const next = cabinMusic(stay, room, { isGuest })
+  stay.nextMusic = next
+  try {
+    check()
+    next.followPeople()
+    await takeOver(stay, next)
+    check()
+  } catch (error) {
+    stay.nextMusic = undefined
+    await handOnSoon(next)
+    next.end()
+    throw error
+  }
+  moveMusic(stay, next)
+  await handOnSoon(music)
+  music.end()
 }
 
-/** From now on the user follows the music of that room. */
-function moveMusic(stay: CabinStay, room: string, isGuest = false): void {
-  stay.music.end()
-  stay.music = cabinMusic(stay, room, { isGuest })
-  stay.uploads = stay.uploads.filter(({ phase }) => phase === 'error') // the others were for that music
-  stay.music.followPeople()
+/** From now on the user hears this music. */
+function moveMusic(stay: CabinStay, music: CabinMusic): void {
+  stay.music = music
+  stay.nextMusic = undefined
+  stay.uploads = stay.uploads.filter(({ phase }) => phase === 'error') // the others were for the music before
+  music.applySchedule()
   changed()
 }
 
-async function takeOver(): Promise<void> {
-  const { stay, music, check } = cabinContext()
-  await unlockMusicContext()
-  check()
-  await claimMusic(music.party).catch((error: unknown) => {
-    if (music.room !== stay.room || !hasHost(music.party)) throw error
+async function takeOver(stay: CabinStay, { room, party }: CabinMusic): Promise<void> {
+  await claimMusic(party).catch((error: unknown) => {
+    if (room !== stay.room || !hasHost(party)) throw error
   })
 }
 
@@ -63,5 +69,9 @@ export function dropHostedMusic(jid: string): void {
   const stay = cabinStay()
   const room = bareJid(jid)
   if (!stay || stay.music.room !== room || stay.room === room) return
-  moveMusic(stay, stay.room)
+  const { music } = stay
+  const own = cabinMusic(stay, stay.room)
+  moveMusic(stay, own)
+  music.end()
+  own.followPeople()
 }

@@ -5,7 +5,7 @@ import {
   isDirectHandoverControl,
 } from '@/crypto/control/openControl'
 import { nickOf } from '@/music/session/cabinPeople'
-import { cabinStay } from '@/music/session/cabinSession'
+import { cabinStay, musicsOf } from '@/music/session/cabinSession'
 import { parseMusicPayload } from '@/music/wire/parseMusic'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { arrivedAt } from '@/xmpp/session/arrivalTimes'
@@ -15,8 +15,9 @@ export function takeMusic(message: Element): boolean {
   const said = parseMusicPayload(message)
   if (!said) return false
   const { from, type } = message.attrs
-  const music = cabinStay()?.music
-  if (!music || music.room !== bareJid(from) || !isAuthenticatedControl(message)) return true
+  const stay = cabinStay()
+  const music = stay && musicsOf(stay).find(({ room }) => room === bareJid(from))
+  if (!music || !isAuthenticatedControl(message)) return true
   const nick = jidResource(from)
   if (!nick || nick.toLowerCase() === nickOf(music.room).toLowerCase()) return true
   const way = { peer: authenticatedHandoverRequester(message), direct: isDirectHandoverControl(message) }

@@ -65,6 +65,8 @@ export interface CabinStay {
   readonly sameAccount: SameAccount
   readonly pin?: string
   music: CabinMusic
+  /** Of the room where the user is about to host: it listens already, but isn't heard yet. */
+  nextMusic?: CabinMusic
   voice: CabinVoice
   /** The user wants to be in voice, also while it can't be. */
   wantsVoice: boolean
@@ -91,6 +93,9 @@ export interface CabinStay {
   /** What undoes the listeners and timers of the open cabin. */
   readonly cleanUps: (() => void)[]
 }
+
+export const musicsOf = ({ music, nextMusic }: CabinStay): readonly CabinMusic[] =>
+  nextMusic ? [music, nextMusic] : [music]
 
 let current: CabinStay | null = null
 const listeners = new Set<() => void>()

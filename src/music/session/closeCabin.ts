@@ -7,7 +7,7 @@ import { log } from '@/core/log/logger'
 import { requestGeneration } from '@/core/requestGeneration'
 import { wait } from '@/core/wait'
 import { musicPlayer } from '@/music/player/musicPlayer'
-import { type CabinStay, cabinStay, changed, setCabinStay } from '@/music/session/cabinSession'
+import { type CabinMusic, type CabinStay, cabinStay, changed, setCabinStay } from '@/music/session/cabinSession'
 import { leaveCabinVoice } from '@/music/voice/joinVoice'
 import { distrustRoster } from '@/music/voice/presenceCues'
 
@@ -15,7 +15,7 @@ import { distrustRoster } from '@/music/voice/presenceCues'
 const HAND_ON_MS = 1000
 
 /** Lets the next host take over, before the user goes elsewhere. Never fails. */
-export const handOnSoon = ({ music }: CabinStay): Promise<void> =>
+export const handOnSoon = (music: CabinMusic): Promise<void> =>
   Promise.race([music.handOn().catch(() => {}), wait(HAND_ON_MS)])
 
 /** The cabin that is being opened; closing ends that too. */
@@ -38,7 +38,7 @@ async function close(stay: CabinStay): Promise<void> {
   distrustRoster()
   log.info('music', 'room close', { room })
   if (roomCallManager.currentRoom === room) roomCallManager.setMicOn(false)
-  await handOnSoon(stay)
+  await handOnSoon(stay.music)
   if (cabinStay() !== stay) return
   await stopRoomScreens().catch((error: unknown) => log.warn('music', 'screen stop before leave failed', error))
   if (cabinStay() !== stay) return

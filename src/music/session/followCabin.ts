@@ -15,7 +15,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { applyMusicVolume } from '@/music/player/musicVolume'
 import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
-import { type CabinStay, changed, isCabinOpen } from '@/music/session/cabinSession'
+import { type CabinStay, changed, isCabinOpen, musicsOf } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
@@ -34,7 +34,7 @@ export function followCabin(stay: CabinStay, forget: () => void): void {
     () => clearInterval(timer),
     followPageCache(stay),
     onAnnounced('tremzor-room-recipients', ({ room }) => {
-      if (room === stay.room || room === stay.music.room) followPeople(stay)
+      if (roomsOf(stay).has(room)) followPeople(stay)
     }),
     onCabinModerationChange(() => followModeration(stay)),
     onMujiPresence((room, _nick, { self, unavailable }) => {
@@ -92,9 +92,11 @@ function followPageCache(stay: CabinStay): () => void {
   }
 }
 
+const roomsOf = (stay: CabinStay) => new Set([stay.room, ...musicsOf(stay).map(({ room }) => room)])
+
 function followPeople(stay: CabinStay): void {
   feedCues()
-  stay.music.followPeople()
+  for (const music of musicsOf(stay)) music.followPeople()
   resumeVoice(stay)
   changed()
 }
@@ -139,7 +141,7 @@ function followSession(stay: CabinStay, now: SessionState, before: SessionState,
     changed()
   }
   const isChanged = (room: string) => findContact(now.contacts, room) !== findContact(before.contacts, room)
-  if (isChanged(stay.room) || (stay.music.room !== stay.room && isChanged(stay.music.room))) followPeople(stay)
+  if ([...roomsOf(stay)].some(isChanged)) followPeople(stay)
   if (now.conn === 'online' && before.conn !== 'online') void returnToCabin(stay)
 }
 
