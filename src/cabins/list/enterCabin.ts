@@ -11,7 +11,7 @@ import { fetchCircleCabinAccess, fetchPrivateCabins } from '@/cabins/service/ser
 import { confirmAction } from '@/core/ask/confirm'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { perAccount } from '@/core/account/perAccount'
-import { errorText } from '@/core/errorText'
+import { failureText } from '@/core/failureText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -67,7 +67,7 @@ export function askForPin(room: string, initial?: string): void {
       )
       if (sameAccount()) await join(room)
     } catch (error) {
-      if (sameAccount()) showToast(errorText(error))
+      if (sameAccount()) showToast(failureText(error))
     }
   }
   openPromptDialog({

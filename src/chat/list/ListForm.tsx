@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { errorText } from '@/core/errorText'
+import { failureText } from '@/core/failureText'
 import { showToast } from '@/core/notify/toast'
-import { useSession } from '@/core/session/sessionStore'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
 import { Spinner } from '@/look/controls/Spinner'
@@ -14,14 +13,6 @@ interface ListFormProps {
   onSubmit: (text: string) => Promise<void>
   onCancel: () => void
   children?: ReactNode
-}
-
-/** The line and the server fail in English words of their own. */
-function failureText(error: unknown): string {
-  const text = errorText(error)
-  if (/[а-я]/i.test(text)) return text
-  const online = useSession.getState().conn === 'online'
-  return online ? 'Сервер не принял запрос. Попробуйте ещё раз.' : 'Нет связи. Попробуйте, когда она появится.'
 }
 
 /** One text to send off, at the head of the chat list. */
