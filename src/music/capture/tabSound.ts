@@ -17,7 +17,11 @@ const ONLY_A_TAB = {
   windowAudio: 'exclude',
 }
 
-export const canCaptureTabSound = (): boolean => detectPlatform() === 'web' && hasDisplayMediaApi()
+/** A browser that can't say what it captures offers no tabs, or none with sound. */
+export const canCaptureTabSound = (): boolean =>
+  detectPlatform() === 'web' &&
+  hasDisplayMediaApi() &&
+  'displaySurface' in navigator.mediaDevices.getSupportedConstraints()
 
 async function askForTab(): Promise<MediaStream> {
   try {
