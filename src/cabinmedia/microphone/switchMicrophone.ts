@@ -134,11 +134,11 @@ async function openNow(stay: Stay, deviceId?: string): Promise<boolean> {
     opened = { stream, cabin: null }
     if (isWanted()) opened.cabin = await prepareCabinMicrophone(stay, stream)
     if (isWanted() && (await handOver(stay, opened, isSwitch, isWanted))) return true
-    discard(stay, opened)
+    discard(stay, request, opened)
     return false
   } catch (error) {
     const isStale = !isWanted()
-    discard(stay, opened)
+    discard(stay, request, opened)
     if (isStale) return false
     stay.micOn = false
     setMicrophoneTracksEnabled(stay, false)
@@ -151,12 +151,14 @@ async function openNow(stay: Stay, deviceId?: string): Promise<boolean> {
 }
 
 /** Members who have it already get back what was sent before. */
-function discard(stay: Stay, opened?: OpenedMicrophone): void {
+function discard(stay: Stay, request: number, opened?: OpenedMicrophone): void {
   opened?.cabin?.close()
   for (const track of opened?.stream.getTracks() ?? []) track.stop()
   if (!isCurrentStay(stay)) return
   if (opened) void sendToPeers(stay)
-  if (!hasLiveMicrophone(stay)) endMicrophoneAudio(stay)
+  const { microphone } = stay
+  const isNextOpening = microphone.opening !== null && microphone.request !== request
+  if (!isNextOpening && !hasLiveMicrophone(stay)) endMicrophoneAudio(stay)
 }
 
 /** Takes another microphone, now or with the next switching on. */
