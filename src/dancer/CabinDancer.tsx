@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { type Dance, startDance } from '@/dancer/danceLoop'
 import type { MoveName } from '@/dancer/moves/moveName'
+import type { DanceFloor } from '@/dancer/stage/stageLayout'
 import type { DanceStyle } from '@/music/tags/danceStyle'
 
 export interface CabinDancerProps {
@@ -10,6 +11,8 @@ export interface CabinDancerProps {
   queue?: boolean
   /** The names of those who dance, ten at most; without a list it is one who has none. */
   dancers?: readonly string[]
+  /** Where in the view there is room for them; without one they have all of it. */
+  floor?: DanceFloor
   /** The song that plays, as far as somebody knows it. */
   recognizedTrack?: { style?: DanceStyle }
   onStyleChange?: (style: DanceStyle) => void
@@ -25,11 +28,12 @@ const NOBODY = ['']
 
 /** Lies behind everything else in the view around it, one dancer for each name. */
 export function CabinDancer(props: CabinDancerProps) {
-  const { demo = false, demoStyle, demoMove, demoDuet, demoStartBeat, dancers = NOBODY } = props
+  const { demo = false, demoStyle, demoMove, demoDuet, demoStartBeat, dancers = NOBODY, floor } = props
   const place = useRef<HTMLDivElement>(null)
   const dance = useRef<Dance>(undefined)
   const wishes = useEffectEvent(() => ({
     names: dancers,
+    floor,
     intensity: props.intensity ?? 1,
     queue: props.queue ?? true,
     recognized: props.recognizedTrack?.style,
@@ -51,6 +55,6 @@ export function CabinDancer(props: CabinDancerProps) {
     }
   }, [demo, demoStyle, demoMove, demoDuet, demoStartBeat])
   const names = dancers.join('\n')
-  useEffect(() => dance.current?.refresh(), [names])
+  useEffect(() => dance.current?.refresh(), [names, floor])
   return <div ref={place} aria-hidden />
 }

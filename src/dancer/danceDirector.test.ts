@@ -78,7 +78,7 @@ it('lets no bad number reach a pose', () => {
     ...(turn % 3 === 0 && { chroma: Array.from({ length: 12 }, next) }),
   })
   const director = new DanceDirector({ read, disconnect() {} }, () => {})
-  const layout = stageLayout(900, 500, 3)
+  const layout = stageLayout(900, { top: 0, height: 500 }, 3)
   for (let now = 0; now < 20_000; now += 17)
     for (const { pose, face } of figuresAt(director.advance(now, WISHES), layout, []))
       for (const value of [...Object.values(pose), ...Object.values(face)])

@@ -4,6 +4,7 @@ import { DanceDirector, type DanceWishes, type Demonstration, stillMoment } from
 import { createDanceReader, type DanceReader } from '@/dancer/ear/danceReader'
 import type { DancePalette } from '@/dancer/figure/figureColors'
 import type { StageFrame } from '@/dancer/stage/drawStage'
+import type { DanceFloor } from '@/dancer/stage/stageLayout'
 import { animateSurface } from '@/look/canvas/animateCanvas'
 import { onBeat } from '@/look/canvas/beat'
 import { onThemeSnapshot, themeSnapshot } from '@/look/canvas/themeSnapshot'
@@ -14,6 +15,7 @@ import './cabinDancer.css'
 export interface DancerWishes extends Omit<DanceWishes, 'dancers' | 'motion'> {
   /** One for each dancer. */
   names: readonly string[]
+  floor?: DanceFloor
 }
 
 export interface Dance {
@@ -53,23 +55,24 @@ export function startDance(
   let moment = stillMoment(demo?.style)
   let stopListening: (() => void) | undefined
 
-  let { names } = wishes()
+  let { names, floor } = wishes()
   let { palette: shownPalette } = themeSnapshot()
   const canvas = place.appendChild(document.createElement('canvas'))
   canvas.className = 'cabin-dancer'
-  const stage = openStage(canvas, { seconds: 0, moment, names, palette: paletteNow() })
+  const stage = openStage(canvas, { seconds: 0, moment, names, floor, palette: paletteNow() })
   const draw = (seconds: number) => {
     const frame: StageFrame = { seconds, moment }
     const { palette } = themeSnapshot()
     if (palette !== shownPalette) frame.palette = paletteNow()
     shownPalette = palette
-    const wanted = wishes().names
-    if (!sameNames(wanted, names)) frame.names = names = wanted
+    const wanted = wishes()
+    if (!sameNames(wanted.names, names)) frame.names = names = wanted.names
+    if (wanted.floor !== floor) frame.floor = floor = wanted.floor
     return stage?.draw(frame)
   }
 
   const hear = (now: number) => {
-    const { names: dancers, ...wanted } = wishes()
+    const { names: dancers, floor: _floor, ...wanted } = wishes()
     try {
       moment = director.advance(now, { ...wanted, dancers: dancers.length, motion: themeSnapshot().motionScale || 1 })
     } catch (error) {

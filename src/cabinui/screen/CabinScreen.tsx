@@ -10,6 +10,7 @@ import { CabinControls } from '@/cabinui/screen/CabinControls'
 import { CabinHeader } from '@/cabinui/screen/CabinHeader'
 import { CabinNotes } from '@/cabinui/screen/CabinNotes'
 import { DancerPlace } from '@/cabinui/screen/DancerPlace'
+import { useDanceFloor } from '@/cabinui/screen/useDanceFloor'
 import { type OpenCabin, useOpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { ScreenPanel } from '@/cabinui/watching/ScreenPanel'
 import { useScreenWatch } from '@/cabinui/watching/useScreenWatch'
@@ -66,6 +67,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const [facesHidden, setFacesHidden] = useState(false)
   const [danceStyle, setDanceStyle] = useState<DanceStyle>('groove')
   const chatToggle = useRef<HTMLButtonElement>(null)
+  const [floor, floorPlace] = useDanceFloor()
   const { watch, view } = useScreenWatch({
     account,
     room,
@@ -91,11 +93,9 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   }
   const status = voiceStatus(cabin)
   const dancers = dancersOf(cabin)
+  const layout = compact ? ' cabin-compact' : chatOpen ? ' cabin-beside-chat' : ''
   return (
-    <section
-      className={`cabin-screen${compact ? ' cabin-compact' : chatOpen ? ' cabin-beside-chat' : ''}`}
-      aria-label={name}
-    >
+    <section className={`cabin-screen${layout}${dancers.length > 0 ? ' cabin-dancing' : ''}`} aria-label={name}>
       {voice === 'on' ? (
         <RoomEncryptionReview room={room} />
       ) : (
@@ -113,6 +113,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
         <DancerPlace
           queue={cabin.playsQueue}
           dancers={dancers}
+          floor={floor}
           recognizedTrack={recognized?.status === 'matched' ? recognized : undefined}
           onStyleChange={setDanceStyle}
         />
@@ -156,6 +157,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
               watchScreen={(nick) => void watch.request(nick, true)}
             />
           )}
+          {dancers.length > 0 && !mapShown && <div ref={floorPlace} className="cabin-floor" />}
         </div>
         {chatOpen && <CabinChatPane account={account} room={room} name={name} {...chat} />}
       </div>

@@ -22,11 +22,9 @@ export function ScreenPanel({ sharers, media, deafened, watch, view }: ScreenPan
   const stream = media?.stream ?? null
   if (sharers.length === 0 && !stream) return null
   const offered = sharers.filter((nick) => !stream || nick !== media?.watchingNick)
+  const size = stream ? ` cabin-screens-open${view.expanded ? ' cabin-screens-expanded' : ''}` : ''
   return (
-    <section
-      className={`cabin-screens${stream && view.expanded ? ' cabin-screens-expanded' : ''}`}
-      aria-label="Демонстрации в каюте"
-    >
+    <section className={`cabin-screens${size}`} aria-label="Демонстрации в каюте">
       {media && stream && (
         <WatchedScreen
           stream={stream}

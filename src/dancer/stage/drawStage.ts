@@ -6,7 +6,7 @@ import { drawFloorGlow, drawFloorHaze, drawFloorRing, drawLightBeams } from '@/d
 import { figuresAt } from '@/dancer/stage/figuresAt'
 import { makeGlows, Particles } from '@/dancer/stage/particles'
 import { createSoftLayer } from '@/dancer/stage/softLayer'
-import { MOST_DANCERS, stageLayout } from '@/dancer/stage/stageLayout'
+import { type DanceFloor, stageLayout } from '@/dancer/stage/stageLayout'
 import type { Pen } from '@/look/canvas/shapes'
 import { type CanvasSize, pictureSurface } from '@/look/canvas/surface'
 
@@ -18,7 +18,11 @@ export interface StageFrame {
   palette?: DancePalette
   /** One for each dancer. */
   names?: readonly string[]
+  /** Without one they have the whole picture. */
+  floor?: DanceFloor
 }
+
+type StageOrder = Required<Omit<StageFrame, 'floor'>> & Pick<StageFrame, 'floor'>
 
 /** The dancers are decoration. An `opacity` of the whole canvas would have the browser mix the window for every picture. */
 function fade(pen: Pen, [width, height]: readonly [number, number]): void {
@@ -29,8 +33,8 @@ function fade(pen: Pen, [width, height]: readonly [number, number]): void {
 }
 
 /** The dancers between their lights. */
-export function createStage(context: OffscreenCanvasRenderingContext2D, order: Required<StageFrame>) {
-  let { moment, palette, names } = order
+export function createStage(context: OffscreenCanvasRenderingContext2D, order: StageOrder) {
+  let { moment, palette, names, floor } = order
   let ratio = 1
   const dress = () => ({ glows: makeGlows(palette), art: createFigureArt(figureColors(palette), ratio) })
   let dressed = dress()
@@ -56,13 +60,15 @@ export function createStage(context: OffscreenCanvasRenderingContext2D, order: R
       const { art, glows } = dressed
       const lights = palette.lights * Math.min(1, size[0] / size[1]) // on a phone they lie on top of each other
       if (!still && seconds > 0) moveLights(seconds)
+      const { top, height } = floor ?? { top: 0, height: size[1] }
+      const ground = [size[0], top + height] as const
       soft(pen, size, lights, (layer) => {
         drawLightBeams(layer, palette, size, beat, energy)
-        drawFloorGlow(layer, palette, size, beat, energy)
+        drawFloorGlow(layer, palette, ground, beat, energy)
         particles.draw(layer, glows, false)
       })
-      drawFloorRing(pen, palette, size, beat, energy)
-      const layout = stageLayout(...size, Math.min(MOST_DANCERS, names.length))
+      const layout = stageLayout(size[0], { top, height }, names.length)
+      if (layout.places.length > 0) drawFloorRing(pen, palette, ground, beat, energy)
       for (const figure of figuresAt(moment, layout, names)) drawFigure(pen, art, figure)
       soft(pen, size, lights, (layer) => {
         particles.draw(layer, glows, true)
@@ -82,6 +88,7 @@ export function createStage(context: OffscreenCanvasRenderingContext2D, order: R
     draw(frame: StageFrame) {
       moment = frame.moment
       names = frame.names ?? names
+      floor = frame.floor ?? floor
       if (frame.palette) {
         palette = frame.palette
         dressed = dress()

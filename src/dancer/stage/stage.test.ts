@@ -13,14 +13,14 @@ import { stageLayout } from '@/dancer/stage/stageLayout'
 
 describe('layout', () => {
   it('puts whoever is alone a little to the right', () =>
-    expect(stageLayout(1000, 500, 1).places[0]).toMatchObject({ x: 560, floor: 480 }))
+    expect(stageLayout(1000, { top: 0, height: 500 }, 1).places[0]).toMatchObject({ x: 560, floor: 480 }))
   it.each([
     [300, 4, [2, 2]],
     [390, 10, [2, 2, 2, 2, 2]],
     [1280, 10, [8, 2]],
     [1280, 0, []],
   ])('at %i pixels %i dancers stand in rows, the last in front', (width, count, rows) => {
-    const { places } = stageLayout(width, 800, count)
+    const { places } = stageLayout(width, { top: 0, height: 800 }, count)
     const floors = [...new Set(places.map(({ floor }) => Math.round(floor)))]
     expect(floors).toEqual(floors.toSorted((a, b) => a - b))
     expect(floors.map((floor) => places.filter((place) => Math.round(place.floor) === floor).length)).toEqual(rows)
@@ -39,7 +39,7 @@ const dancing = (more: Partial<DanceMoment>): DanceMoment => ({
   ...more,
 })
 const names = ['anna', 'boris', 'vera']
-const layout = stageLayout(900, 500, 3)
+const layout = stageLayout(900, { top: 0, height: 500 }, 3)
 
 describe('figures', () => {
   it('stand still in one resting picture', () =>
