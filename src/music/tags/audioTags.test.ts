@@ -45,6 +45,16 @@ test('of two tags the one with a title counts', () => {
   })
 })
 
+test.each([
+  ['Ãðóïïà êðîâè', 'Группа крови'],
+  ['¨ëêà 2', 'Ёлка 2'],
+  ['Sigur Rós', 'Sigur Rós'],
+  ['Beyoncé', 'Beyoncé'],
+])('the letters %s of an old tag mean %s', (letters, title) => {
+  for (const song of [head([frame('TIT2', [0], letters)]), tail(letters, 255)])
+    expect(readAudioTags(song)).toEqual({ title })
+})
+
 test('hostile tags are read without harm', () => {
   const song = head([frame('TIT2', [3], 'Title'), frame('APIC', [1]), frame('TCON', [2], '(17'), frame('TPE1', [0])])
   const hits = fc.array(fc.tuple(fc.nat(song.length - 1), fc.nat(255)), { maxLength: 6 })

@@ -27,10 +27,20 @@ function utf16(bytes: Uint8Array): string {
   return new TextDecoder(isBigEndian ? 'utf-16be' : 'utf-16le').decode(bytes) // drops the mark
 }
 
+/** Older Russian programs wrote their own letters where the format means Latin ones. */
+function isRussian(bytes: Uint8Array): boolean {
+  let more = 0
+  for (const byte of bytes) {
+    if (byte >= 0xc0 || byte === 0xa8 || byte === 0xb8) more++ // the two are Ё and ё
+    else if (/[a-z]/i.test(String.fromCharCode(byte))) more--
+  }
+  return more > 0
+}
+
 /** `encoding`: the byte that stands before each text. */
 export function decodeTagText(encoding: number, bytes: Uint8Array): string {
   const names = new Map([
-    [0, 'windows-1252'],
+    [0, isRussian(bytes) ? 'windows-1251' : 'windows-1252'],
     [2, 'utf-16be'],
     [3, 'utf-8'],
   ])
