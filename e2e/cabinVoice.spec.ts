@@ -50,6 +50,8 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   await anna.page.evaluate(() => window.voice.setMicOn(false))
   await anna.page.evaluate(() => window.voice.setCamera(true))
   await expect.poll(() => pictureWidth(vera, anna)).toBeGreaterThan(300)
+  const howItComes = (nick: string) => window.voice.peekMediaDiagnostics(window.cabinScreenState().videos[nick]!)
+  expect(await vera.page.evaluate(howItComes, anna.nick)).toMatchObject({ microphone: true, videoReceived: {} })
   await expect.poll(async () => (await heardBy(vera)).toSorted()).toEqual([boris.nick, gleb.nick])
   expect(await vera.page.evaluate((nick) => window.cabinScreenState().people[nick], anna.nick)).toMatchObject({
     cam: true,

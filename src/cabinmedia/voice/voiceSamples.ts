@@ -1,4 +1,5 @@
 import type { CabinPeerSample, TrackCounts } from '@/cabinmedia/voice/cabinPeerSample'
+import { hasLiveMicrophone } from '@/cabinmedia/microphone/outboundMicrophone'
 import { enteredStay, isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import { isHeld } from '@/cabinmedia/voice/peers'
@@ -26,9 +27,15 @@ export async function sampleMedia(webrtc: PeerMediaSession): Promise<CabinPeerSa
   return media
 }
 
+/** The connection itself only knows the microphone with which it began. */
+async function sampleVoice({ stay, webrtc }: PeerSession): Promise<CabinPeerSample['media']> {
+  const media = await sampleMedia(webrtc)
+  return media && { ...media, microphone: stay.micOn && hasLiveMicrophone(stay) }
+}
+
 async function samplePeer(peer: PeerSession): Promise<CabinPeerSample | null> {
   const { stay, nick, webrtc, state, error, initialRetry, occupantJid, remoteSet, direction } = peer
-  const media = await sampleMedia(webrtc)
+  const media = await sampleVoice(peer)
   if (!isHeld(peer) || !isCurrentStay(stay)) return null
   const acknowledged = peer.localSignalAcknowledged
   return {
@@ -53,9 +60,11 @@ export async function sampleCabinDiagnostics(): Promise<CabinPeerSample[]> {
   return (await Promise.all(peers.map(samplePeer))).filter((sample) => sample !== null)
 }
 
-/** How the connection does that brings a stream. */
-export async function peekMediaDiagnostics(stream: MediaStream): Promise<CabinPeerSample['media']> {
-  const peer = [...(enteredStay()?.peers.values() ?? [])].find(({ webrtc }) => webrtc.remoteStream === stream)
-  const media = peer ? await sampleMedia(peer.webrtc) : null
+/** How the connection does that brings a camera's picture. */
+export async function peekMediaDiagnostics(picture: MediaStream): Promise<CabinPeerSample['media']> {
+  const [track] = picture.getVideoTracks()
+  const peers = [...(enteredStay()?.peers.values() ?? [])]
+  const peer = track && peers.find(({ webrtc }) => webrtc.remoteStream.getVideoTracks().includes(track))
+  const media = peer ? await sampleVoice(peer) : null
   return peer && isHeld(peer) ? media : null
 }
