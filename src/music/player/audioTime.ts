@@ -3,6 +3,8 @@ import { musicNow } from '@/music/clock/musicNow'
 /** One reading can be some milliseconds off. */
 const READINGS = 5
 
+const SAME_DELAY_MS = 2
+
 let readings: number[] = []
 
 /** The output stood still, or is another one: what was read before says nothing. */
@@ -11,9 +13,13 @@ export const forgetAudioTime = (): void => void (readings = [])
 /** By how many ms the context's time is ahead of `musicNow` for a sample that is heard at this moment. */
 function difference(context: AudioContext): number {
   const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp?.() ?? {}
-  if (contextTime > 0 && performanceTime > 0) return contextTime * 1000 - (performance.timeOrigin + performanceTime)
-  const latency = (context.outputLatency || 0) + (context.baseLatency || 0)
-  return (context.currentTime - latency) * 1000 - musicNow()
+  const { currentTime } = context
+  const outputLatency = context.outputLatency || 0
+  const heardAfter = (latency: number) => (currentTime - latency) * 1000 - musicNow()
+  if (contextTime <= 0 || performanceTime <= 0) return heardAfter(outputLatency + (context.baseLatency || 0))
+  // Firefox takes the output's delay off both times, so that it cancels out.
+  const isTwice = Math.abs((currentTime - contextTime) * 1000 - (performance.now() - performanceTime)) < SAME_DELAY_MS
+  return isTwice ? heardAfter(outputLatency) : contextTime * 1000 - (performance.timeOrigin + performanceTime)
 }
 
 /** To be called now and then while something plays. */
