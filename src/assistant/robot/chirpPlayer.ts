@@ -1,4 +1,7 @@
+import { AT_EASE, soonest } from '@/core/notify/soundContext'
 import { type Chirp, type ChirpMode, synthesizeChirp } from '@/assistant/robot/synthesizeChirp'
+
+const AHEAD_S = 0.015
 
 /** Plays one chirp at a time. */
 export class ChirpPlayer {
@@ -19,10 +22,10 @@ export class ChirpPlayer {
     if (!(Number.isFinite(volume) && volume > 0)) return false
     const mine = this.generation
     try {
-      const context = (this.context ??= new AudioContext())
+      const context = (this.context ??= new AudioContext(AT_EASE))
       if (context.state === 'suspended') await context.resume()
       if (mine !== this.generation || context.state !== 'running') return false
-      this.voice = synthesizeChirp(context, voice, volume, mode)
+      this.voice = synthesizeChirp(context, voice, volume, mode, soonest(context) + AHEAD_S)
       return true
     } catch {
       if (mine === this.generation) this.stop()

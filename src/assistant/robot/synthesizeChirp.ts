@@ -45,8 +45,8 @@ export function synthesizeChirp(
   context: BaseAudioContext,
   voiceId: string,
   volume: number,
-  mode: ChirpMode = 'preview',
-  start = context.currentTime + 0.015,
+  mode: ChirpMode,
+  start: number,
 ): Chirp {
   const voice = Object.hasOwn(chirpVoices, voiceId)
     ? chirpVoices[voiceId as keyof typeof chirpVoices]

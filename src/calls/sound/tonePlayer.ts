@@ -1,3 +1,4 @@
+import { soonest } from '@/core/notify/soundContext'
 import { systemSoundGain, useSettings } from '@/core/settings/settingsStore'
 import { CALL_TONES, type CallTone, type ToneNote } from '@/calls/sound/callTones'
 import { toneContext } from '@/calls/sound/toneContext'
@@ -61,13 +62,14 @@ export class CallTonePlayer {
 
   private start(context: AudioContext, tone: CallTone): void {
     const notes: readonly ToneNote[] = CALL_TONES[tone]
-    const now = context.currentTime
+    const now = soonest(context)
     const master = (this.master = context.createGain())
     const nodes: AudioNode[] = [master]
     const oscillators: OscillatorNode[] = []
     const end = Math.max(...notes.map(({ at, length }) => at + length))
     const unsubscribe = useSettings.subscribe(() => this.refresh())
-    const timer = setTimeout(() => this.stop(), Math.max(SHORTEST_MS, Math.ceil((end + 0.05) * 1000)))
+    const lateMs = (now - context.currentTime) * 1000
+    const timer = setTimeout(() => this.stop(), lateMs + Math.max(SHORTEST_MS, Math.ceil((end + 0.05) * 1000)))
     this.stopTone = () => {
       clearTimeout(timer)
       unsubscribe()
@@ -108,7 +110,7 @@ export class CallTonePlayer {
     const context = toneContext()
     const level = this.level()
     if (!context || level <= 0) this.stop()
-    else this.master.gain.setValueAtTime(this.peak * level, context.currentTime)
+    else this.master.gain.setValueAtTime(this.peak * level, soonest(context))
   }
 
   stop(): void {

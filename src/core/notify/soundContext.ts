@@ -1,11 +1,14 @@
 import { setToneAudioContext } from '@/core/ports'
 
+/** For sounds that need no instrument's haste. With the usual engine the processor would wake hundreds of times a second. */
+export const AT_EASE: AudioContextOptions = { latencyHint: 0.05 }
+
 let context: AudioContext | undefined
 
 /** The shared audio output; none where the page has no audio engine. */
 export function soundContext(resume = true): AudioContext | null {
   try {
-    if (!context || context.state === 'closed') context = new AudioContext()
+    if (!context || context.state === 'closed') context = new AudioContext(AT_EASE)
     if (resume && context.state === 'suspended') context.resume().catch(() => {})
     return context
   } catch {
@@ -26,3 +29,7 @@ export async function unlockAudio(): Promise<boolean> {
   setToneAudioContext(output)
   return output.state === 'running'
 }
+
+/** When a sound can begin. The engine works ahead, and of one that began now the first moment would be lost. */
+export const soonest = ({ currentTime, baseLatency }: BaseAudioContext & { baseLatency?: number }): number =>
+  currentTime + (baseLatency ?? 0)

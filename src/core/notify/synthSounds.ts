@@ -1,4 +1,4 @@
-import { soundContext } from '@/core/notify/soundContext'
+import { soonest, soundContext } from '@/core/notify/soundContext'
 
 /** Sounds made on the spot, for where no sound file can play. All are silent on a page without an audio engine. */
 
@@ -29,7 +29,7 @@ function play(sound: (output: AudioContext, now: number) => void): void {
   const output = soundContext()
   if (!output) return
   try {
-    sound(output, output.currentTime)
+    sound(output, soonest(output))
   } catch {
     // The engine was closed meanwhile.
   }

@@ -1,4 +1,4 @@
-import { soundContext } from '@/core/notify/soundContext'
+import { soonest, soundContext } from '@/core/notify/soundContext'
 
 /** Of each part: frequency, when it begins and how long it lasts, in Hz and seconds. */
 export const SHUTTLE_TONES = {
@@ -28,7 +28,7 @@ export const warmAudio = (): void => void soundContext()
 export function playShuttleTone(name: keyof typeof SHUTTLE_TONES, gain = 0.12): void {
   const context = shuttleAudioContext()
   if (context?.state !== 'running') return
-  const start = context.currentTime + RISE
+  const start = soonest(context) + RISE
   for (const [frequency, offset, length] of SHUTTLE_TONES[name]) {
     const begin = start + offset
     const loudness = new GainNode(context, { gain: 0 })
