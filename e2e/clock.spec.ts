@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
+import { react } from './support/reactions'
 import { signInWithKeys } from './support/signIn'
 
 const AHEAD_MS = 3_600_000
@@ -43,9 +44,9 @@ test('a clock that is an hour fast hides no news, in no chat', async ({ people }
   await expect(message(here, 'Не спеши')).toBeVisible()
   await write(here, 'Ладно', there)
 
-  await message(here, 'Не спеши').getByText('Не спеши').dblclick()
+  await react(message(here, 'Не спеши'))
   await expect(message(there, 'Не спеши')).toContainText('🪐')
-  await message(there, 'Спешу').getByText('Спешу').dblclick()
+  await react(message(there, 'Спешу'))
   await expect(message(here, 'Спешу')).toContainText('🪐')
 
   const address = here.url().split('#')[0]!

@@ -3,6 +3,7 @@ import { domain } from '../space/server'
 import { damagedRecord, damagedStanza, damagedValue, fuzz } from './support/damage'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
+import { react } from './support/reactions'
 import { signIn } from './support/signIn'
 
 /** The smallest picture. */
@@ -47,7 +48,7 @@ async function liveALittle(here: Page, anna: Someone, there: Page, boris: Someon
   await there.locator('input[type=file]').setInputFiles({ name: 'точка.gif', mimeType: 'image/gif', buffer: dot })
   await there.getByRole('button', { name: 'Отправить', exact: true }).click()
   await expect(here.locator('[data-msg-id] img[src^="blob:"]')).toBeVisible()
-  await there.locator('.msg-text').first().dblclick()
+  await react(there.locator('.msg').first())
   await expect(here.getByText('🪐 1')).toBeVisible()
   await field(here).fill('Черновик')
 }

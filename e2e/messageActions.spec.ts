@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
+import { react } from './support/reactions'
 import { signIn, signInWithKeys } from './support/signIn'
 
 /** The row whose own words these are; a quote of them doesn't count. */
@@ -42,8 +43,7 @@ test('what is done with a message shows on both sides: edited, reacted to, answe
   await prompt.getByRole('button', { name: 'Сохранить' }).click()
   await expect(message(there, 'Встреча в шесть').getByTitle('Изменено')).toBeVisible()
 
-  // The newest message has no room below it for the quick reactions, which the first click opens.
-  await message(here, 'Хорошо').getByText('Хорошо').dblclick()
+  await react(message(here, 'Хорошо'))
   for (const page of [here, there]) await expect(message(page, 'Хорошо')).toContainText('🪐 1')
 
   await choose(there, 'Встреча в шесть', 'Ответить')
@@ -110,7 +110,7 @@ test('spam under the id of somebody’s text in a group gets its own reactions, 
     `<message xmlns="jabber:client" type="groupchat" to="${room}" id="${id}"><body>Купите слона</body></message>`,
   )
 
-  await message(here, 'Купите слона').getByText('Купите слона').dblclick()
+  await react(message(here, 'Купите слона'))
   for (const page of pages) {
     await expect(message(page, 'Купите слона')).toContainText('🪐 1')
     await expect(message(page, 'Собираемся в семь')).not.toContainText('🪐')

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { mortalBrowser, recordsOnDisk } from './support/mortalBrowser'
+import { react } from './support/reactions'
 import { keysReady, signIn, untilRemembered } from './support/signIn'
 
 /** Signs in and answers the id of the new device. */
@@ -67,7 +68,7 @@ test('two devices of one person are in step until he takes one off his list, whi
     page.locator('.msg').filter({ has: page.locator('.msg-text', { hasText: text }) })
   await write(phone, anna.name, 'С телефона')
   await confirmDevices(phone)
-  await said(phone, 'С телефона').getByText('С телефона').dblclick()
+  await react(said(phone, 'С телефона'))
   await expect(said(computer, 'С телефона')).toContainText('🪐')
 
   await computer.getByRole('button', { name: 'Настройки шифрования' }).click()

@@ -81,14 +81,31 @@ describe('a message', () => {
     expect(menu()).toContain('↪ Борис')
   })
 
-  it('opens the quick reactions by a tap, and reacts by two quick ones', async () => {
+  it('opens the quick reactions by a press; two quick ones answer with the mouse', () => {
     click('первое')
     expect(quickPicker()).not.toBeNull()
-    vi.advanceTimersByTime(300)
     click('первое')
+    send(row('первое'), new MouseEvent('dblclick', { bubbles: true }))
+    expect(quickPicker()).toBeNull()
+    expect(replyDraftStore.getState().reply?.id).toBe('первое')
+    expect(toastRoot().textContent).toBe('')
+  })
+
+  it('opens the quick reactions by a tap, and reacts by two quick ones', async () => {
+    const tap = (id: string) => {
+      touch('touchstart', 100, 100)
+      touch('touchend', 0, 0)
+      click(id)
+    }
+    tap('первое')
+    expect(quickPicker()).not.toBeNull()
+    vi.advanceTimersByTime(300)
+    tap('первое')
     expect(quickPicker()).toBeNull()
     vi.advanceTimersByTime(299)
-    click('первое')
+    tap('первое')
+    send(row('первое'), new MouseEvent('dblclick', { bubbles: true }))
+    expect(replyDraftStore.getState().reply).toBeNull()
     await act(() => vi.advanceTimersByTimeAsync(0))
     expect(quickPicker()).toBeNull()
     expect(toastRoot().textContent).toContain('Нет соединения с сервером') // it tried to send one

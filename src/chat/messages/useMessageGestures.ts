@@ -40,6 +40,8 @@ export function useMessageGestures(targets: GestureTargets) {
   const press = useRef<{ timer?: ReturnType<typeof setTimeout>; start?: Point; fired: boolean }>({ fired: false })
   const swipeStart = useRef<Point>(undefined)
   const lastTap = useRef<{ key: string; at: number }>(undefined)
+  /** Two quick presses react with a finger, and answer with the mouse. */
+  const finger = useRef({ touched: false, clicked: false })
 
   const stopPress = () => clearTimeout(press.current.timer)
   useEffect(() => stopPress, [])
@@ -55,6 +57,7 @@ export function useMessageGestures(targets: GestureTargets) {
 
     onTouchStart(event: TouchEvent, message: ChatMessage) {
       const start = touchPoint(event)
+      finger.current.touched = true
       stopPress()
       press.current.fired = false
       if (!start || isSignalModeMessage(message)) return
@@ -93,12 +96,15 @@ export function useMessageGestures(targets: GestureTargets) {
     },
 
     onDoubleClick(event: MouseEvent, message: ChatMessage) {
+      if (finger.current.clicked) return
       // Two quick presses on a player's button are two presses on that button.
       if (message.retracted || targets.selecting || isSignalModeMessage(message) || isInside(event, OWN_PRESS)) return
       targets.reply(message)
     },
 
     onClick(event: MouseEvent, message: ChatMessage) {
+      const byFinger = finger.current.touched
+      finger.current = { touched: false, clicked: byFinger }
       if (press.current.fired) {
         press.current.fired = false
         event.stopPropagation()
@@ -114,6 +120,8 @@ export function useMessageGestures(targets: GestureTargets) {
       if (message.retracted || (event.detail < 2 && getSelection()?.toString())) return
       if (isInside(event, OWN_PRESS)) return
       event.stopPropagation()
+      // The second press of two closes what the first one opened.
+      if (!byFinger) return event.detail < 3 ? targets.tap(message) : undefined
       const key = messageIdentity(message)
       const now = event.timeStamp // of the press itself: a busy page gets to it late
       if (lastTap.current?.key === key && now - lastTap.current.at < DOUBLE_TAP_MS) {
