@@ -87,8 +87,8 @@ export function MessageForm({
   const busy = sending !== undefined || voice.sendingTo === to
   const going = pending.filter((attachment) => goesWith(to, attachment))
   const sendsPlain = plain.on && !reply && going.length === 0
-  // A voice message that waits leaves the microphone to the next one.
-  const hasContent = !recording && (filling === 'words' || going.some(({ spoken, queued }) => !(spoken && queued)))
+  // What waits goes by itself, and leaves the microphone to the next one.
+  const hasContent = !recording && (filling === 'words' || going.some(({ queued }) => !queued))
   const isSaved = sameBareJid(to, place.owner)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
