@@ -14,6 +14,11 @@ test.each([
   ['Смотри (https://a.test/x?y=1).', `Смотри (${link('https://a.test/x?y=1')}).`],
   ['"HTTP://A.test/x" и https://b.test,', `&quot;${link('HTTP://A.test/x')}&quot; и ${link('https://b.test')},`],
   ['без адреса', 'без адреса'],
+  [
+    'https://kavinta.test@evil.example и https:///a:b@evil.example',
+    'https://kavinta.test@evil.example и https:///a:b@evil.example',
+  ],
+  ['https://a.test/@anna', link('https://a.test/@anna')],
   ['javascript:alert(1) ftp://x', 'javascript:alert(1) ftp://x'],
 ])('links in "%s"', (text, html) => {
   expect(renderToStaticMarkup(linkifyText(text))).toBe(html)
