@@ -38,6 +38,8 @@ export interface Settings {
   callSoundId: string
   /** The user picked a sound himself. */
   soundsPicked: boolean
+  /** The volumes are no longer those of an old default. */
+  volumesRaised: boolean
   msgVolume: number
   ringVolume: number
   callVolume: number
@@ -104,6 +106,7 @@ export const SETTINGS_DEFAULTS: Settings = {
   messageSoundId: 'msg-tremzor-beep',
   callSoundId: 'call-telemetry',
   soundsPicked: false,
+  volumesRaised: true,
   msgVolume: 85,
   ringVolume: 100,
   callVolume: 100,

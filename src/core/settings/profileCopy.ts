@@ -34,7 +34,7 @@ const NORMALIZED = [
   'tre',
 ] as const
 const VOLUMES = ['msgVolume', 'ringVolume', 'callVolume', 'cabinPresenceVolume', 'musicVolume'] as const
-/** Volumes that were once defaults and proved too low. */
+/** Volumes that were once defaults and proved too low: raised once. */
 const RAISED: Partial<Record<(typeof VOLUMES)[number], number>> = { msgVolume: 60, ringVolume: 70 }
 /** Sounds that were once defaults; someone who picked one keeps it. */
 const FORMER_SOUNDS = { messageSoundId: 'msg-sonar', callSoundId: 'call-beacon' } as const
@@ -53,7 +53,7 @@ export function settingsFromProfile(copy: Record<string, unknown>): Partial<Sett
   for (const key of VOLUMES) {
     if (typeof copy[key] !== 'number' || !Number.isFinite(copy[key])) continue
     const volume = normalizePercent(copy[key], SETTINGS_DEFAULTS[key])
-    taken[key] = volume === RAISED[key] ? SETTINGS_DEFAULTS[key] : volume
+    taken[key] = volume === RAISED[key] && copy.volumesRaised !== true ? SETTINGS_DEFAULTS[key] : volume
   }
   for (const key of ['messageSoundId', 'callSoundId'] as const) {
     const sound = copy[key]

@@ -60,7 +60,7 @@ test('stored values are brought into range, unknown ids and keys are dropped', a
   state.patch({ enterToSend: false, omemoEnabled: false, cabinMicGain: 7 })
   expect(useSettings.getState()).toMatchObject({ omemoEnabled: true, cabinMicGain: 3 })
   expect(storedRecord()).toMatchObject({ version: 0, state: { enterToSend: false, systemSoundVolume: 200 } })
-  expect(Object.keys(storedRecord().state)).toHaveLength(52)
+  expect(Object.keys(storedRecord().state)).toHaveLength(53)
 })
 
 test('a record of another version is ignored', async () => {
@@ -124,8 +124,9 @@ test('the profile copy is applied with its migrations', async () => {
   })
   expect(setOpenAtLogin).toHaveBeenCalledWith(true)
 
-  applyFromDisk({ openAtLogin: false, msgVolume: 61, messageSoundId: 'msg-sonar', soundsPicked: true })
-  expect(useSettings.getState()).toMatchObject({ openAtLogin: false, msgVolume: 61, messageSoundId: 'msg-sonar' })
+  const chosen = { openAtLogin: false, msgVolume: 60, messageSoundId: 'msg-sonar' }
+  applyFromDisk({ ...chosen, volumesRaised: useSettings.getState().volumesRaised, soundsPicked: true })
+  expect(useSettings.getState()).toMatchObject(chosen)
 })
 
 test('autostart comes by itself only while nobody has decided', async () => {
