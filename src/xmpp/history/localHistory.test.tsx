@@ -138,13 +138,18 @@ test('a message that no longer opens shows its stored copy, with the ids of both
   expect(session().messages[chat]?.at(-1)?.body).toBe('🔒')
 })
 
-test('a text that was under way when the program was killed can be sent again, unless the queue has it', async () => {
+test('what was under way when the program was killed can be sent again, unless the queue has it', async () => {
   const own = { from: me, to: olga, mine: true, mediaKind: 'text', receipt: 'sending' } as const
-  fakeShell({ [chat]: [message('lost', 1, own), message('queued', 2, own)] })
+  const note = message('note', 3, { ...own, mediaKind: 'videonote' })
+  fakeShell({ [chat]: [message('lost', 1, own), message('queued', 2, own), note] })
   localStorage.setItem(`tremzor.textOutbox.${me}`, JSON.stringify([{ id: 'queued', to: olga, body: 'queued', ts: 2 }]))
   const { session } = await started(async () => void (await import('@/xmpp/outbox/appTextOutbox')).getTextOutbox())
   await settle()
-  expect(session().messages[chat]).toMatchObject([{ receipt: 'failed' }, { receipt: 'sending' }])
+  expect(session().messages[chat]).toMatchObject([
+    { receipt: 'failed' },
+    { receipt: 'failed', sendError: 'Запись уже не в памяти. Снимите каку ещё раз.' },
+    { receipt: 'sending' },
+  ])
 })
 
 test('texts that waited and left just before the program was killed are sent, and no more read than they were', async () => {

@@ -145,6 +145,10 @@ async function readUntilLoaded(owner: string, load: number): Promise<Chats | und
   return undefined
 }
 
+/** Why a video note can't be sent again. */
+export const RECORDING_LOST = 'Запись уже не в памяти. Снимите каку ещё раз.'
+const WHY_NOT_SENT: Partial<Record<string, string>> = { text: 'Не отправилось', videonote: RECORDING_LOST }
+
 /**
  * A text was stored while it was being sent, and then the program was killed. The queue holds it still, the server
  * has it, or the user may send it again; it doesn't stay under way for ever.
@@ -156,7 +160,8 @@ function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatM
   const ts = sent.get(message.id) ?? (outbox?.hasLeft(message.id) ? message.ts : undefined)
   const place = Math.max(placeOf(message), (ts ?? 0) * PLACE_STEP)
   if (ts !== undefined) return { ...message, ts, place, receipt: 'sent', encrypted: true, sendError: undefined }
-  return message.mediaKind === 'text' ? { ...message, receipt: 'failed', sendError: 'Не отправилось' } : message
+  const sendError = WHY_NOT_SENT[message.mediaKind ?? '']
+  return sendError ? { ...message, receipt: 'failed', sendError } : message
 }
 
 function takeStoredChats(owner: string, stored: Chats) {

@@ -4,6 +4,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
+import { RECORDING_LOST } from '@/xmpp/history/localHistory'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
@@ -70,9 +71,7 @@ export async function sendVideoNoteMessage(
 export async function retryVideoNote(id: string, peer: string): Promise<void> {
   const recording = videoNoteRecordings().get(id)
   if (recording) return sendVideoNoteMessage(peer, recording, { existingId: id })
-  useSession
-    .getState()
-    .patchOwnMessage(id, { receipt: 'failed', sendError: 'Запись уже не в памяти. Снимите каку ещё раз.' })
+  useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError: RECORDING_LOST })
 }
 
 /** Sends what the last connection lost. */
