@@ -41,7 +41,11 @@ class TestConnection extends EventTarget {
 function startAfresh(): void {
   abortAllTransfers()
   channel = new TestChannel()
-  useSession.setState({ activeJid: boris, contacts: [{ jid: room, name: 'Клуб', kind: 'group' }] })
+  useSession.setState({
+    jid: 'anna@space.test/here',
+    activeJid: boris,
+    contacts: [{ jid: room, name: 'Клуб', kind: 'group' }],
+  })
 }
 
 beforeEach(() => {

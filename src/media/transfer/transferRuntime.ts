@@ -89,13 +89,19 @@ export function reportTransferProgress(runtime: TransferRuntime, bytes: number, 
 }
 
 /** Keeps the screen on while the transfer lives, where the device can. */
-export async function holdScreenOn({ life: { signal } }: TransferRuntime): Promise<void> {
-  try {
-    const lock = await navigator.wakeLock.request('screen')
-    const release = () => void lock.release().catch(() => {})
-    if (signal.aborted) release()
-    else signal.addEventListener('abort', release)
-  } catch {
-    // It can't.
+export function holdScreenOn({ life: { signal } }: TransferRuntime): void {
+  if (!('wakeLock' in navigator)) return
+  const hold = async () => {
+    if (document.hidden) return
+    try {
+      const lock = await navigator.wakeLock.request('screen')
+      const release = () => void lock.release().catch(() => {})
+      if (signal.aborted) release()
+      else signal.addEventListener('abort', release)
+    } catch {
+      // Not on a battery that runs low.
+    }
   }
+  document.addEventListener('visibilitychange', hold, { signal }) // a page that was hidden has lost its hold
+  void hold()
 }

@@ -77,7 +77,7 @@ test('candidates wait for the description to which they belong, 128 of them', as
 
 test('an offer counts once, and only sealed', () => {
   const offer = { action: 'offer', id, name: 'a', size: 1, mime: '', chunkSize: 65_536 } as const
-  useSession.setState({ activeJid: 'clara@space.test' })
+  useSession.setState({ jid: 'anna@space.test/here', activeJid: 'clara@space.test' })
   const message = xml('message', { from: phone }, buildP2pFileElement(offer))
   expect(handleP2pFileMessage(message)).toBe(true)
   expect(shownTransfer()).toBeUndefined()

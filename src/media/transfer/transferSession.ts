@@ -28,6 +28,7 @@ import { mimeOrDefault, type P2pFileSignal, parseP2pFileElement } from '@/media/
 import { openTransfer, type P2pTransfer, useTransferStore } from '@/media/transfer/transferStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { openNotifiedChat } from '@/xmpp/ports'
 import { ensureContact } from '@/xmpp/roster/roster'
 
@@ -72,7 +73,7 @@ export async function offerFile(peer: string, file: Blob, name?: string): Promis
     throw error
   }
   if (runtime.life.signal.aborted) return id
-  void holdScreenOn(runtime)
+  holdScreenOn(runtime)
   // The answer may have come while the offer was still on its way out.
   if (openTransfer(id)?.status === 'offering')
     setDeadline(runtime, OFFER_MS, 'Собеседник не принял файл за 10 минут – предложение отменено.')
@@ -99,7 +100,7 @@ export async function acceptFileOffer(id: string): Promise<void> {
   }
   runtime.sink = opened.sink
   patch(id, { status: 'connecting', savedPath: opened.sink.pathLabel, error: undefined })
-  void holdScreenOn(runtime)
+  holdScreenOn(runtime)
   try {
     const pc = await createTransferConnection(runtime, device)
     const receive = ({ channel }: RTCDataChannelEvent) => receiveFileChunks(runtime, offer.size, channel)
@@ -204,8 +205,9 @@ function takeOffer(from: string, offer: P2pFileSignal & { action: 'offer' }): vo
   upsert({ ...record, peerFullJid: from, chunkSize, status: 'incoming' })
   ensureContact(from) // the offer shows in their chat
   log.info('transfer', 'p2p-file incoming offer', { id, size })
-  // Only an open chat shows transfers, and an offer runs out.
-  if (!useSession.getState().activeJid)
+  // Only a chat that isn't covered shows transfers, and an offer runs out.
+  const { jid, activeJid } = useSession.getState()
+  if (!activeJid || !isChatOnScreen(jid, activeJid, activeJid))
     showToast(`Входящий файл напрямую (P2P): ${name}`, {
       action: { label: 'Открыть чат', onClick: () => openNotifiedChat(record.peerJid) },
     })
