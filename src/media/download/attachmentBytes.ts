@@ -63,7 +63,7 @@ async function decryptedCopy(link: string, options: AttachmentFetch): Promise<Fe
     return await readLocalCopy(url, options)
   } catch (error) {
     check?.()
-    if (error instanceof MediaKeyError || (isAbortError(error) && !onProgress)) throw error
+    if (error instanceof MediaKeyError) throw error
     onStep?.('warn', 'Локальная копия недоступна. Загружаю оригинал заново.')
     return undefined
   }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { traceGet } from '@/core/traces/processTraces'
+import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { hasMediaObjectUrl, mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
 import { fileService } from '@/media/testFiles'
@@ -51,6 +52,22 @@ test('three downloads run at a time; what is on screen goes before what waits lo
   expect(service.asked.slice(3).map((url) => /\d+/.exec(url)![0])).toEqual(['6', '4'])
   expect(stepsOf(sixth!)).toContain('Место в очереди получено')
   expect(stepsOf(fifth!).at(-1)).toBe('Отменено')
+})
+
+test('a photo that its chat waited for is forwarded although the user leaves that chat', async () => {
+  const service = fileService()
+  const answer = service.pause()
+  const before = ['1', '2', '3'].map(async (text) => mediaObjectUrl(await service.holds(text)))
+  await vi.waitUntil(() => service.asked.length === 3)
+  const link = await service.holds('фото')
+  const leaving = new AbortController()
+  const shown = mediaObjectUrl(link, undefined, { signal: leaving.signal })
+  const forwarded = fetchAttachmentAsFile(link, { fileName: 'a.txt' })
+  leaving.abort()
+  await expect(shown).rejects.toMatchObject({ name: 'AbortError' })
+  answer()
+  expect(await (await forwarded).text()).toBe('фото')
+  await Promise.all(before)
 })
 
 test('another account finds nothing, and a running download ends', async () => {

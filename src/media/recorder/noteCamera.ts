@@ -32,6 +32,16 @@ const FLIP_REFUSED = 'Во время записи камеру поменять
 const REFUSAL_SHOWN_MS = 6000
 
 const stopAll = (tracks: readonly MediaStreamTrack[]) => tracks.forEach((track) => track.stop())
+/** Without a microphone, or while another program has it, there is still a picture. */
+async function openCamera(video: MediaTrackConstraints, withSound: boolean): Promise<MediaStream> {
+  try {
+    return await navigator.mediaDevices.getUserMedia({ video, audio: withSound && SOUND })
+  } catch (error) {
+    if (!withSound || (error as DOMException).name === 'NotAllowedError') throw error
+    return navigator.mediaDevices.getUserMedia({ video })
+  }
+}
+
 async function openOtherCamera(facing: Facing): Promise<MediaStream> {
   try {
     return await navigator.mediaDevices.getUserMedia({ video: { ...SIZE, ...RATE, facingMode: { exact: facing } } })
@@ -97,7 +107,7 @@ export function createNoteCamera() {
       await ensureAndroidCamPermission() // a refusal shows up as the camera's
       if (!current()) return
       const video = { ...SIZE, ...RATE, facingMode: { ideal: now().facing } }
-      const stream = await navigator.mediaDevices.getUserMedia({ video, audio: now().micOn && SOUND })
+      const stream = await openCamera(video, now().micOn)
       if (!keepStreamIfCurrent(stream, current)) return
       takeSound(stream.getAudioTracks())
       show(new MediaStream(stream.getVideoTracks()), now().facing)

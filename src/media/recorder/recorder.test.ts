@@ -131,6 +131,16 @@ test('a camera that answers after the recorder was closed is closed too', async 
   expect(camera.store.getState().picture).toBeUndefined()
 })
 
+test('a camera without a microphone is a camera', async () => {
+  const open = getUserMedia.getMockImplementation()!
+  getUserMedia.mockImplementation((wanted) =>
+    wanted.audio ? Promise.reject(new DOMException('', 'NotFoundError')) : open(wanted),
+  )
+  const camera = createNoteCamera()
+  await camera.openVideoNoteCamera()
+  await vi.waitFor(() => expect(camera.store.getState()).toMatchObject({ phase: 'ready', micOn: false }))
+})
+
 test('a recording keeps its tracks when the microphone or the camera is changed', async () => {
   const camera = createNoteCamera()
   await camera.openVideoNoteCamera()
