@@ -7,7 +7,7 @@ import { UpdateActions } from '@/passport/overview/UpdateActions'
 import type { ConnectionStatus } from '@/settings/status/connectionStatus'
 import { useUpdateCountdownHost } from '@/settings/status/installCountdown'
 import { useConnectionStatus } from '@/settings/status/statusStore'
-import { statusShowsUpdate, statusTitle, updatePhaseTitle } from '@/settings/status/statusTexts'
+import { statusShowsUpdate, statusTitle } from '@/settings/status/statusTexts'
 import './overview.css'
 
 const FLIGHTS = {
@@ -25,9 +25,8 @@ function flightOf({ state, network, update }: ConnectionStatus): StageFlight {
 
 function statusLabel(status: ConnectionStatus): string {
   const { state, update } = status
-  if (state !== 'update' || !update) return statusTitle(status)
-  const title = updatePhaseTitle(update)
-  return update.phase === 'available' && update.version ? `${title} · ${update.version}` : title
+  const version = state === 'update' && update?.phase === 'available' && update.version
+  return version ? `${statusTitle(status)} · ${version}` : statusTitle(status)
 }
 
 interface PassportOverviewProps {

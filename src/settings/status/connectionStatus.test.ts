@@ -30,7 +30,7 @@ test.each<[string, Partial<StatusFields>, string, string]>([
   ['a server out of reach', { netDown: true, conn: 'reconnecting' }, 'offline', 'Нет связи с сервером'],
   ['a short break', { conn: 'reconnecting' }, 'connecting', 'Подключаемся'],
   ['a guest', { conn: 'idle', connectionExpected: false }, 'ok', 'Без подключения к пространству'],
-  ['his update', { conn: 'idle', connectionExpected: false, update: ready }, 'update', 'Есть обновление'],
+  ['his update', { conn: 'idle', connectionExpected: false, update: ready }, 'update', 'Обновление готово к установке'],
   [
     'an old refusal after signing out',
     { conn: 'offline', connectionExpected: false, sessionError: refused },

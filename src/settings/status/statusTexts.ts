@@ -31,13 +31,15 @@ const NETWORK_TEXTS: Record<Network, string> = {
     'Вход в пространство не выполнен. Связь с сервером чатов пока не проверялась. Локальными сервисами можно пользоваться без этого подключения.',
 }
 
-export const statusTitle = ({ state, network }: ConnectionStatus): string =>
-  network ? NETWORK_TITLES[network] : statusTitles[state]
-
 export function updatePhaseTitle({ phase, percent }: UpdateView): string {
   if (phase === 'ready') return 'Обновление готово к установке'
   if (phase === 'downloading') return `Скачиваем обновление · ${Math.floor(clampPercent(percent))}%`
   return 'Есть обновление'
+}
+
+export function statusTitle({ state, network, update }: ConnectionStatus): string {
+  if (network) return NETWORK_TITLES[network]
+  return state === 'update' && update ? updatePhaseTitle(update) : statusTitles[state]
 }
 
 export const statusShowsUpdate = ({ state, update }: ConnectionStatus): boolean =>
