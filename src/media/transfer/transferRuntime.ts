@@ -102,6 +102,6 @@ export function holdScreenOn({ life: { signal } }: TransferRuntime): void {
       // Not on a battery that runs low.
     }
   }
-  document.addEventListener('visibilitychange', hold, { signal }) // a page that was hidden has lost its hold
+  document.addEventListener('visibilitychange', () => void hold(), { signal }) // a page that was hidden has lost its hold
   void hold()
 }
