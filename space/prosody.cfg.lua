@@ -1,5 +1,5 @@
 -- One configuration for every private server. What differs comes from the environment
--- (Prosody reads ENV_NAME as the environment variable NAME); server.js sets it.
+-- (Prosody reads ENV_NAME as the environment variable NAME); server.ts sets it.
 local home   = ENV_SPACE_HOME            -- this server's own folder: data, certificate, log
 local code   = ENV_SPACE_CODE            -- the folder of this file
 local domain = ENV_SPACE_DOMAIN

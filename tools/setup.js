@@ -44,22 +44,23 @@ const forCurveLibrary = [
 /** Makes everything ready, or says what to do by hand and ends the process. */
 export function setUp({ tests = false } = {}) {
   checkNode()
-  installSystemPackages([
-    ...forRunning,
-    ...(tests ? forTesting : []),
-    ...(existsSync(curveLibrary) ? [] : forCurveLibrary),
-  ])
+  installSystemPackages([...forRunning, ...(tests ? forTesting : [])])
   installNpmPackages()
-  if (!existsSync(curveLibrary)) {
-    say('Building the curve library: the encryption runs on it')
-    run('bash', [join(root, 'tools', 'buildCurveLibrary.sh'), curveLibrary], 'The curve library could not be built.')
-  }
+  makeCurveLibrary()
+}
+
+/** All that a build needs beside the npm packages. */
+export function makeCurveLibrary() {
+  if (existsSync(curveLibrary)) return
+  installSystemPackages(forCurveLibrary)
+  say('Building the curve library: the encryption runs on it')
+  run('bash', [join(root, 'tools', 'buildCurveLibrary.sh'), curveLibrary], 'The curve library could not be built.')
 }
 
 function checkNode() {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19))
-    stop(`Node ${process.versions.node} is too old: install 20.19 or later.`)
+  if (!(major === 20 && minor >= 19) && !(major === 22 && minor >= 12) && major < 23)
+    stop(`Node ${process.versions.node} doesn't do: install 20.19 or later of 20, or 22.12 or later.`)
 }
 
 /** @param {SystemPackage[]} packages */
