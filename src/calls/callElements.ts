@@ -8,6 +8,5 @@ const STEPS = ['propose', 'proceed', 'reject', 'retract', 'accept', 'ringing', '
 export const callElementOf = (message: Element): Element | undefined =>
   childElements(message).find(
     ({ name, attrs: { xmlns } }) =>
-      (xmlns === NS.JINGLE_MESSAGE && STEPS.includes(name)) ||
-      (xmlns === 'urn:tremzor:call:encrypted:1' && name === 'request'),
+      (xmlns === NS.JINGLE_MESSAGE && STEPS.includes(name)) || (xmlns === NS.CALL_ENCRYPTED && name === 'request'),
   )

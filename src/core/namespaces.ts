@@ -53,4 +53,8 @@ export const NS = {
   LINK: 'urn:tremzor:link:0',
   SPACE: 'urn:tremzor:space:0',
   P2P_FILE: 'urn:tremzor:p2p-file:0',
+  CALL_ENCRYPTED: 'urn:tremzor:call:encrypted:1',
+  HISTORY_TRANSFER: 'urn:tremzor:history-transfer:0',
+  /** Begins the text of an invitation. */
+  ROOM_INVITE: 'urn:tremzor:room-invite:1',
 } as const

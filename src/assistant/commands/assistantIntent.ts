@@ -1,20 +1,6 @@
-import type { ScreenId } from '@/core/screens'
+import type { ScreenId, SettingsSectionId } from '@/core/screens'
 
 export type AssistantDestination = { kind: 'screen'; screen: ScreenId } | { kind: 'map' } | { kind: 'favorites' }
-
-export type SettingsSectionId =
-  | 'general'
-  | 'device'
-  | 'look'
-  | 'chats'
-  | 'notifications'
-  | 'encryption'
-  | 'audio'
-  | 'video'
-  | 'geo'
-  | 'account'
-  | 'advanced'
-  | 'logs'
 
 /** Commands that say everything by themselves. */
 export type PlainIntentKind =

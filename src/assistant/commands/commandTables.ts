@@ -1,39 +1,31 @@
-import type { AssistantDestination, PlainIntentKind, SettingsSectionId } from '@/assistant/commands/assistantIntent'
-import type { ScreenId } from '@/core/screens'
+import type { AssistantDestination, PlainIntentKind } from '@/assistant/commands/assistantIntent'
+import type { ScreenId, SettingsSectionId } from '@/core/screens'
 
-interface SettingsSectionRow {
-  id: SettingsSectionId
-  title: string
-  /** What follows "настройки" in a command, folded. */
-  aliases: readonly string[]
-}
-
-const section = (id: SettingsSectionId, title: string, aliases: string): SettingsSectionRow => ({
-  id,
-  title,
-  aliases: aliases.split(', '),
-})
-
-export const settingsSectionAliases: readonly SettingsSectionRow[] = [
-  section('general', 'Параметры', ', общие, общих, основные'),
-  section('device', 'Телефон', 'телефона, телефон, устройства'),
-  section('look', 'Облик', 'облика, облик, оформления, оформление, внешнего вида, внешний вид, вида, вид'),
-  section('chats', 'Чаты', 'чатов, чаты, переписки'),
-  section('notifications', 'Уведомления', 'уведомлений, уведомления'),
-  section('encryption', 'Шифрование', 'шифрования, шифрование, омемо, omemo'),
-  section(
-    'audio',
+/** Each section's title, and what follows "настройки" in a command, folded. */
+const sectionNames: Readonly<Record<SettingsSectionId, readonly [title: string, aliases: string]>> = {
+  general: ['Параметры', ', общие, общих, основные'],
+  device: ['Телефон', 'телефона, телефон, устройства'],
+  look: ['Облик', 'облика, облик, оформления, оформление, внешнего вида, внешний вид, вида, вид'],
+  chats: ['Чаты', 'чатов, чаты, переписки'],
+  notifications: ['Уведомления', 'уведомлений, уведомления'],
+  encryption: ['Шифрование', 'шифрования, шифрование, омемо, omemo'],
+  audio: [
     'Звук',
     'звука, звук, аудио, микрофона, микрофон, динамика, динамики, наушников, наушники, вывода звука, вывод звука',
-  ),
-  section('video', 'Видео', 'видео, камеры, камера'),
-  section('geo', 'GPS', 'gps, джи пи эс, геолокации, геопозиции, геопозиция'),
-  section('account', 'Учётные записи', 'аккаунта, аккаунтов, учетных записей, учетной записи'),
-  section('advanced', 'Расширенные', 'расширенные, расширенных'),
-  section('logs', 'Логи', 'логов, логи, журнала, журнал'),
-]
+  ],
+  video: ['Видео', 'видео, камеры, камера'],
+  geo: ['GPS', 'gps, джи пи эс, геолокации, геопозиции, геопозиция'],
+  account: ['Учётные записи', 'аккаунта, аккаунтов, учетных записей, учетной записи'],
+  advanced: ['Расширенные', 'расширенные, расширенных'],
+  logs: ['Логи', 'логов, логи, журнала, журнал'],
+}
 
-export const SETTINGS_SECTIONS: readonly SettingsSectionId[] = settingsSectionAliases.map(({ id }) => id)
+export const SETTINGS_SECTIONS = Object.keys(sectionNames) as readonly SettingsSectionId[]
+
+export const settingsSectionAliases = SETTINGS_SECTIONS.map((id) => {
+  const [title, aliases] = sectionNames[id]
+  return { id, title, aliases: aliases.split(', ') }
+})
 
 export interface DestinationRow {
   destination: AssistantDestination

@@ -1,9 +1,8 @@
 import type { CabinTransport } from '@/assistant/help/cabinTransport'
 import type { TroubleTopic } from '@/assistant/help/troubleTopics'
-import type { SettingsSectionId } from '@/assistant/commands/assistantIntent'
 import type { CabinVoice } from '@/cabins/musicRoomSnapshot'
 import type { PlatformKind } from '@/core/platform/detect'
-import type { ScreenId } from '@/core/screens'
+import type { ScreenId, SettingsSectionId } from '@/core/screens'
 import type { PermissionWord } from '@/settings/readiness/permissionReport'
 
 /** A place that an answer leads to. */

@@ -1,13 +1,13 @@
 import { dropCountedNick } from '@/cabinmedia/voice/currentStay'
 import { isHeld, startPeerTimer, terminateAndClose } from '@/cabinmedia/voice/peers'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
-import { RECONNECT_GRACE_MS } from '@/cabinmedia/voice/recovery'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { callReport } from '@/calls/report/callReport'
 import { connectionStats, numberIn, ofType, type Stat } from '@/calls/stats/readStats'
 import { log } from '@/core/log/logger'
 
 const AWAY_CHECK_MS = 4000
+const LONGEST_AWAY_MS = 60_000
 export const AWAY_FLAT_CHECKS = 3
 
 const usedPairs = (stats: readonly Stat[]) =>
@@ -52,7 +52,7 @@ const scheduleCheck = (peer: PeerSession): void =>
 async function checkAway(peer: PeerSession): Promise<void> {
   const { away, webrtc } = peer
   if (!away) return
-  if (Date.now() - away.since >= RECONNECT_GRACE_MS) return giveUp(peer, 'grace')
+  if (Date.now() - away.since >= LONGEST_AWAY_MS) return giveUp(peer, 'grace')
   const activity = await connectionStats(webrtc.pc).then(inboundActivity, () => null)
   if (!isHeld(peer) || peer.away !== away) return
   const { flat, gone } = awayLivenessStep(away.activity, activity, away.flat)

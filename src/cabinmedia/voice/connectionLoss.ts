@@ -9,13 +9,14 @@ import { cancelInitialRetry } from '@/cabinmedia/voice/failures'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import { dropAbsentMembers } from '@/cabinmedia/voice/membership'
 import { flushLocalIce } from '@/cabinmedia/voice/peers'
-import { RECONNECT_GRACE_MS, recoverPeer } from '@/cabinmedia/voice/recovery'
+import { recoverPeer } from '@/cabinmedia/voice/recovery'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
 import { callReport } from '@/calls/report/callReport'
 import { VOICE_RESUME_WINDOW_MS } from '@/calls/voice/voiceOwnership'
+import { countOf } from '@/core/countOf'
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -24,7 +25,10 @@ import { useSession } from '@/core/session/sessionStore'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { mucLost } from '@/xmpp/rooms/roomState'
 
-const CABIN_DROP_NOTICE = 'Связь пропала на 15 секунд – вы вышли из голоса'
+const cabinDropNotice = () =>
+  `Связь пропала на ${countOf(VOICE_RESUME_WINDOW_MS / 1000, 'секунду', 'секунды', 'секунд')} – вы вышли из голоса`
+/** How long a group's call is held without a line. */
+const ROOM_HOLD_MS = 60_000
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
 export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
 
@@ -35,7 +39,7 @@ export const forgetDrop = (): void => void (forcedOut = false)
 
 async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
   if (isCabinRoom(room))
-    emitVoiceNotice(room, text === CABIN_DROP_NOTICE ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED')
+    emitVoiceNotice(room, text === cabinDropNotice() ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED')
   log.warn('call', '[room] leaving voice', text)
   callReport('error', text)
   forcedOut = true
@@ -66,7 +70,7 @@ function unparkMedia(stay: Stay): void {
 export function onConnectionLost(stay: Stay): void {
   if (!isCurrentStay(stay) || stay.dropTimer !== undefined) return
   const cabin = isCabinRoom(stay.room)
-  const holdMs = cabin ? VOICE_RESUME_WINDOW_MS : RECONNECT_GRACE_MS
+  const holdMs = cabin ? VOICE_RESUME_WINDOW_MS : ROOM_HOLD_MS
   stay.offline = true
   if (cabin) {
     stay.reconnectDeadline = Date.now() + holdMs
@@ -76,7 +80,7 @@ export function onConnectionLost(stay: Stay): void {
   log.warn('call', '[room] connection lost – holding voice', { room: stay.room })
   callReport('warn', 'связь с сервером пропала – держим голос')
   stay.dropTimer = setTimeout(() => {
-    if (isCurrentStay(stay) && stay.offline) void leaveWithNotice(stay, cabin ? CABIN_DROP_NOTICE : ROOM_DROP_NOTICE)
+    if (isCurrentStay(stay) && stay.offline) void leaveWithNotice(stay, cabin ? cabinDropNotice() : ROOM_DROP_NOTICE)
   }, holdMs)
   emitVoice()
 }
@@ -89,7 +93,7 @@ async function onConnectionBack(stay: Stay): Promise<void> {
     const resumed = Date.now() < deadline && ((await stay.ownership?.resume?.()) ?? true)
     stay.resuming = false
     if (!isCurrentStay(stay) || stay.reconnectDeadline !== deadline) return
-    if (Date.now() >= deadline) return leaveWithNotice(stay, CABIN_DROP_NOTICE)
+    if (Date.now() >= deadline) return leaveWithNotice(stay, cabinDropNotice())
     if (!resumed) return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
     stay.reconnectDeadline = undefined
   }

@@ -23,7 +23,7 @@ export const RECOVERY_WAIT_MS = 12_000
 const RESTART_SETTLE_MS = 10_000
 const MAX_PEER_RECOVERIES = 3
 /** A silent member may be on a line that comes back. */
-export const RECONNECT_GRACE_MS = 60_000
+const SILENT_MEMBER_MS = 60_000
 
 /** After that time without a connection the session begins anew. */
 export const renegotiateAfter = (peer: PeerSession, ms: number): void =>
@@ -73,7 +73,7 @@ function awaitPeerReturn(peer: PeerSession): void {
   log.info('call', '[room] peer silent – waiting for it to return', { nick: peer.nick })
   callReport('info', `${peer.nick}: молчит – ждём, когда вернётся`)
   peer.awaitingReturn = true
-  renegotiateAfter(peer, RECONNECT_GRACE_MS)
+  renegotiateAfter(peer, SILENT_MEMBER_MS)
 }
 
 /** A member who was silent or never answered has shown himself. */

@@ -1,11 +1,12 @@
 import { bareJid, CABIN_ROOM_PREFIX, localPart } from '@/core/jid'
+import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isCircleCabin, mucServiceHost } from '@/xmpp/rooms/roomJid'
 
 /* Loads with the first page: a text that came in waits for its answers. */
 
-export const ROOM_INVITE_PREFIX = 'urn:tremzor:room-invite:1\n'
+export const ROOM_INVITE_PREFIX = `${NS.ROOM_INVITE}\n`
 const ROOM_NS = 'urn:tremzor:room:0'
 const LONGEST_TEXT = 12_000
 const LONGEST_JID = 3071

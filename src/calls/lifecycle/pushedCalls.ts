@@ -1,3 +1,4 @@
+import { NS } from '@/core/namespaces'
 import { wait } from '@/core/wait'
 import { onAnnounced } from '@/core/appBus'
 import { normalizeInviteAnswer } from '@/core/ids'
@@ -39,7 +40,7 @@ async function askForInvitation(sid: string, from: string): Promise<boolean> {
   openAutoAccept(sid, peer)
   callReport('info', 'запрашиваем защищённое приглашение после пробуждения', sid)
   try {
-    await sendCallMessage(peer, xml('request', { xmlns: 'urn:tremzor:call:encrypted:1', id: sid }))
+    await sendCallMessage(peer, xml('request', { xmlns: NS.CALL_ENCRYPTED, id: sid }))
     return true
   } catch (error) {
     log.warn('call', 'encrypted pushed call request failed', error)

@@ -1,9 +1,10 @@
 import { bareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
 import type { ElementTree } from '@/core/protocol/elementTree'
 import { isControlNonce } from '@/core/protocol/controlPayload'
 import { isCallJid } from '@/calls/sealing/callParties'
 
-export const CALL_ENCRYPTED_NS = 'urn:tremzor:call:encrypted:1'
+export const CALL_ENCRYPTED_NS = NS.CALL_ENCRYPTED
 export const CABIN_VOICE_KEYS_NS = 'urn:tremzor:cabin-voice-keys:1'
 
 export const CALL_SIGNAL_MAX_BYTES = 256 * 1024

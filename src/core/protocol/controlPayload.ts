@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { bareJid, isJidShaped } from '@/core/jid'
+import { NS } from '@/core/namespaces'
 import { assertElementTree, type ElementTree } from '@/core/protocol/elementTree'
 
 /** Marks a message whose encrypted text is an action of a feature, not something that was said. */
@@ -28,7 +29,7 @@ const JINGLE_STEPS = ['propose', 'proceed', 'reject', 'retract', 'accept', 'ring
 const GEO_STEPS = ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status']
 
 const CHILDREN: Readonly<Record<ControlKind, Readonly<Record<string, readonly string[]>>>> = {
-  call: { 'urn:xmpp:jingle-message:0': JINGLE_STEPS, 'urn:tremzor:call:encrypted:1': ['request'] },
+  call: { 'urn:xmpp:jingle-message:0': JINGLE_STEPS, [NS.CALL_ENCRYPTED]: ['request'] },
   music: { 'urn:tremzor:music:0': ['music'] },
   moderation: { 'urn:tremzor:cabin-mod:0': ['mute-request'] },
   reactions: { 'urn:xmpp:reactions:0': ['reactions'] },

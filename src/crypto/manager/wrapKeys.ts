@@ -7,7 +7,13 @@ import { sessionError } from '@/crypto/manager/sessionErrors'
 import { ensureSession } from '@/crypto/manager/sessions'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 
-const NO_SESSION_TEXTS = ['No record for device', 'No session to encrypt', 'no record for', 'NoSession']
+const NO_SESSION_TEXTS = [
+  'No record for device',
+  'No session to encrypt',
+  'No session found',
+  'no record for',
+  'NoSession',
+]
 
 export const isNoSessionError = (error: unknown): boolean =>
   NO_SESSION_TEXTS.some((text) => errorText(error).includes(text))

@@ -1,7 +1,8 @@
+import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { ChatKind } from '@/core/session/contact'
 
-export const HISTORY_TRANSFER_NS = 'urn:tremzor:history-transfer:0'
+export const HISTORY_TRANSFER_NS = NS.HISTORY_TRANSFER
 
 export interface ArchivedChat {
   /** As the sending device calls the other party. */

@@ -1,9 +1,10 @@
 import type { ComponentType } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
+import type { SettingsSectionId } from '@/core/screens'
 import type { IconName } from '@/look/icons/Icon'
 
 export interface SettingsSection {
-  id: string
+  id: SettingsSectionId
   label: string
   icon: IconName
   load: () => Promise<ComponentType>

@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
 import { HIDDEN_BODY_PREFIXES, isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { readRecoveryContent, RECOVERY_PREFIX, type RecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -24,7 +25,7 @@ export interface OpenedText {
 /** `drop`: not for us or not authentic. `consume`: it was for the program and did its work. */
 export type Opened = OpenedText | 'drop' | 'consume'
 
-const ROOM_INVITE_PREFIX = 'urn:tremzor:room-invite:1\n'
+const ROOM_INVITE_PREFIX = `${NS.ROOM_INVITE}\n`
 const MAX_CABIN_NAME = 180
 
 /** True while a text that came in may go on being opened. */

@@ -4,6 +4,7 @@ import { childElements, elText } from '@/core/elements'
 import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -194,7 +195,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   if (isCarbon && !carbon) return
   const message = carbon?.message ?? stanza
   const carbonSent = carbon?.direction === 'sent'
-  if (!signal && message.getChild('transfer', 'urn:tremzor:history-transfer:0')) return
+  if (!signal && message.getChild('transfer', NS.HISTORY_TRANSFER)) return
   if (handleAround({ message, me, carbonSent, signal })) return
 
   const sender = bareJid(message.attrs.from)

@@ -25,7 +25,6 @@ import { hasReactions } from '@/xmpp/sending/reactions'
 
 const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
 const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
-const NS_TRANSFER = 'urn:tremzor:history-transfer:0'
 const OWN_NOT_OPENED =
   '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
 
@@ -204,7 +203,7 @@ const isChatType = (type = 'normal') => type === 'chat' || type === 'normal' || 
 /** Reads one message, live or archived. Null for everything that isn't something a person said. */
 export async function parseChatMessageEl(message: Element, options: ParseOptions): Promise<ParsedMessage | null> {
   if (isSignalChatMessage(message)) return signalMode.parseMessage(message, options)
-  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS_TRANSFER)) return null
+  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS.HISTORY_TRANSFER)) return null
   if (isControlTraffic(message)) {
     options.onControlConsumed?.()
     return null

@@ -7,7 +7,7 @@ const CAPS_NODE = 'urn:tremzor:client'
 
 const FEATURES = [
   NS.JINGLE,
-  'urn:tremzor:call:encrypted:1',
+  NS.CALL_ENCRYPTED,
   'urn:tremzor:cabin-voice-keys:1',
   NS.JINGLE_RTP,
   NS.JINGLE_RTP_HDREXT,

@@ -21,7 +21,7 @@ export function answerIqs(session: LiveSession): void {
   iqCallee.set(NS_ROSTER, 'query', ({ stanza }) => !isStaleEvent(session, 'roster-push') && handleRosterPush(stanza))
   iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', ({ stanza }) => answerCabinKeys(stanza))
   iqCallee.set(NS.JINGLE, 'jingle', () => refusal('not-authorized')) // calls come sealed only
-  iqCallee.set('urn:tremzor:call:encrypted:1', 'call', (context) => answerSealedCall(session, context))
+  iqCallee.set(NS.CALL_ENCRYPTED, 'call', (context) => answerSealedCall(session, context))
 }
 
 async function answerCabinKeys(request: Element): Promise<Element> {
