@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { FakePeerMedia } from '@/calls/testing/fakePeerMedia'
 import { openPhones, type Phone } from '@/calls/testing/phones'
 import { NS } from '@/core/namespaces'
 import { bareJid } from '@/core/jid'
@@ -38,6 +39,18 @@ test('who hangs up before the answer leaves a missed call', async () => {
   await anna.calls.hangup()
   await boris.isFree()
   expect([anna.notes(), boris.notes()]).toEqual([[], ['missed']])
+})
+
+test('who hangs up without having answered the question for the microphone can call again at once', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  vi.spyOn(FakePeerMedia.prototype, 'getLocalMedia').mockReturnValueOnce(new Promise(() => {}))
+  const asks = calls(anna, boris)
+  await boris.rings()
+  await anna.calls.hangup()
+  await asks
+  await boris.isFree()
+  await calls(anna, boris)
+  await boris.rings()
 })
 
 test('who hangs up on a line that is just gone is heard once it is back', async () => {

@@ -17,6 +17,8 @@ import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
+import { isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
+import { getLastEncryptError, getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/xmpp/client/withTimeout'
@@ -62,6 +64,13 @@ function ringNewDevices(call: Call, client: XmppClient): void {
   untilOver(call, () => client.removeListener('stanza', greet))
 }
 
+/** Why nothing could be sealed for that person, when it lies with his devices. */
+function whyUnsealed(peer: string): string | null {
+  const reason = getLastEncryptReason()
+  if (reason === 'no_devices' && !isDeviceListUnreadable(peer)) return 'Собеседник ещё не входил в Tremzor'
+  return reason === 'no_trusted' ? getLastEncryptError() : null
+}
+
 async function ring(call: Call, client: XmppClient): Promise<void> {
   const { id, peerJid, media } = call.session
   let proposed = false
@@ -72,7 +81,9 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
   try {
     if (!(await takeVoice(call))) return
     const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })]
-    await sendCallMessage(peerJid, proposal(id, media), ...hints)
+    await sendCallMessage(peerJid, proposal(id, media), ...hints).catch((error: unknown) => {
+      throw new Error(whyUnsealed(peerJid) ?? errorText(error), { cause: error })
+    })
     proposed = true
     if (!isGoing(call)) return void withdraw()
     log.info('call', 'JMI propose sent')
@@ -82,9 +93,11 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     setState(call, { note: MIC_PROMPT_NOTE })
 
     const timeout = 'Нет ответа на запрос микрофона. Разрешите доступ и позвоните снова'
-    const { localStream } = await withTimeout(prepareMedia(call), MIC_WAIT_MS, timeout)
-    if (!isGoing(call)) return
-    const blind = media.includes('video') && !localStream?.getVideoTracks().length
+    // Who hangs up may leave the browser's question open.
+    const over = new Promise<undefined>((resolve) => untilOver(call, () => resolve(undefined)))
+    const prepared = await Promise.race([withTimeout(prepareMedia(call), MIC_WAIT_MS, timeout), over])
+    if (!prepared || !isGoing(call)) return
+    const blind = media.includes('video') && !prepared.localStream?.getVideoTracks().length
     if (blind) log.warn('call', 'video call without a camera')
     setState(call, {
       note: undefined,

@@ -42,7 +42,9 @@ export class FakePeerMedia {
     this.hooks.onConnectionState?.('connected')
   }
 
-  getLocalMedia = () => Promise.resolve(this.localStream)
+  getLocalMedia(): Promise<object> {
+    return Promise.resolve(this.localStream)
+  }
   transceiverSummary = () => []
   sampleStats = () => Promise.resolve(null)
   addIceCandidate = () => Promise.resolve()
