@@ -34,7 +34,8 @@ export interface NativeCallIntent {
 
 /** The phone's own screen for an incoming call. */
 export const nativeCallScreen = {
-  show: port((_call: IncomingCallNotice): Promise<void> => Promise.resolve()),
+  /** `stillRings` is asked last: the call may be answered, or over, before the phone is ready to show it. */
+  show: port((_call: IncomingCallNotice, _stillRings: () => boolean): Promise<void> => Promise.resolve()),
   hide: settled(),
   /** Takes the answer away: whoever asks next finds none. */
   takeIntent: port((): Promise<NativeCallIntent | null> => Promise.resolve(null)),

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
+import { declineAhead } from '@/calls/lifecycle/answeredAhead'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { callStep, type CallStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
@@ -114,6 +115,15 @@ test('whoever calls back, as his program has just started, hears of the call tha
   const [to, step] = vi.mocked(sendCallNotice).mock.lastCall!
   expect([to, step.name, step.attrs.id]).toEqual([`${BORIS}/a`, 'propose', 'c1'])
   endLocally(call, 'ended')
+})
+
+test('a call that was declined before the program knew of it doesn’t ring, and its caller hears so', () => {
+  declineAhead('c8', BORIS)
+  vi.mocked(sendCallNotice).mockClear()
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c8')))
+  expect(currentCall()).toBeNull()
+  const told = vi.mocked(sendCallNotice).mock.calls.map(([to, step]) => `${to}: ${step.name} ${step.attrs.id}`)
+  expect(told).toEqual([`${ANNA}: reject c8`, `${BORIS}/a: reject c8`])
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { closeAutoAccept } from '@/calls/lifecycle/autoAccept'
+import { closeAutoAccept } from '@/calls/lifecycle/answeredAhead'
 import type { Call } from '@/calls/lifecycle/call'
 import {
   type CallEvent,

@@ -40,14 +40,18 @@ export async function hangUp({ silent = false }: { silent?: boolean } = {}): Pro
   await Promise.race([goodbye, wait(GOODBYE_MS)])
 }
 
+/** Declines for all devices of the account. */
+export function sendReject(caller: string, id: string): void {
+  void declineOnOwnDevices(id)
+  void sendCallNotice(caller, callStep('reject', id))
+}
+
 export function rejectIncoming(): void {
   const call = currentCall()
   if (!call) return
-  const { id } = call.session
-  const to = peerAddress(call)
+  const caller = peerAddress(call)
   endLocally(call, 'ended')
-  void declineOnOwnDevices(id)
-  void sendCallNotice(to, callStep('reject', id))
+  sendReject(caller, call.session.id)
 }
 
 /** The call goes no further. After the answer the peer must be told, or it would wait with an open microphone. */

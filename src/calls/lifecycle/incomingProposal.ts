@@ -5,7 +5,7 @@ import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
-import { takeAutoAccept } from '@/calls/lifecycle/autoAccept'
+import { isDeclinedAhead, takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
@@ -19,6 +19,7 @@ import {
   setCurrentCall,
   silenceTones,
 } from '@/calls/lifecycle/currentCall'
+import { sendReject } from '@/calls/lifecycle/endCall'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { watchNativeAnswer } from '@/calls/lifecycle/nativeAnswer'
 import { nativeCallScreen } from '@/calls/ports'
@@ -68,6 +69,7 @@ export async function onProposal(
 ): Promise<void> {
   if (!id || isOver(id)) return
   const peerJid = bareJid(from)
+  if (isDeclinedAhead(id, peerJid)) return sendReject(from, id)
   const live = liveCall()
   if (live && live.session.id === id) {
     const rings =
@@ -108,7 +110,7 @@ export async function onProposal(
 
   watchNativeAnswer(call)
   void sendCallNotice(from, ringing(id))
-  showOnPhone(session)
+  showOnPhone(call)
   // Both would keep the other one waiting after the answer.
   void askForServers(call)
   requireSupport(from).catch(() => {}) // the answer itself says what is wrong
@@ -118,8 +120,11 @@ export async function onProposal(
   await acceptIncoming()
 }
 
-function showOnPhone({ id: sid, peerJid: from, media }: CallSession): void {
+function showOnPhone(call: Call): void {
+  const { id: sid, peerJid: from, media } = call.session
   const name = useSession.getState().contacts.find(({ jid }) => jid === from)?.name
   const notice = { sid, from, fromName: name || localPart(from) || from, video: media.includes('video') }
-  nativeCallScreen.show(notice).catch((error: unknown) => log.warn('call', 'incoming call notification failed', error))
+  nativeCallScreen
+    .show(notice, () => isGoing(call) && isUnanswered(call.session))
+    .catch((error: unknown) => log.warn('call', 'incoming call notification failed', error))
 }

@@ -5,7 +5,7 @@ import { normalizeInviteAnswer } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
-import { closeAutoAccept, openAutoAccept } from '@/calls/lifecycle/autoAccept'
+import { closeAutoAccept, declineAhead, openAutoAccept } from '@/calls/lifecycle/answeredAhead'
 import { sendCallMessage } from '@/calls/lifecycle/callMessages'
 import { currentCall, liveCall } from '@/calls/lifecycle/currentCall'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
@@ -68,6 +68,7 @@ async function takeNativeAnswer(): Promise<void> {
   const session = currentCall()?.session
   if (answer === 'decline') {
     if (session && (!sid || sid === session.id) && (!from || bareJid(from) === session.peerJid)) rejectIncoming()
+    else if (sid && from) declineAhead(sid, bareJid(from))
   } else if (answer === 'accept') {
     if (sid && from) await acceptPushedCall(sid, from)
     else if (isRingingHere()) await acceptIncoming()

@@ -51,8 +51,9 @@ function wirePhone(): void {
   androidNotifications.incoming.connect(async (message) => (await notifications()).notifyIncomingMessage(message))
   androidNotifications.appCovered.connect(async () => (await keepAlive()).appCovered())
   androidNotifications.clearChat.connect(async (peer) => (await notifications()).clearChatNotification(peer))
-  nativeCallScreen.show.connect(async (call) => {
-    if (await (await notifications()).isAppInBackground()) await (await keepAlive()).nativeIncomingCall(call)
+  nativeCallScreen.show.connect(async (call, stillRings) => {
+    const { nativeIncomingCall } = await keepAlive()
+    if ((await (await notifications()).isAppInBackground()) && stillRings()) await nativeIncomingCall(call)
   })
   nativeCallScreen.hide.connect(async () => (await notifications()).clearCallNotification())
   nativeCallScreen.takeIntent.connect(async () => (await keepAlive()).takeCallIntentFull())

@@ -1,9 +1,11 @@
+import { ensureAndroidMicPermission, inspectAndroidCallPermissions } from '@/calls/sound/nativeCallAudio'
 import { CALL_SOUNDS } from '@/core/notify/soundTables'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { useSettings } from '@/core/settings/settingsStore'
 import { areNotificationsAllowed, initLocalNotifications } from '@/settings/android/chatNotifications'
 import {
   getBatteryOptimizationState,
+  isOverLockscreen,
   requestIgnoreBatteryOptimization,
   setAndroidCallSound,
 } from '@/settings/android/keepAlive'
@@ -44,11 +46,25 @@ function followReturns(): void {
   document.addEventListener('visibilitychange', onReturn)
 }
 
+let microphoneAsked = false
+
+/**
+ * Else the system's question comes when the first call is answered, perhaps over a locked phone, where it can't show.
+ * Only once in each run: for whoever has refused, asking opens the phone's settings.
+ */
+async function askForMicrophone(): Promise<void> {
+  if (microphoneAsked || document.visibilityState !== 'visible' || (await isOverLockscreen())) return
+  if ((await inspectAndroidCallPermissions()).microphone !== 'prompt') return
+  microphoneAsked = true
+  await ensureAndroidMicPermission()
+}
+
 /** What a device needs to be reached while it sleeps. One after the other: texts may be waiting too. */
 export async function prepareForSleep(): Promise<void> {
   const { callSoundId } = useSettings.getState()
   await setAndroidCallSound((CALL_SOUNDS.find(({ id }) => id === callSoundId) ?? CALL_SOUNDS[0]).file)
   if (!(await initLocalNotifications()) && isNativeAndroid()) followReturns()
   await initPush()
+  await askForMicrophone()
   await askForBattery()
 }

@@ -83,6 +83,16 @@ test('who allows notifications in the system settings is registered when he come
   expect([createChannel.mock.calls.length, sent.length]).toEqual([2, 1])
 })
 
+test('an Android phone asks for the microphone before the first call, and once in each run', async () => {
+  clientNow()
+  const requestCallPermissions = vi.fn(() => Promise.resolve({ microphone: false }))
+  const checkPermissions = () => Promise.resolve({ microphone: 'prompt' })
+  window.tremzorNative!.plugins.CallAudio = { checkPermissions, requestCallPermissions }
+  // Again after the line was gone for a moment.
+  for (let times = 0; times < 2; times++) await Promise.all([prepareForSleep(), vi.advanceTimersByTimeAsync(60_000)])
+  expect(requestCallPermissions.mock.calls).toEqual([[{ video: false }]])
+})
+
 test('a browser whose question stays open for long is registered after the answer', async () => {
   vi.stubGlobal('__WEB_SHELL__', true)
   delete window.tremzorNative
