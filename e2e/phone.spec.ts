@@ -45,20 +45,30 @@ test('a phone is woken for messages, and a call over its lock screen shows nothi
   await press(phone, boris.name)
   await expect.poll(notices).toEqual([])
 
-  await phone.evaluate(() => {
-    window.phone.locked = true
-    window.dispatchEvent(new CustomEvent('tremzor-call-intent', { detail: 'show' }))
-  })
+  const lock = (locked: boolean) =>
+    phone.evaluate((is) => {
+      window.phone.locked = is
+      window.dispatchEvent(new Event('focus'))
+    }, locked)
+  await lock(true)
   await expect(phone.getByText('Входящий звонок…')).toBeVisible()
   await expect(phone.getByRole('button', { name: boris.name })).toHaveCount(0)
   await press(there, 'Позвонить')
   await press(phone, 'Ответить')
   await expect(phone.getByText('На линии').first()).toBeVisible({ timeout: 45_000 })
   await expect(phone.getByRole('button', { name: 'Добавить участника' })).toHaveCount(0)
-  await press(phone, 'Функции звонка')
-  await expect(phone.getByRole('group', { name: 'Функции звонка' }).getByRole('button')).toHaveCount(0)
-  await card(there).getByRole('button', { name: 'Положить трубку' }).click()
+  const toChat = phone.getByRole('button', { name: 'В чат – звонок продолжается' })
+  const functions = phone.getByRole('button', { name: 'Функции звонка' })
+  for (const button of [toChat, functions]) await expect(button).toHaveCount(0)
+  await lock(false) // the chats are back while the call goes on
+  await toChat.click()
   await press(phone, 'Назад к списку')
+  await expect(phone.getByRole('button', { name: boris.name }).first()).toBeVisible()
+  await expect(phone.getByText('На линии', { exact: true })).toBeVisible()
+  await lock(true)
+  await expect(phone.getByRole('button', { name: boris.name })).toHaveCount(0)
+  await card(there).getByRole('button', { name: 'Положить трубку' }).click()
+  await expect(phone.getByRole('button', { name: boris.name }).first()).toBeVisible()
   expect(await phone.evaluate(() => window.phone.locked)).toBe(false)
 
   await press(phone, /^Паспорт/)

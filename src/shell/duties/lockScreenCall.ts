@@ -1,6 +1,7 @@
 import { isInCall, onCallChange } from '@/calls/engineDoor'
 import { onAnnounced } from '@/core/appBus'
 import { log } from '@/core/log/logger'
+import { onAppResume } from '@/core/platform/appResume'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { useLockScreen } from '@/core/window/lockScreen'
 
@@ -18,7 +19,10 @@ export function followLockScreen(): void {
 
   const leave = quietly(async () => {
     if (isInCall()) return
-    await (await phone()).exitLockscreen()
+    const { isOverLockscreen, exitLockscreen } = await phone()
+    const isOver = await isOverLockscreen() // he may have unlocked the phone meanwhile
+    if (isInCall()) return
+    if (isOver) await exitLockscreen()
     useLockScreen.setState(false, true)
   })
   const look = quietly(async () => {
@@ -27,10 +31,11 @@ export function followLockScreen(): void {
     clearTimeout(timer)
     if (isOver) timer = setTimeout(leave, LONGEST_WAIT_MS)
   })
-  const onCall = quietly(async () => {
-    if (!isInCall() && (await (await phone()).isOverLockscreen())) leave()
-  })
+  const lookWhenSeen = () => document.visibilityState === 'visible' && look()
   onAnnounced('tremzor-call-intent', look)
-  onCallChange(onCall)
+  document.addEventListener('visibilitychange', lookWhenSeen)
+  window.addEventListener('focus', look) // unlocking alone needn't hide the page
+  onAppResume(look)
+  onCallChange(leave)
   look()
 }
