@@ -2,6 +2,8 @@ import { callElementOf } from '@/calls/callElements'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { besideCallEngine } from '@/calls/ports'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -10,26 +12,78 @@ import { control } from '@/xmpp/ports'
 let loaded: typeof Engine | undefined
 let loading: Promise<typeof Engine> | undefined
 
+/** What came along with the engine, or is on its way. */
+const beside = new WeakMap<() => Promise<unknown>, Promise<unknown>>()
+
+function begin(load: () => Promise<unknown>): Promise<unknown> {
+  const begun = load()
+  beside.set(load, begun)
+  begun.catch(() => beside.delete(load))
+  return begun
+}
+
+/** What failed before is tried again. */
+const loadBeside = () => Promise.all(Array.from(besideCallEngine, (load) => beside.get(load) ?? begin(load)))
+
 /** The engine, which the first load leaves out. Whoever waits gets it in the order in which he came. */
 export function loadCallEngine(): Promise<typeof Engine> {
-  loading ??= import('@/calls/engine').then(({ engine }) => {
-    loaded = engine
-    for (const load of besideCallEngine)
-      load().catch((error: unknown) => log.warn('call', 'the screens are late', error))
-    return engine
+  loading ??= import('@/calls/engine').then(({ engine }) => (loaded = engine))
+  loading.then(loadBeside).catch((error: unknown) => {
+    log.warn('call', 'calls are late', error)
+    tryAgainOnline()
   })
   loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
   return loading
 }
 
+let waitsForLine = false
+
+function tryAgainOnline(): void {
+  if (waitsForLine) return
+  waitsForLine = true
+  const stop = useSession.subscribe(({ conn }, before) => {
+    if (conn !== 'online' || before.conn === 'online') return
+    stop()
+    waitsForLine = false
+    void loadWithWindow()
+  })
+}
+
+/** Browsers may remember a file that failed until the page loads anew. */
+export const tellCallsMissing = (): void =>
+  showToast('Звонки не загрузились. Проверьте связь и перезапустите программу.', {
+    action: { label: 'Перезапустить', onClick: () => location.reload() },
+  })
+
+/** The engine, once a call could also be seen and ended; without it the user learns why. */
+async function loadWithWindow(): Promise<typeof Engine | undefined> {
+  try {
+    const engine = await loadCallEngine()
+    await loadBeside().catch(loadBeside)
+    return engine
+  } catch (error) {
+    log.error('call', 'calls did not load', error)
+    tellCallsMissing()
+    return undefined
+  }
+}
+
+/** Rejects when no call can begin now. */
+export async function callPerson(jid: string): Promise<void> {
+  const engine = await loadWithWindow()
+  await engine?.callController.startOutgoing(jid, ['audio'])
+}
+
 /** Steps of a call. Those in the clear end here unread. */
 export function takeCallMessage(message: Element): boolean {
-  if (!callElementOf(message)) return false
+  const step = callElementOf(message)
+  if (!step) return false
   const { sameAccount } = captureSession()
-  if (control.isAuthenticated(message))
-    loadCallEngine()
-      .then((engine) => sameAccount() && engine.takeCallMessage(message))
-      .catch((error: unknown) => log.error('call', 'a call came, but its engine did not', error))
+  if (!control.isAuthenticated(message)) return true
+  loadCallEngine()
+    .then((engine) => sameAccount() && engine.takeCallMessage(message))
+    .catch((error: unknown) => log.error('call', 'a call came, but its engine did not', error))
+  if (step.name === 'propose') void loadWithWindow()
   return true
 }
 

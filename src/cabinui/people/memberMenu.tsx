@@ -7,7 +7,7 @@ import type { CabinVoice, MusicMember } from '@/cabins/musicRoomSnapshot'
 import { attempt } from '@/cabinui/attempt'
 import { kickFromCabin, openOccupantChat } from '@/cabinui/people/memberActions'
 import { memberJid } from '@/cabinui/people/tileState'
-import { loadCallEngine } from '@/calls/engineDoor'
+import { callPerson } from '@/calls/engineDoor'
 import { showToast } from '@/core/notify/toast'
 import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
@@ -80,7 +80,7 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
           <span title="Сначала выйдите из голоса каюты">Позвонить – после голоса каюты</span>
         ),
       disabled: !jid || voice !== 'off',
-      onClick: () => attempt(async () => (await loadCallEngine()).callController.startOutgoing(jid, ['audio'])),
+      onClick: () => attempt(() => callPerson(jid)),
     },
     { id: 'copy', icon: 'copy', label: 'Скопировать имя', onClick: () => void copyText(nick, 'Имя скопировано') },
     isHead &&

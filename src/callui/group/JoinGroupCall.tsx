@@ -1,7 +1,9 @@
 import { useState } from 'react'
+import { tellCallsMissing } from '@/calls/engineDoor'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -12,8 +14,11 @@ export function JoinGroupCall({ room }: { room: string }) {
   const join = async () => {
     setBusy(true)
     try {
-      const { toggleGroupCall } = await import('@/callui/group/followGroupCall')
-      await toggleGroupCall(room)
+      const loaded = await import('@/callui/group/followGroupCall').catch((error: unknown) =>
+        log.error('call', 'group calls did not load', error),
+      )
+      if (loaded) await loaded.toggleGroupCall(room)
+      else tellCallsMissing()
     } catch (error) {
       showToast(errorText(error))
     } finally {
