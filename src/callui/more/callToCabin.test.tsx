@@ -143,6 +143,9 @@ test('who has followed the peer’s invitation talks on in the cabin when the ca
   await talkOnInCabin(call)
   expect(done).toEqual([])
   invite(ROOM, Date.now() - 1000)
+  useSettings.getState().patch({ cabinMicMuted: true }) // of some cabin, weeks ago
+  useCallView.setState({ micOn: true })
   await talkOnInCabin(call)
   expect(done).toEqual(['voice'])
+  expect(useSettings.getState().cabinMicMuted).toBe(false)
 })

@@ -133,10 +133,8 @@ function invitedMeanwhile({ peerJid, startedAt }: CallSession): string[] {
   )
 }
 
-/** Whoever was silent in the call comes silently into the cabin. */
-function keepSilence(): void {
-  if (!useCallView.getState().micOn) useSettings.getState().patch({ cabinMicMuted: true })
-}
+/** Whoever was heard in the call is heard in the cabin, and whoever was silent is silent there. */
+const keepMicrophone = (): void => useSettings.getState().patch({ cabinMicMuted: !useCallView.getState().micOn })
 
 /** The call is over. Whoever has followed the peer's invitation by then, and only waited for that, talks on there. */
 export async function talkOnInCabin(call: CallSession): Promise<void> {
@@ -146,7 +144,7 @@ export async function talkOnInCabin(call: CallSession): Promise<void> {
     const { joinVoice, snapshot } = await loadCabins()
     const { room, voice } = snapshot()
     if (callController.current || voice !== 'off' || !room || !rooms.includes(room)) return
-    keepSilence()
+    keepMicrophone()
     await joinVoice()
   } catch (error) {
     log.warn('call', 'the talk doesn’t go on in the cabin', error)
@@ -182,7 +180,7 @@ export async function addParticipant(callId: string, peer: string, contact: stri
 /** Opens the cabin with its voice. Only another account or connection stops it. */
 async function enterCabin(cabin: string): Promise<void> {
   const { sameConnection, sameAccount } = captureSession()
-  keepSilence()
+  keepMicrophone()
   try {
     const { open, joinVoice, snapshot } = await loadCabins()
     await open(cabin, NAME)
