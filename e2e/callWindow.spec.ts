@@ -41,7 +41,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   const speakers = await chooseSpeakers(there)
   const [here] = await Promise.all([opensChat(boris, anna), chatWith(there, anna, boris)])
   await composer(here).fill('Вечером')
-  await there.getByRole('button', { name: 'Позвонить' }).click()
+  await there.getByRole('button', { name: 'Позвонить' }).press('Enter')
   await expect(card(there)).toContainText('Звонок · Звонок…')
   await expect(card(here)).toContainText('Входящий звонок')
 
@@ -50,8 +50,9 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await here.keyboard.press('Space')
   await here.keyboard.press('Escape')
   await expect(card(here)).toContainText('Входящий звонок')
-  await press(here, 'Ответить')
+  await card(here).getByRole('button', { name: 'Ответить', exact: true }).press('Enter')
   for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
+  await expect(card(here)).toBeFocused()
   const code = card(there).getByRole('img', { name: /^Шифр звонка: DTLS, код сверки \d{3} \d{3}$/ })
   await expect(card(here).getByRole('img', { name: (await code.getAttribute('aria-label'))! })).toBeVisible()
   for (const page of [there, here]) await expect.poll(() => heard(page)).toBeGreaterThan(0.03)
@@ -69,6 +70,12 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(here.locator('html')).toHaveAttribute('data-call-pip', '1')
   await composer(here).fill('Вечером приду')
   await expect.poll(() => heard(here)).toBeGreaterThan(0.03)
+  // The assistant lies beside the bar, also when another chat is opened meanwhile.
+  await here.getByRole('button', { name: 'ТРЕ – помощник, вид и звук' }).click()
+  for (const chat of ['Избранное', anna.name]) await here.getByRole('button', { name: chat }).first().click()
+  for (const name of ['Выключить микрофон', 'Включить микрофон'])
+    await here.getByRole('button', { name, exact: true }).click()
+  await here.getByRole('button', { name: 'Закрыть ТРЕ' }).click()
   await here.getByRole('button', { name: 'Вернуться к звонку' }).click()
   await expect(card(here)).toContainText('Звонок · На линии')
   await press(here, 'В чат – звонок продолжается')
@@ -77,6 +84,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(card(there)).toContainText('Звонок · Разговор окончен')
   await expect(here.locator('html')).not.toHaveAttribute('data-call-pip')
   for (const page of [there, here]) await expect(card(page)).toBeHidden()
+  await expect(there.getByRole('button', { name: 'Позвонить' })).toBeFocused()
   await expect(composer(here)).toHaveValue('Вечером приду')
 
   // The next call opens in full, although the last one ended as a bar.

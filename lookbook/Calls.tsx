@@ -167,6 +167,7 @@ function OneCall({ state: { call, view, poor, bar, name = 'Борис Петро
       canChangeShare: true,
       canInvite: true,
       canReport: true,
+      canMinimize: true,
     },
   )
   if (bar) return <CallBar card={card} act={act} />

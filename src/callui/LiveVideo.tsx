@@ -2,13 +2,15 @@ import { useLayoutEffect, useRef } from 'react'
 
 interface LiveVideoProps {
   stream: MediaStream | undefined
+  /** Whatever else brings it to play again, as the same stream that was told once more. */
+  told?: object | null
   className: string
   /** Takes the element, and nothing when it goes; always the same function. */
   bind?: (video: HTMLVideoElement | null) => void
 }
 
 /** The element is made by hand: it may move to a window of its own, where React would not find it. */
-export function LiveVideo({ stream, className, bind }: LiveVideoProps) {
+export function LiveVideo({ stream, told, className, bind }: LiveVideoProps) {
   const host = useRef<HTMLDivElement>(null)
   const video = useRef<HTMLVideoElement>(null)
   useLayoutEffect(() => {
@@ -26,6 +28,6 @@ export function LiveVideo({ stream, className, bind }: LiveVideoProps) {
     if (!video.current || !stream) return
     if (video.current.srcObject !== stream) video.current.srcObject = stream
     void video.current.play().catch(() => {})
-  }, [stream])
+  }, [stream, told])
   return <div ref={host} className={className} />
 }

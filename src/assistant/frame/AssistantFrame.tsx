@@ -7,6 +7,7 @@ import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { DueTimerHost } from '@/assistant/timers/DueTimerHost'
 import { FocusBreakNotice } from '@/assistant/timers/FocusBreakNotice'
 import { isVoiceBusy, onVoiceBusyChange } from '@/assistant/voice/listening'
+import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { AlwaysWithinReach } from '@/look/overlay/AlwaysWithinReach'
 import './frame.css'
 
@@ -20,6 +21,7 @@ export function AssistantFrame() {
   return (
     <AlwaysWithinReach>
       <div className="assistant-notices" data-beside-panel={panelOpen || undefined}>
+        {panelOpen && <CallPipDock first />}
         <FocusBreakNotice busy={busy} />
         <DueTimerHost blocked={blocked} />
         <AssistantMicIndicator />

@@ -1,11 +1,14 @@
-import type { ReactNode } from 'react'
+import type { FocusEvent, ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useCallPipDock } from '@/callui/bar/callPipDocks'
+import { focusOriginOf, rememberFocus, returnFocus } from '@/look/overlay/focusOrigin'
 import './bar.css'
 
 interface CallPipProps {
   /** How the call stands. */
   title: string
+  /** The same in a word or two, where there is little room. */
+  state?: string
   /** With whom. */
   name: string
   warning?: boolean
@@ -13,15 +16,26 @@ interface CallPipProps {
   children: ReactNode
 }
 
+function noteOrigin({ currentTarget, relatedTarget }: FocusEvent): void {
+  // From nowhere it comes when the window itself gets it back.
+  if (relatedTarget instanceof Element && !currentTarget.contains(relatedTarget))
+    rememberFocus(currentTarget, focusOriginOf(relatedTarget))
+}
+
+/** A call that ends in its bar takes the focused button with it. */
+const giveFocusBack = (bar: HTMLElement | null) => () => {
+  if (bar?.contains(document.activeElement)) returnFocus(focusOriginOf(bar))
+}
+
 /** The bar of a call that goes on beside everything else: in the open chat, or else over the window. */
-export function CallPip({ title, name, warning, children }: CallPipProps) {
+export function CallPip({ title, state = title, name, warning, children }: CallPipProps) {
   const dock = useCallPipDock()
   const bar = (
-    <div className={`call-pip${dock ? ' call-pip-docked' : ''}`}>
-      <div className="call-pip-info">
+    <div ref={giveFocusBack} className={`call-pip${dock ? ' call-pip-docked' : ''}`} onFocus={noteOrigin}>
+      <div className={`call-pip-info${warning ? ' call-pip-warning' : ''}`}>
         <i />
-        <span role="status" className={warning ? 'call-pip-warning' : undefined} title={title}>
-          {title}
+        <span role="status" title={title}>
+          {state}
         </span>
         <small title={name}>
           <bdi>{name}</bdi>

@@ -2,9 +2,9 @@ import { useCallback, useState } from 'react'
 import { setCallPipDock } from '@/callui/bar/callPipDocks'
 import './bar.css'
 
-/** The place in the open chat that a call shrinks to. */
-export function CallPipDock() {
+/** A place that a call shrinks to, as in the open chat. `first`: also while newer ones are there. */
+export function CallPipDock({ first = false }: { first?: boolean }) {
   const [token] = useState(() => Symbol('dock'))
-  const attach = useCallback((element: HTMLElement | null) => setCallPipDock(token, element), [token])
+  const attach = useCallback((element: HTMLElement | null) => setCallPipDock(token, element, first), [token, first])
   return <div ref={attach} className="call-dock" />
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { loadCallEngine } from '@/calls/engineDoor'
+import { callPerson, loadCallEngine } from '@/calls/engineDoor'
 import { useCallView } from '@/callui/callView'
 import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
@@ -17,19 +17,19 @@ export function ChatCallButtons({ peer }: { peer: string }) {
   const [busy, setBusy] = useState(false)
 
   const call = async () => {
+    if (busy) return
     setBusy(true)
     try {
-      await (await controller()).startOutgoing(peer, ['audio'])
+      await callPerson(peer)
     } catch (error) {
       showToast(errorText(error))
     } finally {
       setBusy(false)
     }
   }
-  if (!going) return <IconButton icon="phone" label="Позвонить" disabled={busy} onClick={() => void call()} />
   return (
     <>
-      {minimized && (
+      {going && minimized && (
         <IconButton
           icon="phone"
           label="Вернуться к звонку"
@@ -37,11 +37,13 @@ export function ChatCallButtons({ peer }: { peer: string }) {
           onClick={() => void controller().then((calls) => calls.setMinimized(false))}
         />
       )}
+      {/* One button, never disabled: the focus stays on it, and comes back to it after the call. */}
       <IconButton
-        icon="phone-down"
-        label="Положить трубку"
-        danger
-        onClick={() => void controller().then((calls) => calls.hangup())}
+        icon={going ? 'phone-down' : 'phone'}
+        label={going ? 'Положить трубку' : 'Позвонить'}
+        danger={going}
+        aria-disabled={busy && !going}
+        onClick={() => void (going ? controller().then((calls) => calls.hangup()) : call())}
       />
     </>
   )

@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from 'react'
 
 /** Where a bar may go, in the order in which the places came. */
-const docks = new Map<symbol, HTMLElement>()
+const docks = new Map<symbol, { element: HTMLElement; first: boolean }>()
 const listeners = new Set<() => void>()
 
 /** A place comes, or goes without an element. */
-export function setCallPipDock(token: symbol, element: HTMLElement | null): void {
-  if (element) docks.set(token, element)
+export function setCallPipDock(token: symbol, element: HTMLElement | null, first = false): void {
+  if (element) docks.set(token, { element, first })
   else docks.delete(token)
   for (const listener of listeners) listener()
 }
@@ -16,7 +16,10 @@ export function subscribeCallPipDock(listener: () => void): () => void {
   return () => void listeners.delete(listener)
 }
 
-export const currentCallPipDock = (): HTMLElement | undefined => [...docks.values()].at(-1)
+export function currentCallPipDock(): HTMLElement | undefined {
+  const places = [...docks.values()]
+  return (places.findLast(({ first }) => first) ?? places.at(-1))?.element
+}
 
 export const useCallPipDock = (): HTMLElement | undefined =>
   useSyncExternalStore(subscribeCallPipDock, currentCallPipDock)

@@ -8,7 +8,7 @@ import { CompanionStage } from '@/callui/stage/CompanionStage'
 import type { CallActions } from '@/callui/window/callActions'
 import type { CallCardState } from '@/callui/window/callCard'
 import { CallControls } from '@/callui/window/CallControls'
-import { CallFunctions, type PictureActions } from '@/callui/window/CallFunctions'
+import { CallFunctions, hasFunctions, type PictureActions } from '@/callui/window/CallFunctions'
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
@@ -33,7 +33,7 @@ interface CallCardProps {
 
 /** A call in full: who it is and how it stands, its stage, and the buttons. The three keep their places. */
 export function CallCard({ card, act, voices, picture, pictureActions, output }: CallCardProps) {
-  const { id, peer, hasVideo, fullscreen, state, fanOpen, reportOpen, inviteOpen, canInvite, code } = card
+  const { id, peer, hasVideo, fullscreen, state, fanOpen, reportOpen, inviteOpen, canInvite, canReport, code } = card
   const over = state === 'ended'
   const fan = fanOpen && !over && <CallFunctions card={card} act={act} picture={pictureActions} />
   const form = `${hasVideo ? ' call-card-wide' : ''}${fullscreen ? ' call-card-full' : ''}`
@@ -50,7 +50,7 @@ export function CallCard({ card, act, voices, picture, pictureActions, output }:
               <CallInvitePanel callId={id} peer={peer} onClose={act.toggleInvite} />
             </div>
           )}
-          {reportOpen && !over && (
+          {reportOpen && canReport && !over && (
             <div className="call-panel">
               <CallReportPanel onClose={act.toggleReport} />
             </div>
@@ -63,7 +63,21 @@ export function CallCard({ card, act, voices, picture, pictureActions, output }:
 }
 
 function CallHead({ card, act, voices }: CallCardProps) {
-  const { name, peer, title, reason, note, warning, state, ringsHere, hasVideo, code, canInvite, inviteOpen } = card
+  const {
+    name,
+    peer,
+    title,
+    reason,
+    note,
+    warning,
+    state,
+    ringsHere,
+    hasVideo,
+    code,
+    canInvite,
+    inviteOpen,
+    canMinimize,
+  } = card
   const tone = state === 'failed' ? ' call-line-failed' : warning ? ' call-line-warning' : ''
   const over = state === 'ended' || state === 'failed'
   return (
@@ -91,7 +105,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
       {canInvite && (
         <CallButton small icon="contact" label="Добавить участника" pressed={inviteOpen} onClick={act.toggleInvite} />
       )}
-      {!over && !ringsHere && (
+      {!over && !ringsHere && canMinimize && (
         <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.minimize} />
       )}
     </header>
@@ -110,7 +124,7 @@ function Scene({ card, act, voices, small }: CallCardProps & { small?: boolean }
       peerLabel={name}
       label={fanLabel(card)}
       expanded={fanOpen}
-      onTap={state === 'ended' ? undefined : act.toggleFan}
+      onTap={state !== 'ended' && hasFunctions(card) ? act.toggleFan : undefined}
     />
   )
 }
@@ -126,7 +140,7 @@ function VoiceStage({ card, act, voices }: CallCardProps) {
     { id: 'peer', name, level: peerLevel },
   ]
   return (
-    <div className="call-people" {...pressable(fanLabel(card), fanOpen, act.toggleFan)}>
+    <div className="call-people" {...(hasFunctions(card) && pressable(fanLabel(card), fanOpen, act.toggleFan))}>
       <CompanionStage people={people} readLevels={readLevels} />
     </div>
   )

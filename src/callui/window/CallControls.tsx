@@ -86,11 +86,11 @@ export function CallControls({ card, act, output }: CallControlsProps) {
   if (ringsHere) return <Decision card={card} act={act} />
   return (
     <div {...CALL_TOOLBAR} className="call-controls">
-      <VoiceButtons card={card} act={act} />
       {state === 'failed' ? (
         <CallButton className="call-end" icon="close" label="Закрыть" onClick={act.close} />
       ) : (
         <>
+          <VoiceButtons card={card} act={act} />
           {output && <div className="call-output">{output}</div>}
           <PictureButtons card={card} act={act} />
           <CallButton className="call-end" icon="phone-down" label="Положить трубку" tone="drop" onClick={act.hangUp} />

@@ -12,6 +12,8 @@ export interface PictureActions {
 }
 
 interface CallFunction {
+  /** Stays the same while the label changes: the focus stays on its button. */
+  key: string
   icon: IconName
   label: string
   run: (card: Element | null) => void
@@ -27,6 +29,7 @@ function functionsOf(card: CallCardState, act: CallActions, picture?: PictureAct
   const { canReport, reportOpen, mirror, fullscreen, camOn, hasVideo, flipInRow } = card
   const all: (CallFunction | false | undefined)[] = [
     canReport && {
+      key: 'report',
       icon: 'log',
       label: reportOpen ? 'Скрыть отчёт о звонке' : 'Отчёт о звонке',
       run: act.toggleReport,
@@ -34,6 +37,7 @@ function functionsOf(card: CallCardState, act: CallActions, picture?: PictureAct
       stays: true,
     },
     camOn && {
+      key: 'mirror',
       icon: 'mirror',
       label: mirror ? 'Не зеркалить своё превью' : 'Отзеркалить своё превью',
       run: act.toggleMirror,
@@ -41,16 +45,22 @@ function functionsOf(card: CallCardState, act: CallActions, picture?: PictureAct
       stays: true,
     },
     hasVideo && {
+      key: 'fill',
       icon: fullscreen ? 'window' : 'fullscreen',
       label: fullscreen ? 'Свернуть звонок' : 'Развернуть звонок',
       run: act.toggleFullscreen,
     },
-    hasVideo && picture && { icon: 'window', label: 'Видео в отдельное окно', run: picture.open },
-    hasVideo && picture && { icon: 'fullscreen', label: 'Видео на весь экран без рамок', run: picture.fullscreen },
-    camOn && !flipInRow && { icon: 'camera-flip', label: flipLabel(card), run: () => void act.flipCamera() },
+    hasVideo && picture && { key: 'window', icon: 'window', label: 'Видео в отдельное окно', run: picture.open },
+    hasVideo &&
+      picture && { key: 'screen', icon: 'fullscreen', label: 'Видео на весь экран без рамок', run: picture.fullscreen },
+    camOn &&
+      !flipInRow && { key: 'flip', icon: 'camera-flip', label: flipLabel(card), run: () => void act.flipCamera() },
   ]
   return all.filter((entry) => entry !== false && entry !== undefined)
 }
+
+/** Over a locked phone there may be none. */
+export const hasFunctions = ({ canReport, camOn, hasVideo }: CallCardState): boolean => canReport || camOn || hasVideo
 
 /** Between neighbours on their arc around the stage's middle. */
 const STEP_DEGREES = 34
@@ -73,9 +83,9 @@ export function CallFunctions({ card, act, picture }: CallFunctionsProps) {
   }
   return (
     <div className={`call-fan${card.hasVideo ? ' call-fan-row' : ''}`} role="group" aria-label="Функции звонка">
-      {functions.map(({ icon, label, pressed, run, stays }, i) => (
+      {functions.map(({ key, icon, label, pressed, run, stays }, i) => (
         <CallButton
-          key={label}
+          key={key}
           small
           icon={icon}
           label={label}

@@ -52,6 +52,7 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
     canChangeShare: detectPlatform() !== 'android',
     canInvite: !locked && callCabins() !== null,
     canReport: !locked,
+    canMinimize: !locked,
   }
   const card = useCallView(useShallow((view) => callCardOf(view as CallView & { call: CallSession }, around)))
   return bar ? <CallBar card={card} act={callActions} /> : <FullCall card={card} voices={voices} />
@@ -64,9 +65,11 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
   const over = card.state === 'ended'
   useLayoutEffect(() => {
     const focused = document.activeElement
+    // The pressed button went with its state, and a screen reader would begin at the top of the page.
+    if (!over && focused === document.body) ref.current?.focus({ preventScroll: true })
     // Then the overlay gives it back to where it was before the call.
     if (over && focused instanceof HTMLElement && ref.current?.contains(focused)) focused.blur()
-  }, [over])
+  }, [over, card.state])
   return (
     <Overlay
       modal

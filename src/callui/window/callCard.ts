@@ -23,6 +23,8 @@ export interface CallCardState {
   scene: CallScene
   /** "Звонок · На линии". */
   title: string
+  /** What of it changes: "На линии". */
+  stateText: string
   /** What went wrong, or how it ended. */
   reason: string
   note: string
@@ -48,6 +50,8 @@ export interface CallCardState {
   canInvite: boolean
   /** What the connection went through, which names addresses. */
   canReport: boolean
+  /** There are chats to go back to. */
+  canMinimize: boolean
   /** Profile levels, 1 to 25. */
   myLevel: number
   peerLevel: number
@@ -66,20 +70,28 @@ export const hasVideo = ({ call, camOn, sharing, remotePicture }: CallView): boo
     remoteTracks: [{ readyState: 'live', muted: !remotePicture }],
   })
 
+function stateOf({ state }: CallSession, scene: CallScene): string {
+  if (scene === 'ripple') return 'Восстанавливаем связь…'
+  return scene === 'nebula' ? 'Связь слабая' : callStateLabel(state)
+}
+
 function stateLine(call: CallSession, scene: CallScene, video: boolean): string {
-  const label =
-    scene === 'ripple'
-      ? 'Восстанавливаем связь…'
-      : scene === 'nebula'
-        ? `${STATE_LABELS.active} · связь слабая`
-        : callStateLabel(call.state)
+  const label = scene === 'nebula' ? `${STATE_LABELS.active} · связь слабая` : stateOf(call, scene)
   return `${video ? 'Видеозвонок' : 'Звонок'} · ${label}`
 }
 
 /** What the card needs beside the call. */
 export interface CallSurroundings extends Pick<
   CallCardState,
-  'name' | 'myLevel' | 'peerLevel' | 'flipInRow' | 'canShare' | 'canChangeShare' | 'canInvite' | 'canReport'
+  | 'name'
+  | 'myLevel'
+  | 'peerLevel'
+  | 'flipInRow'
+  | 'canShare'
+  | 'canChangeShare'
+  | 'canInvite'
+  | 'canReport'
+  | 'canMinimize'
 > {
   quality: CallQuality
 }
@@ -92,6 +104,7 @@ export function callCardOf(view: CallView & { call: CallSession }, around: CallS
   const video = hasVideo(view)
   const rings = ringsHere(view)
   const offersVideo = call.media.includes('video')
+  const ringsFor = offersVideo ? 'Входящий видеозвонок' : 'Входящий звонок'
   return {
     ...rest,
     canInvite: rest.canInvite && call.state === 'active',
@@ -100,7 +113,8 @@ export function callCardOf(view: CallView & { call: CallSession }, around: CallS
     state: call.state,
     ringsHere: rings,
     scene,
-    title: rings ? (offersVideo ? 'Входящий видеозвонок' : 'Входящий звонок') : stateLine(call, scene, video),
+    title: rings ? ringsFor : stateLine(call, scene, video),
+    stateText: rings ? ringsFor : stateOf(call, scene),
     reason: rings ? '' : (call.error ?? ''),
     note: call.note ?? '',
     warning: scene === 'nebula' || scene === 'ripple',

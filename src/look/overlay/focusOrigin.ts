@@ -1,4 +1,4 @@
-/** Where the focus was before an overlay took it, and before the overlay that it was in. */
+/** Where the focus was before something took it, and before whatever that was in took it. */
 export interface FocusOrigin {
   element: Element | null
   earlier?: FocusOrigin
@@ -6,14 +6,17 @@ export interface FocusOrigin {
 
 const origins = new WeakMap<Element, FocusOrigin>()
 
-export function currentFocus(): FocusOrigin {
-  const element = document.activeElement
-  const overlay = element?.closest('.ui-overlay')
-  return { element, earlier: overlay ? origins.get(overlay) : undefined }
+export const currentFocus = (): FocusOrigin => focusOriginOf(document.activeElement)
+
+export function focusOriginOf(element: Element | null): FocusOrigin {
+  let holder = element
+  while (holder && !origins.has(holder)) holder = holder.parentElement
+  return { element, earlier: holder ? origins.get(holder) : undefined }
 }
 
-export function rememberFocus(overlay: Element, origin: FocusOrigin): void {
-  origins.set(overlay, origin)
+/** For an overlay, or whatever else goes while the focus may be in it. */
+export function rememberFocus(holder: Element, origin: FocusOrigin): void {
+  origins.set(holder, origin)
 }
 
 /** Gives the focus back unless something took it meanwhile. A menu's item is gone by then: its row gets it. */
