@@ -110,6 +110,7 @@ test('spam under the id of somebody’s text in a group gets its own reactions, 
     `<message xmlns="jabber:client" type="groupchat" to="${room}" id="${id}"><body>Купите слона</body></message>`,
   )
 
+  await expect(message(here, 'Собираемся в семь')).toBeVisible() // it takes longer to open than the spam
   await react(message(here, 'Купите слона'))
   for (const page of pages) {
     await expect(message(page, 'Купите слона')).toContainText('🪐 1')
