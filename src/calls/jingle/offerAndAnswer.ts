@@ -8,7 +8,7 @@ import { addKeys, noteOwnTransport } from '@/calls/jingle/negotiation'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { sendDescription } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
-import { callStep, sendCallMessage } from '@/calls/lifecycle/callMessages'
+import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
@@ -38,6 +38,7 @@ async function deliver(
     log.warn('jingle', 'iq result error', error)
     callReport('warn', `на ${action} пришёл отказ: ${message}`)
     if (error instanceof CallSignalSecurityError) throw error
+    if (call.everConnected) return // it has arrived, and only the reply got lost
     if (HARMLESS.test(message)) setState(call, { error: WAITING })
     else if (action === 'session-accept') throw error
   }
@@ -131,7 +132,7 @@ export async function answerOffer(call: Call, from: string, jingle: Element): Pr
   negotiation.localSent = true
   noteSessionVideo(call, jingle)
   flushLocalIce(call)
-  await sendCallMessage(from, callStep('accept', session.id))
+  void sendCallNotice(from, callStep('accept', session.id))
 }
 
 /** Applies the peer's answer to our offer. */

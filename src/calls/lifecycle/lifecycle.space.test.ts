@@ -32,6 +32,24 @@ test('two people talk; a third one is told that the line is busy, and leaves a m
   await boris.isFree()
 })
 
+test('a talk goes on when only the reply to its answer got lost', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  const { iqCaller } = boris.client
+  const request = iqCaller.request.bind(iqCaller)
+  vi.spyOn(iqCaller, 'request').mockImplementation(async (iq) => {
+    const reply = await request(iq)
+    if (iq.getChild('call')) throw new Error('timeout')
+    return reply
+  })
+  await calls(anna, boris)
+  await boris.rings()
+  await boris.calls.acceptIncoming()
+  await anna.talks()
+  await anna.calls.hangup()
+  await boris.isFree()
+  expect(boris.states).toEqual(['ringing', 'connecting', 'active', 'ended'])
+})
+
 test('who hangs up before the answer leaves a missed call', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   await calls(anna, boris)
