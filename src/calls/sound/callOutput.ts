@@ -56,7 +56,8 @@ function wantedDevice(): string {
   const stored = audioOutputId || 'default'
   if (!sound.userChoice && (audioOutputExplicit || stored !== 'default')) return stored
   if (!sound.userChoice && !sound.users.has('call')) return 'default'
-  return (isHeadset(sound.route) && sound.headsetOutputs[sound.route]) || 'default'
+  if (isHeadset(sound.route)) return sound.headsetOutputs[sound.route] ?? 'default'
+  return (sound.userChoice === 'speaker' && sound.loudspeaker) || 'default'
 }
 
 function currentSinks(extra?: Switchable): Switchable[] {

@@ -30,6 +30,8 @@ export const sound = {
   recentHeadset: null as Headset | null,
   /** The devices of the headsets, outside a phone. */
   headsetOutputs: { bt: null as string | null, wired: null as string | null },
+  /** The device to play aloud on, where the system's own output doesn't. */
+  loudspeaker: null as string | null,
 }
 
 export function getHeadsetKind(): Headset | null {

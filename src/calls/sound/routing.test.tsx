@@ -79,6 +79,22 @@ test('a route chosen in the call goes before the device of the settings, until a
   leave()
 })
 
+test('aloud means a loudspeaker, also while the system itself plays in the headphones', async () => {
+  const labels = {
+    default: 'По умолчанию – Наушники (Realtek)',
+    ears: 'Наушники (Realtek)',
+    desk: 'Динамики (Realtek)',
+  }
+  const found = Object.entries(labels).map(([deviceId, label]) => ({ kind: 'audiooutput', deviceId, label }))
+  devices.enumerateDevices = () => Promise.resolve(found)
+  const leave = registerCallSink(element)
+  await setCallRoute('speaker')
+  await vi.waitFor(() => expect(sink.sinkId).toBe('desk'))
+  await setCallRoute('wired')
+  await vi.waitFor(() => expect(sink.sinkId).toBe('ears'))
+  leave()
+})
+
 test('a device that is pulled out leaves the sound to the system, and gets it again when it is back', async () => {
   const leave = registerCallSink(element)
   await selectCallOutputDevice('desk')

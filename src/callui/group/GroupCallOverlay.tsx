@@ -5,7 +5,7 @@ import {
   callRouteActionTitle,
   callRouteIcon,
   cycleCallRoute,
-  getCallRoute,
+  getCallRouteState,
   isCallAudioSupported,
   onCallAudioChange,
 } from '@/calls/sound/callRoute'
@@ -19,6 +19,7 @@ import { useProfileLevel } from '@/callui/useProfileLevel'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
+import { detectPlatform } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { Overlay } from '@/look/overlay/Overlay'
 
@@ -28,7 +29,8 @@ const shrink = (minimized: boolean) => useGroupCall.setState({ minimized })
 export function GroupVoiceButtons({ micOn, small }: { micOn: boolean; small?: boolean }) {
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
   useEffect(() => onCallAudioChange(drawAgain), [])
-  const route = getCallRoute()
+  const { route, available } = getCallRouteState()
+  const hasChoice = available.length > 1 || detectPlatform() === 'android'
   const [on, off] = small ? ['Вкл.', 'Выкл.'] : ['Включить', 'Выключить']
   return (
     <>
@@ -39,7 +41,7 @@ export function GroupVoiceButtons({ micOn, small }: { micOn: boolean; small?: bo
         small={small}
         onClick={() => roomCallManager.setMicOn(!micOn)}
       />
-      {isCallAudioSupported() && (
+      {isCallAudioSupported() && hasChoice && (
         <CallButton
           icon={callRouteIcon(route)}
           label={callRouteActionTitle()}
