@@ -118,6 +118,19 @@ test('the screen takes the camera’s place with its sound, and gives it back', 
   expect(stopped).toEqual([false, 0, true, false])
   await expect.poll(seen).toBe('camera')
   await expect.poll(() => borisHears(page)).toBe(false)
+
+  // Another microphone comes just when a screen with sound starts: it is the one that is heard.
+  const voices = await page.evaluate(async () => {
+    const { anna } = window
+    const [microphone] = anna.localStream!.getAudioTracks()
+    microphone!.enabled = true
+    await Promise.all([anna.startScreenShare({ audio: true }), anna.replaceMicrophone()])
+    const mixed = anna.screenAudio?.mic === anna.localStream!.getAudioTracks()[0]
+    await anna.stopScreenShare()
+    return [microphone!.readyState, mixed]
+  })
+  expect(voices).toEqual(['ended', true])
+  await expect.poll(() => borisHears(page)).toBe(true)
 })
 
 test('a call by voice gets a camera, which waits while the screen is shown', async ({ modulePage: page }) => {

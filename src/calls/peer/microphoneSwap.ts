@@ -1,8 +1,6 @@
-import { stopCaptureTrack } from '@/calls/capture/captureTracks'
 import { microphoneConstraints } from '@/calls/devices/captureConstraints'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
-import { mixScreenAudio, type ScreenAudioMix } from '@/calls/peer/screenAudioMix'
-import { endScreenShare } from '@/calls/peer/screenShare'
+import { replaceInMix } from '@/calls/peer/screenShare'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 
@@ -70,10 +68,12 @@ async function replaceMicrophoneNow(session: PeerMediaSession): Promise<boolean>
   try {
     // Opening takes up to seconds, and whoever muted himself meanwhile must not be heard.
     track.enabled = old.enabled
-    const mixed = session.screenAudio
-    if (mixed) {
-      if (!(await replaceInMix(session, mixed, old, track))) return giveUp()
-    } else await sender.replaceTrack(track)
+    // A screen's sound may join or leave meanwhile.
+    const isSent = () => (session.screenAudio ? session.screenAudio.mic : sender.track) === track
+    while (!session.isClosed && !isSent()) {
+      if (session.screenAudio) await replaceInMix(session, session.screenAudio, track, old)
+      else await sender.replaceTrack(track)
+    }
   } catch (error) {
     log.warn('webrtc', 'mic replace failed', error)
     return giveUp()
@@ -88,29 +88,5 @@ async function replaceMicrophoneNow(session: PeerMediaSession): Promise<boolean>
   const { label, enabled } = track
   const { deviceId } = track.getSettings()
   log.info('webrtc', 'mic replaced', { label, deviceId, enabled, mixed: Boolean(session.screenAudio) })
-  return true
-}
-
-/** A new mix of the new microphone and the shown screen's sound. False when nobody needs it any more. */
-async function replaceInMix(
-  session: PeerMediaSession,
-  before: ScreenAudioMix,
-  old: MediaStreamTrack,
-  mic: MediaStreamTrack,
-): Promise<boolean> {
-  const { system, sender } = before
-  const mix = await mixScreenAudio(mic, system, session.audioContextFactory)
-  if (session.isClosed || session.screenAudio !== before) {
-    mix?.close()
-    return false
-  }
-  mic.enabled = old.enabled
-  await sender.replaceTrack(mix?.track ?? mic)
-  session.screenAudio = mix && { system, mix, mic, sender }
-  before.mix.close()
-  if (mix) return true
-  system.onended = null
-  stopCaptureTrack(system)
-  await endScreenShare(session)
   return true
 }

@@ -2,7 +2,7 @@ import { DisplayCaptureError } from '@/calls/capture/captureErrors'
 import { stopCaptureTrack } from '@/calls/capture/captureTracks'
 import { startDisplayCapture } from '@/calls/capture/displayCapture'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
-import { mixScreenAudio } from '@/calls/peer/screenAudioMix'
+import { mixScreenAudio, type ScreenAudioMix } from '@/calls/peer/screenAudioMix'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { DisplayCaptureOptions } from '@/core/ports'
@@ -108,9 +108,11 @@ export async function endScreenShare(session: PeerMediaSession): Promise<void> {
   if (!session.isClosed) session.hooks.onScreenEnded?.()
 }
 
+const microphone = ({ localStream }: PeerMediaSession) => localStream?.getAudioTracks().find(isLive)
+
 /** Lets the screen's sound join the voice, on the microphone's sender. */
 export async function attachScreenAudio(session: PeerMediaSession, system: MediaStreamTrack): Promise<void> {
-  const mic = session.localStream?.getAudioTracks().find(isLive)
+  const mic = microphone(session)
   const sender = mic && session.pc.getSenders().find(({ track }) => track === mic)
   const mix = mic && sender ? await mixScreenAudio(mic, system, session.audioContextFactory) : null
   const giveUp = () => {
@@ -133,6 +135,39 @@ export async function attachScreenAudio(session: PeerMediaSession, system: Media
   system.onended = () => {
     if (session.screenAudio?.system === system) void endScreenShare(session)
   }
+  const present = microphone(session)
+  if (present && present !== mic) await replaceInMix(session, session.screenAudio, present)
+}
+
+/**
+ * A new mix of another microphone and the shown screen's sound, unless that ends meanwhile. `old`: whether the user is
+ * heard is still told by this one.
+ */
+export async function replaceInMix(
+  session: PeerMediaSession,
+  before: ScreenAudioMix,
+  mic: MediaStreamTrack,
+  old = mic,
+): Promise<void> {
+  const { system, sender } = before
+  const isWanted = () => !session.isClosed && session.screenAudio === before
+  const mix = await mixScreenAudio(mic, system, session.audioContextFactory)
+  let sent = false
+  try {
+    if (!isWanted()) return
+    mic.enabled = old.enabled
+    await sender.replaceTrack(mix?.track ?? mic)
+    sent = isWanted()
+  } finally {
+    if (!sent) mix?.close()
+  }
+  if (!sent) return
+  session.screenAudio = mix && { system, mix, mic, sender }
+  before.mix.close()
+  if (mix) return
+  system.onended = null
+  stopCaptureTrack(system)
+  await endScreenShare(session)
 }
 
 export async function detachScreenAudio(session: PeerMediaSession): Promise<void> {
@@ -142,7 +177,7 @@ export async function detachScreenAudio(session: PeerMediaSession): Promise<void
   audio.system.onended = null
   if (!session.isClosed)
     try {
-      await audio.sender.replaceTrack(isLive(audio.mic) ? audio.mic : null)
+      await audio.sender.replaceTrack(microphone(session) ?? null)
     } catch (error) {
       log.warn('webrtc', 'mic restore after screen audio failed', error)
     }
