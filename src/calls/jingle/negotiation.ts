@@ -20,6 +20,7 @@ export interface Negotiation {
   flushesSoon: boolean
   /** From names, kinds and numbers of contents to the sections of the description. */
   readonly mids: Map<string, string>
+  readonly sentIqIds: Set<string>
   /** IQs whose refusal isn't yet the end. */
   readonly criticalIqIds: Set<string>
   readonly ownCandidateTypes: Record<string, number>
@@ -39,6 +40,7 @@ export const newNegotiation = (): Negotiation => ({
   waitingLocal: [],
   flushesSoon: false,
   mids: new Map(),
+  sentIqIds: new Set(),
   criticalIqIds: new Set(),
   ownCandidateTypes: {},
   sentKeys: new Set(),

@@ -1,16 +1,25 @@
 import { log } from '@/core/log/logger'
 import { type Call, peerAddress } from '@/calls/lifecycle/call'
 import { callReport } from '@/calls/report/callReport'
+import { currentCall } from '@/calls/lifecycle/currentCall'
 import { jingleIq, sendUnanswered } from '@/calls/jingle/jingleIq'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
+/** A signal of the call, which knows it again when it is refused. */
+const signal: typeof jingleIq = (to, attributes, children) => {
+  const iq = jingleIq(to, attributes, children)
+  const call = currentCall()
+  if (call?.session.id === attributes.sid) call.negotiation.sentIqIds.add(iq.attrs.id!)
+  return iq
+}
+
 /** Sends without waiting for an answer. Never rejects. */
 export async function notifyJingle(to: string, sid: string, action: string, children: Element[]): Promise<void> {
   if (!getXmpp()) return
   if (action !== 'transport-info') callReport('info', `→ ${action}`, { sid, to })
-  await sendUnanswered(jingleIq(to, { action, sid }, children), (error) => log.warn('jingle', 'send', error))
+  await sendUnanswered(signal(to, { action, sid }, children), (error) => log.warn('jingle', 'send', error))
 }
 
 export type TerminateReason = 'success' | 'busy' | 'connectivity-error'
@@ -30,7 +39,7 @@ export async function sendDescription(
   if (call.role === 'initiator' && local) call.initiatorJid = local
   const initiator = call.initiatorJid || local
   const responder = action === 'session-accept' && { responder: local }
-  const iq = jingleIq(to, { action, sid, initiator, ...responder }, children)
+  const iq = signal(to, { action, sid, initiator, ...responder }, children)
   call.negotiation.criticalIqIds.add(iq.attrs.id!)
   callReport('info', `→ ${action}`, { sid, to })
   await sendSealedCallIq(iq)
@@ -52,7 +61,7 @@ export async function requestJingle(
 ): Promise<JingleAnswer> {
   const client = getXmpp()
   if (!client) return { ok: false, cond: 'нет связи с сервером', app: '', tieBreak: false }
-  const iq = jingleIq(to, { action, sid }, children)
+  const iq = signal(to, { action, sid }, children)
   const { id } = iq.attrs
   let told = false
   const tell = () => {

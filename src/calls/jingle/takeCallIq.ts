@@ -27,8 +27,9 @@ export function takeCallIq(iq: Element): boolean {
   if (jingle && !isAuthenticatedCallIq(iq)) return false
   const call = currentCall()
   if (iq.attrs.type === 'error') {
-    if (call) noteRefusal(call, iq)
-    return call !== null
+    const isOurs = call?.negotiation.sentIqIds.has(iq.attrs.id ?? '') === true
+    if (isOurs) noteRefusal(call, iq)
+    return isOurs
   }
   if (!jingle) return false
 
