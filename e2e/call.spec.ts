@@ -29,16 +29,26 @@ test('two people hear each other, turn their cameras on at once, and show a scre
   await talk(here, there, boris)
   for (const page of pages) await expect.poll(() => loudness(page)).toBeGreaterThan(0.05)
 
-  await Promise.all(pages.map((page) => page.evaluate(() => window.calls.setCamOn(true))))
+  const cameras = (on: boolean) =>
+    Promise.all(pages.map((page) => page.evaluate((wanted) => window.calls.setCamOn(wanted), on)))
+  const remoteVideo = (page: Page) => page.evaluate(() => window.calls.current?.remoteVideo)
+  await cameras(true)
   for (const page of pages) {
-    await expect.poll(() => page.evaluate(() => window.calls.current?.remoteVideo)).toBe(true)
+    await expect.poll(() => remoteVideo(page)).toBe(true)
     await expect.poll(() => pictureWidth(page)).toBeGreaterThan(0)
+  }
+  await cameras(false)
+  for (const page of pages) await expect.poll(() => remoteVideo(page)).toBe(false)
+  await cameras(true)
+  for (const page of pages) {
+    await expect.poll(() => remoteVideo(page)).toBe(true)
+    expect(await page.evaluate(() => window.calls.isCamOn())).toBe(true)
   }
   expect(await here.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
   await here.evaluate(() => window.calls.stopScreenShare())
   expect(await here.evaluate(() => window.calls.isCamOn())).toBe(true)
   await here.evaluate(() => window.calls.setCamOn(false))
-  await expect.poll(() => there.evaluate(() => window.calls.current?.remoteVideo)).toBe(false)
+  await expect.poll(() => remoteVideo(there)).toBe(false)
 
   await here.evaluate(() => window.calls.hangup())
   for (const page of pages) await expect.poll(() => callState(page)).toBe('none')
@@ -48,11 +58,12 @@ test('two people hear each other, turn their cameras on at once, and show a scre
   await there.evaluate(() => void window.calls.setCamOn(true))
   await there.waitForFunction(() => window.calls.current?.videoPending)
   await there.evaluate(() => window.calls.setCamOn(false))
-  await expect.poll(() => here.evaluate(() => window.calls.current?.remoteVideo)).toBeFalsy()
-  expect(await there.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
+  await expect.poll(() => remoteVideo(here)).toBeFalsy()
+  const twice = () => Promise.all([1, 2].map(() => window.calls.startScreenShare({ audio: false, frameRate: 15 })))
+  expect(await there.evaluate(twice)).toEqual([true, true])
   await expect.poll(() => pictureWidth(here)).toBeGreaterThan(0)
   await there.evaluate(() => window.calls.stopScreenShare())
-  await expect.poll(() => here.evaluate(() => window.calls.current?.remoteVideo)).toBe(false)
+  await expect.poll(() => remoteVideo(here)).toBe(false)
   await expect.poll(() => loudness(here)).toBeGreaterThan(0.05)
   const readable = sent.filter((frame) => !frame.includes('disco#info')).join('\n')
   expect(readable).toContain('urn:tremzor:call:encrypted:1')

@@ -12,6 +12,7 @@ import {
 import { movePeer, resourcesOf } from '@/calls/recovery/peerAddress'
 import { callReport } from '@/calls/report/callReport'
 import { choosePeerResource } from '@/calls/sdp/restartRules'
+import { sendModify } from '@/calls/video/videoDirection'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** Follows the peer to a new address, and mends the call once the line to the server is back. */
@@ -38,6 +39,7 @@ export function watchNetwork(call: Call): void {
 
 function onStreamBack(call: Call): void {
   const { restart } = call
+  void sendModify(call) // a camera may have been turned on or off without a line
   if (!call.everConnected || iceAlive(call)) {
     restart.wanted = false
     return

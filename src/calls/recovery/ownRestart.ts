@@ -14,7 +14,7 @@ import { jingleCandidateKeys } from '@/calls/sdp/candidates'
 import { applyRestartCredentials } from '@/calls/sdp/editSdp'
 import { firstJingleCredentials, jingleTransports } from '@/calls/sdp/jingleToSdp'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
-import { recoveryDelay, replaceUnsupported, restartSetup, sdpUfrags, sessionGone } from '@/calls/sdp/restartRules'
+import { recoveryDelay, actionUnsupported, restartSetup, sdpUfrags, sessionGone } from '@/calls/sdp/restartRules'
 import { sdpToTransportContents } from '@/calls/sdp/sdpToJingle'
 import { cancelContentAdd } from '@/calls/video/addVideoContent'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -88,7 +88,7 @@ async function attemptIceRestart(call: Call, reason: string): Promise<void> {
   }
   if (restart.ownRestarts >= MAX_ICE_RESTARTS) return
   await cancelContentAdd(call, 'перезапуск ICE')
-  if (!isGoing(call) || call.media !== media) return
+  if (!isGoing(call) || call.media !== media || iceAlive(call)) return
   if (video.negotiating) return armRetry(call, reason)
 
   const token = ++restart.token
@@ -145,7 +145,7 @@ async function sendRestart(call: Call, sdp: string, token: number): Promise<void
   if (answer.tieBreak) return callReport('info', 'встречный перезапуск – уступаем инициатору')
 
   const isOut = call.media?.pc.signalingState === 'have-local-offer'
-  if (action === 'transport-replace' && replaceUnsupported(answer.cond, answer.app) && isOut) {
+  if (action === 'transport-replace' && actionUnsupported(answer.cond, answer.app) && isOut) {
     callReport('warn', `transport-replace отклонён (${answer.cond}) – повторяем через transport-info`)
     restart.dialect = 'info'
     await repeatAsInfo(call, sdp)

@@ -70,7 +70,7 @@ export function classifyTransportAction(
   return offerPending && acknowledged ? 'answer' : 'offer'
 }
 
-export const replaceUnsupported = (condition: string, application: string): boolean =>
+export const actionUnsupported = (condition: string, application: string): boolean =>
   application === 'unsupported-info' || condition === 'feature-not-implemented' || condition === 'bad-request'
 
 export const sessionGone = (condition: string, application: string): boolean =>

@@ -1,5 +1,5 @@
 import { errorText } from '@/core/errorText'
-import { requestJingle } from '@/calls/jingle/sendJingle'
+import { notifyJingle, requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, callTimer, peerRole } from '@/calls/lifecycle/call'
 import { isGoing, setState, toast } from '@/calls/lifecycle/currentCall'
 import type { PeerMediaSession, SdpText } from '@/calls/peer/peerMediaSession'
@@ -7,10 +7,10 @@ import { callReport } from '@/calls/report/callReport'
 import { sendersInclude } from '@/calls/sdp/directions'
 import { contentAcceptAnswerSdp, liveMids } from '@/calls/sdp/editSdp'
 import { contentDescription } from '@/calls/sdp/jingleToSdp'
-import { contentAddWait, isRenegotiatingReason, restartSetup } from '@/calls/sdp/restartRules'
+import { actionUnsupported, contentAddWait, isRenegotiatingReason, restartSetup } from '@/calls/sdp/restartRules'
 import { bundleGroup, contentsForMids } from '@/calls/sdp/sdpToJingle'
 import { dropOwnVideo, ownVideoTrack, stopVideoTrack } from '@/calls/video/ownTracks'
-import { untilStable, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
+import { joinVideo, untilStable, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
 import type { PendingContentAdd } from '@/calls/video/videoState'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
@@ -19,7 +19,7 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 export const VIDEO_UNSUPPORTED = 'У собеседника видео не поддерживается'
 export const VIDEO_DECLINED = 'Собеседник не принял видео'
 export const VIDEO_NO_ANSWER = 'Собеседник не ответил на видео'
-const TRY_AGAIN = 'Видео не включилось – попробуйте ещё раз'
+export const TRY_AGAIN = 'Видео не включилось – попробуйте ещё раз'
 
 const STABLE_WAIT_MS = 3000
 const MAX_RETRIES = 2
@@ -28,22 +28,22 @@ const RETRY_MS = 3000
 export async function addVideoContent(call: Call, track: MediaStreamTrack): Promise<void> {
   const { media, video } = call
   if (!media || !call.peerFullJid || video.contentAdd || video.starting) return
-  video.starting = true
   video.yieldAsked = false
-  const token = ++video.token
+  const token = (video.starting = ++video.token)
   const isStale = () => video.token !== token || !isGoing(call) || call.media !== media
   try {
-    const stable = await untilStable(media, STABLE_WAIT_MS)
+    const stable = await untilStable(call, STABLE_WAIT_MS)
     if (video.yieldAsked && !isStale()) return // the track goes out with the peer's content
     if (!stable || isStale()) {
       await stopVideoTrack(call, media, track)
       if (!isStale()) toast(TRY_AGAIN)
       return
     }
-    await offerContent(call, media, track, isStale)
+    if (!video.content) return await offerContent(call, media, track, isStale)
   } finally {
-    video.starting = video.yieldAsked = false
+    if (video.starting === token) video.starting = 0
   }
+  await joinVideo(call, track) // the peer's came meanwhile
 }
 
 /** The peer's answer to our offer, written into its description that is in force. */
@@ -88,7 +88,7 @@ async function offerContent(
     offerSdp = (await media.renegotiationOffer(VIDEO_GATHER_MS)).sdp
   } catch (error) {
     await takeBack(call, media, transceiver)
-    await dropOwnVideo(call, media)
+    await stopVideoTrack(call, media, track)
     throw error
   }
   if (video.yieldAsked && !isStale()) return takeBack(call, media, transceiver)
@@ -100,30 +100,39 @@ async function offerContent(
   const [content] = contentsForMids(offerSdp, call.role, [name], { creator: call.role, senders: 'both' })
   if (!content) {
     await takeBack(call, media, transceiver)
-    await dropOwnVideo(call, media)
+    await stopVideoTrack(call, media, track)
     return toast(TRY_AGAIN)
   }
 
   const { ms, silenceMeansUnsupported } = contentAddWait(call.peerFullJid!)
+  let heard = false
   const stopTimer = callTimer(call, ms, () => {
-    const notice = silenceMeansUnsupported ? VIDEO_UNSUPPORTED : VIDEO_NO_ANSWER
-    void abandonAdd(call, 'нет ответа на content-add', notice, silenceMeansUnsupported)
+    const unsupported = heard && silenceMeansUnsupported
+    const notice = unsupported ? VIDEO_UNSUPPORTED : VIDEO_NO_ANSWER
+    void abandonAdd(call, 'нет ответа на content-add', notice, unsupported)
   })
   const pending: PendingContentAdd = { name, transceiver, stopTimer }
   video.abandoned.delete(name)
   video.contentAdd = pending
-  video.starting = false
+  video.starting = 0
   setState(call, { videoPending: true })
   callReport('info', 'включаем видео: content-add', name)
   const group = bundleGroup(liveMids(offerSdp))
   const answer = await requestJingle(call.peerFullJid!, session.id, 'content-add', [group, content])
   if (video.contentAdd !== pending) return
-  if (answer.ok) callReport('info', 'собеседник получил content-add, ждём content-accept')
-  else if (answer.tieBreak) {
+  if (answer.ok) {
+    heard = true
+    callReport('info', 'собеседник получил content-add, ждём content-accept')
+  } else if (answer.tieBreak) {
     callReport('info', 'встречное включение видео – уступаем инициатору')
     await yieldAdd(call, true)
     retrySoon(call)
-  } else await failAdd(call, `отказ на content-add (${answer.cond})`, VIDEO_UNSUPPORTED, true)
+  } else {
+    // Any other refusal is the line's fault.
+    const unsupported = actionUnsupported(answer.cond, answer.app)
+    const notice = unsupported ? VIDEO_UNSUPPORTED : TRY_AGAIN
+    await failAdd(call, `отказ на content-add (${answer.cond})`, notice, unsupported)
+  }
 }
 
 function takePending(call: Call): PendingContentAdd | undefined {
@@ -139,18 +148,19 @@ async function failAdd(call: Call, line: string, notice?: string, unsupported = 
   const { media, video } = call
   if (!pending || !media) return false
   callReport('warn', line)
+  const { track } = pending.transceiver.sender
   await takeBack(call, media, pending.transceiver)
-  await dropOwnVideo(call, media)
+  if (track) await stopVideoTrack(call, media, track)
   if (unsupported) video.unsupported = true
   if (notice) toast(notice)
   return true
 }
 
+/** Settles once it has left: a broken line must not keep the restart of the connection waiting for an answer. */
 async function sendRemove(call: Call, name: string): Promise<void> {
   if (!call.peerFullJid) return
   const content = xml('content', { creator: call.role, name })
-  const answer = await requestJingle(call.peerFullJid, call.session.id, 'content-remove', [content])
-  if (!answer.ok) callReport('warn', `content-remove не принят (${answer.cond})`)
+  await notifyJingle(call.peerFullJid, call.session.id, 'content-remove', [content])
 }
 
 async function abandonAdd(call: Call, line: string, notice?: string, unsupported = false): Promise<void> {

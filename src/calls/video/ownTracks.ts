@@ -25,10 +25,10 @@ export async function dropOwnVideo(call: Call, media: PeerMediaSession): Promise
   await quietly(media.dropCamera())
 }
 
-/** For a track that nobody will see any more. */
+/** For a track that nobody will see any more. One that came after it stays. */
 export async function stopVideoTrack(call: Call, media: PeerMediaSession, track: MediaStreamTrack): Promise<void> {
   if (media.isScreenTrack(track)) await dropScreen(call, media)
-  else await quietly(media.dropCamera())
+  else if (media.cameraTrack() === track) await quietly(media.dropCamera())
   track.stop()
 }
 

@@ -1,18 +1,24 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { endLocally } from '@/calls/lifecycle/currentCall'
 import { takeContentReject } from '@/calls/video/addVideoContent'
 import { setCamOn } from '@/calls/video/ownVideo'
-import { takeContentAdd } from '@/calls/video/peerVideoContent'
+import { takeContentAdd, takeContentModify } from '@/calls/video/peerVideoContent'
 import { NS } from '@/core/namespaces'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { wait } from '@/core/wait'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
-vi.mock('@/calls/jingle/sendJingle', async (original) => ({
-  ...(await original<object>()),
-  requestJingle: vi.fn(() => Promise.resolve({ ok: true })),
-}))
+/** What the peer was told. */
+const sent = vi.hoisted(() => [] as string[])
+vi.mock('@/calls/jingle/sendJingle', async (original) => {
+  const tell = (_to: string, _sid: string, action: string, children: Element[]) => {
+    const senders = action === 'content-modify' ? ` ${children[0]!.attrs.senders}` : ''
+    sent.push(action + senders)
+    return Promise.resolve({ ok: true })
+  }
+  return { ...(await original<object>()), requestJingle: tell, notifyJingle: tell }
+})
 
 const section = (kind: string, mid: string) =>
   [`m=${kind} 9 UDP/TLS/RTP/SAVPF 96`, 'c=IN IP4 0.0.0.0', `a=mid:${mid}`, 'a=ice-ufrag:u', 'a=ice-pwd:p'].join('\r\n')
@@ -24,12 +30,14 @@ let toasts: string[]
 let leave: () => void
 /** The camera while it is on. */
 let camera: MediaStreamTrack | null
+let opening: Promise<void>
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.mocked(requestJingle).mockClear()
+  sent.length = 0
   toasts = []
   camera = null
+  opening = Promise.resolve()
   leave = onCallEvent((event) => event.type === 'toast' && toasts.push(event.message))
 })
 afterEach(() => {
@@ -42,17 +50,26 @@ function talk(role: 'initiator' | 'responder'): void {
   const session = { id: 'c1', peerJid: 'b@x', media: ['audio'], state: 'active', startedAt: 0 } as const
   call = newCall({ ...session, direction: 'outgoing' }, role, 'b@x/tremzorchat.web.1')
   Object.assign(call.negotiation, { remoteSet: true, localSent: true })
-  const transceiver = { mid: '1', sender: { replaceTrack: () => Promise.resolve() } }
+  const sender = { track: null as MediaStreamTrack | null, replaceTrack: () => Promise.resolve() }
+  const transceiver = { mid: '1', sender }
   const settled = () => Promise.resolve()
   const described = { type: 'offer', sdp: withPicture }
   const media = {
     pc: { signalingState: 'stable', remoteDescription: { sdp: voice }, localDescription: { sdp: voice } },
     isScreenSharing: () => false,
     isScreenTrack: () => false,
-    openCamera: () => Promise.resolve((camera = { stop: () => {} } as MediaStreamTrack)),
+    openCamera: async () => {
+      await opening
+      return (camera ??= { stop: () => {} } as MediaStreamTrack)
+    },
+    attachCamera: settled,
+    cameraTrack: () => camera,
     dropCamera: () => Promise.resolve(void (camera = null)),
     outgoingVideoTrack: () => camera,
-    addVideoTransceiver: () => transceiver,
+    addVideoTransceiver: (track: MediaStreamTrack) => {
+      sender.track = track
+      return transceiver
+    },
     transceiverForMid: () => transceiver,
     transceiverSummary: () => [],
     dropTransceiver: () => {},
@@ -66,7 +83,6 @@ function talk(role: 'initiator' | 'responder'): void {
   setCurrentCall(call)
 }
 
-const sent = () => vi.mocked(requestJingle).mock.calls.map(([, , action]) => action)
 const reject = (text: string) =>
   takeContentReject(call, xml('jingle', {}, xml('reason', {}, xml('text', {}, text)), xml('content', { name: '1' })))
 
@@ -74,10 +90,10 @@ test('a program that says nothing about a picture can’t take one, and isn’t 
   talk('initiator')
   await setCamOn(true)
   await vi.advanceTimersByTimeAsync(12_000)
-  expect(sent()).toEqual(['content-add', 'content-remove'])
+  expect(sent).toEqual(['content-add', 'content-remove'])
   expect(camera).toBeNull()
   await setCamOn(true)
-  expect(sent()).toHaveLength(2)
+  expect(sent).toHaveLength(2)
   expect(toasts).toEqual(['У собеседника видео не поддерживается', 'У собеседника видео не поддерживается'])
 })
 
@@ -92,7 +108,7 @@ test('a refusal turns the camera off; "not now" is tried again, twice', async ()
     await reject('renegotiating')
     await vi.advanceTimersByTimeAsync(3000)
   }
-  expect(sent()).toEqual(['content-add', 'content-add', 'content-add', 'content-add'])
+  expect(sent).toEqual(['content-add', 'content-add', 'content-add', 'content-add'])
   expect(camera).toBeNull()
   expect(toasts.at(-1)).toBe('Видео не включилось – попробуйте ещё раз')
 })
@@ -106,6 +122,30 @@ test.each([
   const description = xml('description', { xmlns: NS.JINGLE_RTP, media: 'video' })
   const transport = xml('transport', { xmlns: NS.JINGLE_ICE_UDP })
   await takeContentAdd(call, xml('jingle', {}, xml('content', { name: '1' }, description, transport)))
-  expect(sent()).toEqual(['content-add', answer])
+  expect(sent).toEqual(['content-add', answer])
   expect(camera).not.toBeNull()
+})
+
+test('of quick presses the last one counts, whatever is still under way', async () => {
+  talk('initiator')
+  opening = wait(100)
+  for (const on of [true, false]) void setCamOn(on)
+  await vi.advanceTimersByTimeAsync(100)
+  expect([camera, sent]).toEqual([null, []])
+
+  void setCamOn(true)
+  await vi.advanceTimersByTimeAsync(0)
+  for (const on of [false, true]) void setCamOn(on)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(sent).toEqual(['content-add', 'content-remove', 'content-add'])
+  expect([camera, toasts]).toEqual([expect.anything(), []])
+})
+
+test('the peer’s message about its own picture leaves ours on, and hears of it', async () => {
+  talk('initiator')
+  call.video.content = { name: '1', creator: 'initiator', mid: '1' }
+  await setCamOn(true)
+  await takeContentModify(call, xml('jingle', {}, xml('content', { name: '1', senders: 'responder' })))
+  expect(camera).not.toBeNull()
+  expect(sent).toEqual(['content-modify initiator', 'content-modify both'])
 })

@@ -1,50 +1,42 @@
 import { errorText } from '@/core/errorText'
+import { wait } from '@/core/wait'
 import type { DisplayCaptureOptions } from '@/core/ports'
 import type { Call } from '@/calls/lifecycle/call'
 import { currentCall, isGoing, toast } from '@/calls/lifecycle/currentCall'
 import type { CameraSide } from '@/calls/peer/camera'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
-import { directionSends, sendersFor } from '@/calls/sdp/directions'
-import { addVideoContent, cancelContentAdd, VIDEO_UNSUPPORTED } from '@/calls/video/addVideoContent'
+import { addVideoContent, cancelContentAdd, TRY_AGAIN, VIDEO_UNSUPPORTED } from '@/calls/video/addVideoContent'
 import { dropScreen, ownVideoTrack, stopVideoTrack, tellOwnVideo } from '@/calls/video/ownTracks'
-import { renegotiateDirection, sendModify } from '@/calls/video/videoDirection'
+import { announceVideo, joinVideo, sendModify } from '@/calls/video/videoDirection'
 
 /* The user's camera and screen. Both go out in the one picture of the call, the screen in place of the camera. */
 
+const LOOK_EVERY_MS = 50
 const BUSY = 'Видео уже включается – попробуйте через пару секунд'
 
 const isConnected = ({ negotiation }: Call) => negotiation.remoteSet && negotiation.localSent
-const isAdding = ({ video }: Call) => video.contentAdd !== undefined || video.starting
-
-/** The peer hears that we send now; where the section didn't let us, both sides change it first. */
-async function announceVideo(call: Call): Promise<void> {
-  const { video, media, role } = call
-  if (!video.content || !media) return
-  const senders = sendersFor(role, true, video.peerSends)
-  const agreed = media.transceiverForMid(video.content.mid)?.currentDirection
-  if (agreed && !directionSends(agreed)) await renegotiateDirection(call, video.content.mid, senders)
-  await sendModify(call)
-}
+const isAdding = ({ video }: Call) => video.contentAdd !== undefined || video.starting > 0
 
 /** Turns the own camera on or off. Never rejects: what fails is told to the user. */
 export async function setCamOn(on: boolean): Promise<void> {
   const call = currentCall()
   if (!call?.media || !call.peerFullJid || !isGoing(call)) return
+  call.video.cameraWanted = on
   try {
     if (on) await turnCameraOn(call, call.media)
     else await turnCameraOff(call, call.media)
   } catch (error) {
-    const message = errorText(error)
-    callReport('warn', 'камера не переключилась', message)
-    toast(message || 'Камера не включилась')
+    callReport('warn', 'камера не переключилась', errorText(error))
+    toast(TRY_AGAIN)
   }
   tellOwnVideo(call)
 }
 
 async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> {
   const { video } = call
-  if (isAdding(call)) return
+  while (video.starting && video.starting !== video.token) await wait(LOOK_EVERY_MS) // one that was given up
+  if (!video.cameraWanted || !isGoing(call) || isAdding(call)) return
   if (!isConnected(call)) return toast('Камера включится, когда звонок соединится')
   if (!video.content && video.unsupported) return toast(VIDEO_UNSUPPORTED)
   if (video.cameraOpening) return
@@ -52,15 +44,18 @@ async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> 
   let track: MediaStreamTrack
   try {
     track = await media.openCamera()
+  } catch (error) {
+    callReport('warn', 'камера не открылась', errorText(error))
+    return toast(errorText(error))
   } finally {
     video.cameraOpening = false
   }
-  if (!isGoing(call) || call.media !== media || media.isClosed) return stopVideoTrack(call, media, track)
+  const isUseless = !isGoing(call) || call.media !== media || media.isClosed || !video.cameraWanted
+  if (isUseless) return stopVideoTrack(call, media, track)
   tellOwnVideo(call)
   if (video.content) {
-    await media.attachCamera(video.content.mid, track)
     callReport('info', 'камера включена – content-modify')
-    await announceVideo(call)
+    await joinVideo(call, track)
   } else if (!isAdding(call)) await addVideoContent(call, track)
 }
 
@@ -81,8 +76,10 @@ export async function switchCamera(): Promise<CameraSide> {
 async function turnCameraOff(call: Call, media: PeerMediaSession): Promise<void> {
   const { video } = call
   if (video.starting) video.token++
+  // Both begin at once: a camera that is turned on again meanwhile stays.
+  const dropped = media.dropCamera()
   if (video.contentAdd) await cancelContentAdd(call, 'камеру выключили, не дождавшись ответа')
-  await media.dropCamera()
+  await dropped
   if (!video.content) return
   callReport('info', 'камера выключена – content-modify')
   await sendModify(call)
@@ -99,11 +96,24 @@ export function screenShareBlocked(): string | null {
   return isAdding(call) ? BUSY : null
 }
 
-/** True once the screen goes out to the peer. */
+/** True once the screen goes out to the peer. While one starts, another request waits for the same. */
 export async function startScreenShare(options: Partial<DisplayCaptureOptions> = {}): Promise<boolean> {
   const call = currentCall()
-  const media = call?.media
-  if (!call || !media) return false
+  if (!call?.media) return false
+  const { video, media } = call
+  const starting = (video.screenStarting ??= tryScreenShare(call, media, options))
+  try {
+    return await starting
+  } finally {
+    if (video.screenStarting === starting) video.screenStarting = undefined
+  }
+}
+
+async function tryScreenShare(
+  call: Call,
+  media: PeerMediaSession,
+  options: Partial<DisplayCaptureOptions>,
+): Promise<boolean> {
   const blocked = screenShareBlocked()
   if (blocked) {
     toast(blocked)
@@ -127,7 +137,11 @@ async function showScreen(
 ): Promise<boolean> {
   const { video } = call
   const hadVideo = ownVideoTrack(call) !== null
-  if (!(await media.startScreenShare(options, video.content?.mid))) return false
+  if (!(await media.startScreenShare(options, video.content?.mid))) {
+    // The one that was shown before may have ended with it.
+    if (isGoing(call) && video.screenShared && !media.isScreenSharing()) await afterScreen(call)
+    return false
+  }
   if (!isGoing(call) || call.media !== media) {
     await media.stopScreenShare()
     return false
@@ -155,6 +169,7 @@ async function showScreen(
 export async function stopScreenShare(): Promise<void> {
   const call = currentCall()
   if (!call?.media) return
+  call.video.screenStarting = undefined
   await call.media.stopScreenShare()
   await afterScreen(call)
 }

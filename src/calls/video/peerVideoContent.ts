@@ -1,7 +1,7 @@
 import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
 import { midOfContent } from '@/calls/jingle/contentMids'
-import { requestJingle } from '@/calls/jingle/sendJingle'
+import { notifyJingle } from '@/calls/jingle/sendJingle'
 import { type Call, peerRole } from '@/calls/lifecycle/call'
 import { isGoing, setState } from '@/calls/lifecycle/currentCall'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
@@ -17,9 +17,9 @@ import { addContentsToOffer, liveMids } from '@/calls/sdp/editSdp'
 import { contentDescription, contentTransport } from '@/calls/sdp/jingleToSdp'
 import { contentAddGlare, RENEGOTIATING_REASON, restartSetup, sdpSetup } from '@/calls/sdp/restartRules'
 import { bundleGroup, contentsForMids } from '@/calls/sdp/sdpToJingle'
-import { noteVideo, yieldAdd } from '@/calls/video/addVideoContent'
+import { addVideoContent, noteVideo, yieldAdd } from '@/calls/video/addVideoContent'
 import { dropOwnVideo, ownVideoTrack } from '@/calls/video/ownTracks'
-import { renegotiateDirection, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
+import { renegotiateDirection, sendModify, VIDEO_GATHER_MS } from '@/calls/video/videoDirection'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 const YIELD_WAIT_MS = 4000
@@ -43,7 +43,7 @@ async function refuse(call: Call, contents: Element[], { line, condition }: Refu
     xml('content', { creator: creatorOf(call, content), name: content.attrs.name }),
   )
   const parts = [xml('reason', {}, xml(condition), again), ...named]
-  await requestJingle(call.peerFullJid, call.session.id, 'content-reject', parts)
+  await notifyJingle(call.peerFullJid, call.session.id, 'content-reject', parts)
 }
 
 function refusalOf(call: Call, media: PeerMediaSession, contents: Element[]): Refusal | null {
@@ -57,26 +57,33 @@ function refusalOf(call: Call, media: PeerMediaSession, contents: Element[]): Re
     return { line: 'видео уже есть или имя занято', condition: 'failed-application' }
   if (restart.ownPending || restart.offerOut || restart.answeringPeer)
     return { line: 'идёт перезапуск связи', condition: 'general-error' }
-  if ((video.contentAdd || video.starting) && contentAddGlare(call.role) === 'reject-theirs')
+  if (video.contentAdd && contentAddGlare(call.role) === 'reject-theirs')
     return { line: 'встречное включение видео, прав инициатор', condition: 'failed-application' }
   return null
 }
 
 /** The peer turns its picture on in a call without one. */
-export async function takeContentAdd(call: Call, jingle: Element): Promise<void> {
+export const takeContentAdd = (call: Call, jingle: Element): Promise<void> =>
+  call.video.peerInOrder(() => considerContent(call, jingle))
+
+async function considerContent(call: Call, jingle: Element): Promise<void> {
   const { media, video } = call
   const contents = jingle.getChildren('content')
   if (!media) return
-  const refusal = refusalOf(call, media, contents)
+  const isCurrent = () => isGoing(call) && call.media === media
+  let refusal = refusalOf(call, media, contents)
+  if (!refusal && video.starting) {
+    // The initiator's leaves before his refusal: a peer who doesn't know of it would turn his camera off.
+    video.yieldAsked = contentAddGlare(call.role) === 'yield-ours'
+    for (const end = Date.now() + YIELD_WAIT_MS; video.starting && Date.now() < end;) await wait(YIELD_LOOK_MS)
+    if (!isCurrent()) return
+    refusal = refusalOf(call, media, contents)
+  }
   if (refusal) return refuse(call, contents, refusal)
-  if (video.contentAdd || video.starting) {
+  if (video.contentAdd) {
     callReport('info', 'встречное включение видео – уступаем инициатору')
-    if (video.contentAdd) await yieldAdd(call, true)
-    else {
-      video.yieldAsked = true
-      for (const end = Date.now() + YIELD_WAIT_MS; video.starting && Date.now() < end;) await wait(YIELD_LOOK_MS)
-    }
-    if (!isGoing(call) || call.media !== media) return
+    await yieldAdd(call, true)
+    if (!isCurrent()) return
   }
   if (media.pc.signalingState !== 'stable' || video.negotiating)
     return refuse(call, contents, { line: 'идёт другое согласование', condition: 'general-error' })
@@ -121,12 +128,11 @@ async function acceptContent(call: Call, media: PeerMediaSession, content: Eleme
   callReport('info', 'дорожки после content-add', media.transceiverSummary())
   noteVideo(call)
   const parts = [bundleGroup(liveMids(sdp)), ...answer]
-  const told = await requestJingle(call.peerFullJid!, call.session.id, 'content-accept', parts)
-  if (!told.ok) callReport('warn', `content-accept не принят (${told.cond})`)
+  await notifyJingle(call.peerFullJid!, call.session.id, 'content-accept', parts)
   if (own && !sendersInclude(senders, role)) await dropOwnVideo(call, media)
 }
 
-/** The peer turned its picture on or off. */
+/** The peer turned its picture on or off. Of ours it decides nothing. */
 export async function takeContentModify(call: Call, jingle: Element): Promise<void> {
   const { video, media, role } = call
   const { content } = video
@@ -138,24 +144,29 @@ export async function takeContentModify(call: Call, jingle: Element): Promise<vo
   if (!changed) return
   const senders = sendersOf(changed)
   video.peerSends = sendersInclude(senders, peerRole(call))
-  if (!sendersInclude(senders, role) && ownVideoTrack(call)) await dropOwnVideo(call, media)
+  // Both turned theirs on at once, and neither knew of the other's.
+  if (!sendersInclude(senders, role) && ownVideoTrack(call)) void sendModify(call)
   const direction = media.transceiverForMid(content.mid)?.currentDirection
-  if (video.peerSends && !directionReceives(direction ?? undefined))
-    await renegotiateDirection(call, content.mid, senders)
+  if (video.peerSends && !directionReceives(direction ?? undefined)) await renegotiateDirection(call, content.mid)
   callReport('info', video.peerSends ? 'собеседник включил видео' : 'собеседник выключил видео')
   setState(call, { remoteVideo: video.peerSends })
 }
 
-export async function takeContentRemove(call: Call, jingle: Element): Promise<void> {
+export const takeContentRemove = (call: Call, jingle: Element): Promise<void> =>
+  call.video.peerInOrder(() => dropContent(call, jingle))
+
+async function dropContent(call: Call, jingle: Element): Promise<void> {
   const { video, media } = call
   const { content } = video
   if (!content || !media || !jingle.getChildren('content').some(({ attrs }) => attrs.name === content.name)) return
-  await dropOwnVideo(call, media)
-  await renegotiateDirection(call, content.mid, 'none')
   video.content = undefined
   video.peerSends = false
   callReport('info', 'собеседник убрал видео (content-remove)')
   setState(call, { remoteVideo: false })
+  await media.transceiverForMid(content.mid)?.sender.replaceTrack(null)
+  await renegotiateDirection(call, content.mid)
+  const own = ownVideoTrack(call)
+  if (own) void addVideoContent(call, own) // it was on its way in the same section
 }
 
 /** A call that began with a picture. */

@@ -4,9 +4,8 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, peerRole } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
-import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
-import { contentModifySenders, directionFromSenders, type Senders, sendersFor } from '@/calls/sdp/directions'
+import { contentModifySenders, directionFromSenders, directionSends, sendersFor } from '@/calls/sdp/directions'
 import { setSectionDirection } from '@/calls/sdp/editSdp'
 import { restartSetup } from '@/calls/sdp/restartRules'
 
@@ -15,13 +14,18 @@ const STABLE_WAIT_MS = 2000
 export const VIDEO_GATHER_MS = 300
 
 /** Waits until nobody else changes the descriptions. */
-export async function untilStable(media: PeerMediaSession, ms: number): Promise<boolean> {
+export async function untilStable({ media, video }: Call, ms: number): Promise<boolean> {
+  // The state stays "stable" while a description is still being set.
+  const isStable = () => media?.pc.signalingState === 'stable' && !video.negotiating
   for (const end = Date.now() + ms; Date.now() < end; await wait(LOOK_EVERY_MS)) {
-    if (media.isClosed) return false
-    if (media.pc.signalingState === 'stable') return true
+    if (!media || media.isClosed) return false
+    if (isStable()) return true
   }
-  return media.pc.signalingState === 'stable'
+  return isStable()
 }
+
+/** Who sends a picture now, as both sides know it. */
+const sendersNow = (call: Call) => sendersFor(call.role, ownVideoTrack(call) !== null, call.video.peerSends)
 
 /**
  * Tells the peer who sends a picture. One after the other, each as things stand by then: of two quick presses the later
@@ -29,25 +33,26 @@ export async function untilStable(media: PeerMediaSession, ms: number): Promise<
  */
 export const sendModify = (call: Call): Promise<void> =>
   call.video.inOrder(async () => {
-    const { content, peerSends } = call.video
+    const { content } = call.video
     if (!content || !call.peerFullJid || !isGoing(call)) return
     const { creator, name } = content
-    const senders = contentModifySenders(sendersFor(call.role, ownVideoTrack(call) !== null, peerSends), call.role)
+    const senders = contentModifySenders(sendersNow(call), call.role)
     const changed = xml('content', { creator, name, senders })
     const answer = await requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
     if (!answer.ok) callReport('warn', `content-modify не принят (${answer.cond})`)
   })
 
 /** Both sides apply a change of who sends on their own, each with a description that it makes for the other. */
-export async function renegotiateDirection(call: Call, mid: string, senders: Senders): Promise<void> {
+export async function renegotiateDirection(call: Call, mid: string): Promise<void> {
   const { media, video } = call
   if (!media) return
-  if (!(await untilStable(media, STABLE_WAIT_MS))) {
+  if (!(await untilStable(call, STABLE_WAIT_MS))) {
     callReport('warn', 'пересогласование видео отложено: идёт другое')
     return
   }
   if (!isGoing(call)) return
   video.negotiating = true
+  const senders = video.content?.mid === mid ? sendersNow(call) : 'none'
   try {
     const transceiver = media.transceiverForMid(mid)
     if (transceiver) transceiver.direction = directionFromSenders(senders, call.role)
@@ -63,4 +68,23 @@ export async function renegotiateDirection(call: Call, mid: string, senders: Sen
   } finally {
     video.negotiating = false
   }
+}
+
+/** Our picture goes out in the section that the call has; where that doesn't let us send, both sides change it first. */
+export async function joinVideo(call: Call, track: MediaStreamTrack): Promise<void> {
+  const { media, video } = call
+  if (!video.content || !media) return
+  const { mid } = video.content
+  if (media.isScreenTrack(track)) await media.transceiverForMid(mid)?.sender.replaceTrack(track)
+  else await media.attachCamera(mid, track)
+  await announceVideo(call)
+}
+
+/** The peer hears that we send now. */
+export async function announceVideo(call: Call): Promise<void> {
+  const { video, media } = call
+  if (!video.content || !media) return
+  const agreed = media.transceiverForMid(video.content.mid)?.currentDirection
+  if (agreed && !directionSends(agreed)) await renegotiateDirection(call, video.content.mid)
+  await sendModify(call)
 }

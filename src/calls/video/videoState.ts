@@ -15,14 +15,18 @@ export interface VideoState {
   content?: ContentRef & { mid: string }
   peerSends: boolean
   contentAdd?: PendingContentAdd
-  /** Ours is being prepared, before it is sent. */
-  starting: boolean
+  /** Ours is being prepared, before it is sent: the `token` that it began with. Else 0. */
+  starting: number
   /** The peer's came meanwhile and goes first. */
   yieldAsked: boolean
   /** A change of the picture holds the connection's descriptions. */
   negotiating: boolean
   screenShared: boolean
+  /** The user's choice of a screen, until it is shown. */
+  screenStarting?: Promise<boolean>
   cameraOpening: boolean
+  /** As the user pressed last: what is still under way follows that. */
+  cameraWanted: boolean
   /** Moves when ours is given up: whoever still prepares it stops. */
   token: number
   /** The peer's program can't take a picture. */
@@ -31,20 +35,25 @@ export interface VideoState {
   yielded: Set<string>
   abandoned: Set<string>
   retries: number
+  /** What the peer hears of ours. */
   readonly inOrder: ReturnType<typeof taskQueue>
+  /** What the peer adds and takes away: after quick presses the next one comes while the last is still being taken. */
+  readonly peerInOrder: ReturnType<typeof taskQueue>
 }
 
 export const newVideoState = (): VideoState => ({
   peerSends: false,
-  starting: false,
+  starting: 0,
   yieldAsked: false,
   negotiating: false,
   screenShared: false,
   cameraOpening: false,
+  cameraWanted: false,
   token: 0,
   unsupported: false,
   yielded: new Set(),
   abandoned: new Set(),
   retries: 0,
   inOrder: taskQueue(),
+  peerInOrder: taskQueue(),
 })
