@@ -118,6 +118,8 @@ module:provides("http", {
 		["GET /v2/exchange-rates"] = as_json { data = { currency = "USDT"; rates = { RUB = "100.00"; USD = "1.00" } } };
 		["GET /shop"] = page("Магазин", "<p>Здесь откроется бот магазина.</p>");
 		["GET /vpn"] = page("VPN", "<p>Здесь откроется сайт VPN.</p>");
+		["GET /partner/"] = page("Партнёр", "<p>Здесь откроется кабинет партнёра.</p>");
+		["GET /support"] = page("Поддержка", "<p>Здесь откроется чат поддержки.</p>");
 		["GET /fragment/*"] = page("Fragment", "<p>Здесь откроется магазин Telegram.</p>");
 	};
 });

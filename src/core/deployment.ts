@@ -48,11 +48,10 @@ export const RADAR_TARGETS: readonly { label: string; address: string }[] = [
   { label: 'W gateway   ', address: env.VITE_RADAR_W ?? `${UPDATE_HOST}/` },
 ]
 
-/** The chat in which people of the space answer questions. */
-export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `https://${TELEGRAM_DOMAIN}/tremzor`
-
 /** Stands in for the bots and sites of the space where none are set: says what would open there. */
 const STAND_IN = `https://relay.${DEFAULT_XMPP_DOMAIN}`
+/** The chat in which people of the space answer questions. */
+export const SUPPORT_CHAT_URL = env.VITE_SUPPORT_CHAT_URL ?? `${STAND_IN}/support`
 /** Sells subscriptions to the VPN, and binds a Telegram account to the user's. */
 export const VPN_BOT_URL = env.VITE_VPN_BOT_URL ?? `${STAND_IN}/bot`
 export const SHOP_BOT_URL = env.VITE_SHOP_BOT_URL ?? `${STAND_IN}/shop`
