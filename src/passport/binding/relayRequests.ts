@@ -13,13 +13,14 @@ export type BindAnswer =
 const unreachable: BindAnswer = { status: 'offline', error: 'Сервер привязки недоступен' }
 
 /** The token and the code are for the relay alone, wherever it may point. */
-const ask = (address: string, signal: AbortSignal, headers?: HeadersInit) =>
-  fetch(address, {
-    cache: 'no-store',
-    redirect: 'error',
-    headers,
-    signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_MS)]),
-  })
+function ask(address: string, signal: AbortSignal, headers?: HeadersInit): Promise<Response> {
+  const request = new AbortController() // not every browser can join two signals
+  const stop = () => request.abort()
+  setTimeout(stop, REQUEST_MS) // also while the answer is read
+  signal.addEventListener('abort', stop, { signal: request.signal })
+  if (signal.aborted) stop()
+  return fetch(address, { cache: 'no-store', redirect: 'error', headers, signal: request.signal })
+}
 
 /** Never logs the failure's own words: they can quote the address, and with it the code. */
 const noteFailure = (what: string, error: unknown) => log.warn('passport', what, { kind: (error as Error).name })
