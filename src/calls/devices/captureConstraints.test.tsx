@@ -33,7 +33,7 @@ test('voice messages open no camera; a chosen device is looked for in the list',
 
   useSettings.getState().patch({ audioInputId: 'gone', audioOutputId: 'speaker', noiseSuppression: 'off' })
   await applyAudioOutput(element)
-  expect(setSinkId.mock.calls).toEqual([['default'], ['speaker']])
+  expect(setSinkId.mock.calls).toEqual([[''], ['speaker']])
   expect(await microphoneConstraints()).toMatchObject({
     audio: { deviceId: { ideal: 'usb' }, noiseSuppression: false, echoCancellation: true },
   })

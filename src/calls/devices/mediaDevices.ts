@@ -63,6 +63,9 @@ export async function resolveMediaDevices(): Promise<ChosenDevices> {
   }
 }
 
+/** In every browser; not all know one that is called "default". */
+const USUAL_OUTPUT = ''
+
 /** Leads an element's sound to the chosen output. Never fails: what can't go there goes to the usual one. */
 export async function applyAudioOutput(element: HTMLMediaElement | null | undefined): Promise<void> {
   if (!element || typeof element.setSinkId !== 'function') return
@@ -70,11 +73,11 @@ export async function applyAudioOutput(element: HTMLMediaElement | null | undefi
     const chosen = useSettings.getState().audioOutputId || 'default'
     // The list may open the camera to read the names: nothing that the playing of a voice message should do.
     const id = chosen === 'default' ? chosen : (await resolveMediaDevices()).audioOutputId
-    await element.setSinkId(id)
+    await element.setSinkId(id === 'default' ? USUAL_OUTPUT : id)
     log.info('media', '[media] audio output sink →', id)
   } catch {
     await element
-      .setSinkId('default')
+      .setSinkId(USUAL_OUTPUT)
       .catch((error: unknown) => log.warn('media', '[media] audio output sink failed', error))
   }
 }
