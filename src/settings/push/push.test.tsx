@@ -9,6 +9,8 @@ import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { ensureNotifyPermission } from '@/xmpp/notify/desktopNotification'
 
+vi.mock('@/core/deployment', async (original) => ({ ...(await original<object>()), PUSH_SERVER_KEY: 'key' }))
+
 const gateway = 'push@kavinta.test/gateway'
 let sent: Element[]
 /** What the server was asked for. */

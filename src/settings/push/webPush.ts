@@ -55,6 +55,7 @@ async function followPermission(): Promise<void> {
 }
 
 async function setUp(context: PushContext): Promise<string | null> {
+  if (!PUSH_SERVER_KEY) return 'сервер не настроен для Web Push'
   if (!canPush()) return 'браузер не умеет Web Push'
   if (!(await ensureNotifyPermission())) {
     followPermission().catch(() => {}) // the next connection looks again

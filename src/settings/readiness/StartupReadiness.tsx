@@ -8,16 +8,26 @@ import { PermissionList, readinessSummary } from '@/settings/readiness/Permissio
 import { rowsNeedingAttention } from '@/settings/readiness/permissionReport'
 import { useReadiness } from '@/settings/readiness/useReadiness'
 
+interface ReminderProps {
+  atLogin: boolean
+  onDismiss: () => void
+}
+
 /** Reminds of missing permissions at the start, until the user has seen it. It takes neither the focus nor the form. */
-export function StartupReadiness({ atLogin }: { atLogin: boolean }) {
-  const readiness = useReadiness()
+export function StartupReadiness({ atLogin }: Pick<ReminderProps, 'atLogin'>) {
   const [dismissed, setDismissed] = useState(readinessDismissed)
-  const { report, busy } = readiness
-  if (dismissed || !report || report.platform === 'web' || rowsNeedingAttention(report).length === 0) return null
   const dismiss = () => {
     dismissReadiness()
     setDismissed(true)
   }
+  return dismissed ? null : <Reminder atLogin={atLogin} onDismiss={dismiss} />
+}
+
+/** Asks the device as long as it is there. */
+function Reminder({ atLogin, onDismiss }: ReminderProps) {
+  const readiness = useReadiness()
+  const { report, busy } = readiness
+  if (!report || report.platform === 'web' || rowsNeedingAttention(report).length === 0) return null
   return (
     <aside
       className={`readiness-reminder${atLogin ? ' readiness-at-login' : ''}`}
@@ -30,7 +40,7 @@ export function StartupReadiness({ atLogin }: { atLogin: boolean }) {
           <small>Подготовим Tremzor</small>
           <h2>Настройка устройства</h2>
         </div>
-        <IconButton icon="close" label="Закрыть напоминание" onClick={dismiss} />
+        <IconButton icon="close" label="Закрыть напоминание" onClick={onDismiss} />
       </header>
       <p className="readiness-note" role="status">
         {readinessSummary(report)}
@@ -41,7 +51,7 @@ export function StartupReadiness({ atLogin }: { atLogin: boolean }) {
         </div>
         <p className="readiness-note">Разрешения не снимают сетевые ограничения. Подключение проверяется отдельно.</p>
       </Disclosure>
-      <Button small onClick={dismiss}>
+      <Button small onClick={onDismiss}>
         Понятно
       </Button>
     </aside>

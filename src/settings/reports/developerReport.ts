@@ -36,6 +36,7 @@ export interface ReportResult {
   error?: string
 }
 
+const LONGEST_TITLE = 200
 const REPORT_TIMEOUT_MS = 15_000
 const UNCONFIRMED = 'Сервер не подтвердил получение. Отчёт мог быть получен.'
 const TOO_LATE = 'Сервер не подтвердил получение вовремя. Отчёт мог быть получен.'
@@ -46,7 +47,7 @@ function developerReport({ kind, title, text, extra = {}, withAppLog }: ReportRe
     user: useSession.getState().jid ?? 'не вошёл',
     kind,
     kindLabel: REPORT_KIND_LABELS[kind],
-    title: redactLogText(title),
+    title: redactLogText(title).slice(0, LONGEST_TITLE), // that of a crash is the failure's own text
     at: new Date().toISOString(),
     app: {
       version: document.documentElement.dataset.appVersion || APP_VERSION,

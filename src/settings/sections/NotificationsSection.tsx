@@ -4,10 +4,12 @@ import { unlockAudio } from '@/core/notify/soundContext'
 import { playMessageSound, stopCallSound } from '@/core/notify/sounds'
 import { isMobileShell } from '@/core/platform/detect'
 import { SYSTEM_SOUND_VOLUME_MAX } from '@/core/settings/normalize'
+import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { SettingRow } from '@/look/controls/SettingRow'
+import { nativeIncomingMessage } from '@/settings/android/keepAlive'
 import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { VolumeSlider } from '@/settings/dialog/VolumeSlider'
 import { SoundPicker } from '@/settings/sections/SoundPicker'
@@ -15,13 +17,18 @@ import { showDesktopNotification } from '@/xmpp/notify/desktopNotification'
 
 const onOff = (on: boolean) => <b>{on ? 'вкл' : 'выкл'}</b>
 
+/** Those of chats begin at 100,000. */
+const TEST_ID = 99_999
+
 async function test(showNotifications: boolean): Promise<void> {
   await unlockAudio()
   playMessageSound({ force: true })
   const body = showNotifications
     ? 'Уведомления включены – так приходят новые сообщения'
     : 'Тест (принудительно). Сейчас тосты выключены – обычные сообщения не будут всплывать.'
-  await showDesktopNotification({ title: 'Tremzor – тест', body, force: true })
+  const title = 'Tremzor – тест'
+  if (!isNativeAndroid()) await showDesktopNotification({ title, body, force: true })
+  else await nativeIncomingMessage({ id: TEST_ID, title, body, peer: '', ring: false })
 }
 
 export function NotificationsSection() {

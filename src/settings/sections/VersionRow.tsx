@@ -88,7 +88,9 @@ export function VersionRow() {
   const downloading = phase === 'downloading' || (asked && phase === 'available')
   const failure = update.status === 'error' ? update.message : ''
   const running = downloading ? 'Качаю обновление…' : installed === update ? 'Ставлю обновление…' : ''
-  const shown = checking ? hint : running || failure || hint
+  // What an earlier download ended with says nothing about one that is there.
+  const said = phase === 'ready' && !view?.web ? '' : hint
+  const shown = checking ? hint : running || failure || said
   return (
     <>
       <SettingRow title="Установлено" hint={version || '-'}>

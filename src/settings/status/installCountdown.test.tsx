@@ -67,6 +67,19 @@ test('nothing is installed unasked, during a call, or where nobody could stop it
   expect(install).toHaveBeenCalledOnce()
 })
 
+test('an installation that fails says so, once', async () => {
+  const toasts = () => document.body.textContent.split('Обновление не установилось').length - 1
+  install.mockResolvedValueOnce({ ok: false })
+  await installUpdateNow()
+  expect(toasts()).toBe(1)
+  install.mockImplementationOnce(() => {
+    onBridgeUpdateState({ status: 'error', message: 'Разрешите установку' })
+    return Promise.resolve({ ok: false })
+  })
+  await installUpdateNow()
+  expect(toasts()).toBe(1)
+})
+
 test('the journal counts repeats, and tells of a need once', () => {
   const { setNet } = useStatusStore.getState()
   const lines = () => useStatusStore.getState().journal.map(({ text, count }) => `${text} ${count}`)

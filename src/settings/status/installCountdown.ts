@@ -26,13 +26,18 @@ export const isCallBusy = (): boolean => isInCall() || isInRoomVoice()
 async function install(): Promise<boolean> {
   const bridge = platformBridge()
   if (isCallBusy() || !bridge?.updateInstall) return false
+  const before = useStatusStore.getState().update
   try {
     const answer = (await bridge.updateInstall()) as BridgeResult | undefined
-    return answer?.ok !== false
+    if (answer?.ok !== false) return true
+    log.warn('app', 'update install refused', answer.error)
   } catch (error) {
     log.warn('app', 'update install failed', error)
-    return false
   }
+  const { update } = useStatusStore.getState()
+  const saysWhy = update !== before && update.status === 'error'
+  if (!saysWhy) showToast('Обновление не установилось')
+  return false
 }
 
 function stopInstallCountdown(): void {
