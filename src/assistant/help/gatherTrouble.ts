@@ -15,6 +15,7 @@ import { detectPlatform } from '@/core/platform/detect'
 import { androidDisplaySources } from '@/core/ports'
 import { useSession } from '@/core/session/sessionStore'
 import { microphonePermissionState, type PermissionWord } from '@/settings/readiness/permissionReport'
+import { isCallBusy } from '@/settings/status/installCountdown'
 
 const PROBE_TIMEOUT_MS = 2500
 
@@ -53,6 +54,7 @@ async function readCabinState(topic: TroubleTopic): Promise<CabinState> {
     signedIn,
     online: useSession.getState().conn === 'online',
     voice,
+    inCall: isCallBusy(),
     micOn,
     ptt,
     deafened,

@@ -24,6 +24,7 @@ describe('the voices of a cabin', () => {
     ({
       active: true,
       voice: 'on',
+      inCall: false,
       startedAt: NOW - 60_000,
       events: [{ code: 'VOICE_ON', at: NOW - 30_000, level: 'info' }],
       peers: peers.map(({ ice = 'new', connection = 'new', age = 1000, ...peer }) => ({
@@ -80,6 +81,8 @@ test.each<[starts: string, topic: 'cabin-microphone' | 'cabin-playback', change:
   ['Войдите в аккаунт', 'cabin-microphone', { signedIn: false, online: false }],
   ['Сейчас нет связи', 'cabin-microphone', { online: false }],
   ['Вы сейчас вне', 'cabin-playback', { voice: 'off', deafened: true }],
+  ['Вы сейчас в звонке. Проверьте, включён', 'cabin-microphone', { voice: 'off', inCall: true }],
+  ['Вы сейчас в звонке. Проверьте, какое', 'cabin-playback', { voice: 'off', inCall: true }],
   ['Подключение к голосу', 'cabin-playback', { voice: 'joining' }],
   ['В каюте отключён', 'cabin-microphone', { deafened: true, microphone: 'denied' }],
   ['Доступ к микрофону', 'cabin-microphone', { microphone: 'denied', micOn: false }],
@@ -97,6 +100,7 @@ test.each<[starts: string, topic: 'cabin-microphone' | 'cabin-playback', change:
     signedIn: true,
     online: true,
     voice: 'on',
+    inCall: false,
     micOn: true,
     ptt: false,
     deafened: false,

@@ -34,6 +34,8 @@ export interface CabinState extends CabinTransport {
   signedIn: boolean
   online: boolean
   voice: CabinVoice
+  /** In a call, or in the voice of a group. */
+  inCall: boolean
   micOn: boolean
   ptt: boolean
   deafened: boolean
@@ -109,24 +111,33 @@ function microphoneAnswer({ microphone, micOn, ptt, missingLocalTrack }: CabinSt
 function cabinAnswer(state: CabinState, asksForMicrophone: boolean): TroubleAnswer {
   if (!state.signedIn) return { text: 'Войдите в аккаунт Tremzor, чтобы проверить звук в каюте.' }
   if (!state.online) return { text: 'Сейчас нет связи с сервером Tremzor. Проверьте звук после подключения.' }
+  if (state.voice === 'off' && state.inCall)
+    return {
+      text: asksForMicrophone
+        ? 'Вы сейчас в звонке. Проверьте, включён ли в нём микрофон и какой выбран в параметрах звука.'
+        : 'Вы сейчас в звонке. Проверьте, какое устройство вывода выбрано в параметрах звука.',
+      action: openAudioSettingsAction,
+    }
   if (state.voice === 'off')
     return inRooms('Вы сейчас вне голосового разговора. Войдите в голос каюты и повторите проверку.')
   if (state.voice === 'joining')
-    return inRooms('Подключение к голосу ещё идёт. Если оно затянется, откройте «Диагностика каюты» в её шапке.')
+    return inRooms(
+      'Подключение к голосу ещё идёт. Если оно затянется, откройте в шапке каюты «Ещё о каюте» → «Журнал каюты».',
+    )
   if (state.deafened) return inRooms('В каюте отключён звук. Нажмите кнопку с наушниками, чтобы его вернуть.')
   const microphone = asksForMicrophone ? microphoneAnswer(state) : null
   if (microphone) return microphone
   if (state.transport === 'failed')
     return inRooms(
-      'Голосовое соединение с участниками не установилось или прервалось. Откройте «Диагностика каюты», чтобы посмотреть состояние связи.',
+      'Голосовое соединение с участниками не установилось или прервалось. Откройте «Ещё о каюте» → «Журнал каюты», чтобы посмотреть состояние связи.',
     )
   if (state.transport === 'pending')
     return inRooms(
-      'Голосовое соединение с участниками ещё устанавливается. Если звук не появится, откройте «Диагностика каюты».',
+      'Голосовое соединение с участниками ещё устанавливается. Если звук не появится, откройте «Ещё о каюте» → «Журнал каюты».',
     )
   if (asksForMicrophone)
     return inRooms(
-      'Причина пока не видна. Проверьте микрофон через шестерёнку «Звук и устройства», затем откройте «Диагностика каюты».',
+      'Причина пока не видна. Проверьте микрофон через шестерёнку «Звук и устройства», затем откройте «Ещё о каюте» → «Журнал каюты».',
     )
   return inRooms(
     state.playbackBlocked

@@ -22,11 +22,15 @@ import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 
 /** The sound may be off by this much while it waits. */
 const WAITING_TOLERANCE_MS = 50
+/** Sound that ended is never further ahead of the record than that. */
+const WENT_BACK_MS = 1000
 
 export function applyPlayback(playback: ShuttlePlayback): void {
   const before = getShuttleState().playback
+  const wasDj = isDj()
   if (playback.trackId !== before.trackId || playback.t0 !== before.t0) held.startCorrected = false
   setShuttleState({ playback })
+  if (wasDj && !isDj()) setShuttleState({ sleep: null }) // only the DJ ends it, and it would keep this sound down
   onDjChange()
   refreshParticipants()
   syncAudioElement()
@@ -47,11 +51,12 @@ export function playNextTrack(): void {
 export function djHousekeeping(): void {
   if (!isDj()) return
   const now = hostNow()
-  const { sleep, quiz } = getShuttleState()
+  const { sleep } = getShuttleState()
   if (sleep && now >= sleep.at) {
     setShuttleState({ sleep: null, notice: 'Таймер сна: музыка остановлена у всех.' })
     pauseAt(now)
   }
+  const { quiz } = getShuttleState() // after the pause, which comes back here and may have ended it
   if (!quiz || quiz.result || now < quiz.round.endsAt + QUIZ_GRACE_MS) return
   const { round } = quiz
   const winner = quizWinner(held.quizPresses, round)
@@ -106,8 +111,9 @@ function followPlayback(audio: HTMLAudioElement, { url, meta }: LocalTrack): voi
     if (Math.abs(audio.currentTime * 1000 - expected) > WAITING_TOLERANCE_MS) audio.currentTime = expected / 1000
     return
   }
-  // The stated length may be longer than the sound: an element that ended must not begin anew.
-  if (audio.ended || playbackEnded(playback, meta.durationMs, now)) {
+  // The stated length may be longer than the sound: an element that ended must not begin anew, unless the record went back.
+  const isAtEnd = audio.ended && expected > audio.currentTime * 1000 - WENT_BACK_MS
+  if (isAtEnd || playbackEnded(playback, meta.durationMs, now)) {
     quiet(audio)
     if (isDj()) playNextTrack()
     return

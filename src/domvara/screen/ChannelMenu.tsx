@@ -32,6 +32,7 @@ interface ChannelMenuProps {
   onCreate: () => void
   onClose: () => void
 }
+type Section = ReturnType<typeof useSections<'invite' | 'status' | 'mute' | 'configure' | 'delete'>>
 type Finish = (answer: ShuttleResult | Promise<ShuttleResult>, success?: string) => void
 
 function ChannelSettings({ channel, finish }: { channel: ShuttleChannel; finish: Finish }) {
@@ -69,11 +70,11 @@ function ChannelSettings({ channel, finish }: { channel: ShuttleChannel; finish:
 
 function ManageItems({
   channel,
+  section,
   finish,
   onCreate,
   onClose,
-}: Omit<ChannelMenuProps, 'muted' | 'invitable' | 'onOpenChat'> & { finish: Finish }) {
-  const section = useSections<'configure' | 'delete'>()
+}: Omit<ChannelMenuProps, 'muted' | 'invitable' | 'onOpenChat'> & { section: Section; finish: Finish }) {
   const removal = section('delete')
   return (
     <>
@@ -120,7 +121,7 @@ function ManageItems({
 /** What can be done with one channel. */
 export function ChannelMenu({ channel, muted, invitable, onOpenChat, onCreate, onClose }: ChannelMenuProps) {
   const { report } = useView()
-  const section = useSections<'invite' | 'status' | 'mute'>()
+  const section: Section = useSections()
   const [status, setStatus] = useState(channel.status)
   const { prefs, server, mayInvite, mayManage } = useShuttle((state) => ({
     prefs: state.channelPrefs,
@@ -210,7 +211,7 @@ export function ChannelMenu({ channel, muted, invitable, onOpenChat, onCreate, o
           </div>
         </MenuSection>
       )}
-      {mayManage && <ManageItems {...{ channel, finish, onCreate, onClose }} />}
+      {mayManage && <ManageItems {...{ channel, section, finish, onCreate, onClose }} />}
     </div>
   )
 }

@@ -98,7 +98,7 @@ function MainColumn() {
       <Notices />
       {askedFor !== null && <PasswordPrompt key={askedFor} channelId={askedFor} />}
       {channel ? (
-        <ChannelView channel={channel} />
+        <ChannelView key={channel.id} channel={channel} />
       ) : (
         <EmptyState
           icon="room"

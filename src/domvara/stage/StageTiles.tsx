@@ -9,11 +9,12 @@ import { Switch } from '@/look/controls/Switch'
 
 /** The cameras and screens of the channel. */
 export function StageTiles() {
-  const { participants, cameraOn, screenOn } = useShuttle((state) => ({
+  const { participants, camera, screen } = useShuttle((state) => ({
     participants: state.participants,
     people: state.people, // names may be the user's own
-    cameraOn: state.cameraOn,
-    screenOn: state.screenOn,
+    // Read here, since another camera changes the stream and nothing else.
+    camera: state.cameraOn ? cameraStream() : null,
+    screen: state.screenOn ? screenShareStream() : null,
   }))
   const media = useShuttleMedia(({ connected, feeds }) => ({ connected, feeds }))
   const [videoOnly, setVideoOnly] = useState(false)
@@ -23,8 +24,8 @@ export function StageTiles() {
     media,
     participants,
     nameOf: shownName,
-    camera: cameraOn ? cameraStream() : null,
-    screen: screenOn ? screenShareStream() : null,
+    camera,
+    screen,
     videoOnly,
     enlarged,
   })

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useRef } from 'react'
 import { useDeskState } from '@/link/desk/deskState'
 import { type Keyboard, LINK_MODIFIER_KEYS, LINK_SHORTCUT_KEYS } from '@/link/view/chords'
 import { DrawerHead } from '@/link/view/DrawerHead'
@@ -15,21 +15,31 @@ export function KeyboardDrawer({ keyboard, onClose }: { keyboard: Keyboard; onCl
   const latched = keyboard.useLatched()
   const region = useRef<HTMLElement>(null)
 
+  // A phone's keyboard may still hold the last word in the field.
+  const take = useCallback(
+    (field: HTMLInputElement) => {
+      const text = field.value
+      field.value = ''
+      keyboard.enterText(text)
+    },
+    [keyboard],
+  )
+  const press = (keys: readonly string[]) => {
+    take(region.current!.querySelector('input')!)
+    keyboard.pressChord(keys)
+  }
+
   useEffect(() => {
     const field = region.current!.querySelector('input')!
     const { defaultView } = field.ownerDocument
     const frame = defaultView!.requestAnimationFrame(() => field.focus({ preventScroll: true }))
     return () => {
       defaultView!.cancelAnimationFrame(frame)
+      take(field)
       keyboard.releaseLatched()
     }
-  }, [keyboard])
+  }, [keyboard, take])
 
-  const take = (field: HTMLInputElement) => {
-    const text = field.value
-    field.value = ''
-    keyboard.enterText(text)
-  }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const { key, currentTarget: field } = event
     const isOver = PASSED_ON.includes(key) || key === 'Enter' || (key === 'Backspace' && !field.value)
@@ -39,13 +49,7 @@ export function KeyboardDrawer({ keyboard, onClose }: { keyboard: Keyboard; onCl
     keyboard.pressChord([key])
   }
   const chip = (label: string, keys: readonly string[], spoken?: string) => (
-    <Chip
-      key={label}
-      title={spoken}
-      aria-label={spoken}
-      disabled={!canControl}
-      onClick={() => keyboard.pressChord(keys)}
-    >
+    <Chip key={label} title={spoken} aria-label={spoken} disabled={!canControl} onClick={() => press(keys)}>
       {label}
     </Chip>
   )
@@ -77,7 +81,7 @@ export function KeyboardDrawer({ keyboard, onClose }: { keyboard: Keyboard; onCl
           onKeyDown={onKeyDown}
         />
         {chip('⌫', ['Backspace'], 'Backspace')}
-        <Button small kind="filled" disabled={!canControl} onClick={() => keyboard.pressChord(['Enter'])}>
+        <Button small kind="filled" disabled={!canControl} onClick={() => press(['Enter'])}>
           Enter
         </Button>
       </DrawerHead>

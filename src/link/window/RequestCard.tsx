@@ -17,21 +17,17 @@ export function isLinkRequestCurrent({ sid, peer }: LinkSessionState): boolean {
   return isIncomingRequest(session) && session.sid === sid && session.peer === peer
 }
 
-/** Whoever takes another one's place must not get the press that was meant for him. */
+/** A press that was meant for what lay there before lets nobody in, nor do those that follow it quickly. */
 const LOOK_FIRST_MS = 700
-let shownCards = 0
 
-function useLookedAt(): boolean {
-  const [lookedAt, setLookedAt] = useState(shownCards === 0)
+function useLookedAt(): [lookedAt: boolean, onPress: () => void] {
+  const [lookedAt, setLookedAt] = useState(false)
+  const [earlyPresses, setEarlyPresses] = useState(0)
   useEffect(() => {
-    shownCards++
     const timer = setTimeout(() => setLookedAt(true), LOOK_FIRST_MS)
-    return () => {
-      shownCards--
-      clearTimeout(timer)
-    }
-  }, [])
-  return lookedAt
+    return () => clearTimeout(timer)
+  }, [earlyPresses])
+  return [lookedAt, () => !lookedAt && setEarlyPresses((count) => count + 1)]
 }
 
 interface LinkSupportRequestProps {
@@ -43,7 +39,7 @@ interface LinkSupportRequestProps {
 export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps) {
   const id = useId()
   const notified = useRef(false)
-  const lookedAt = useLookedAt()
+  const [lookedAt, onPress] = useLookedAt()
   const host = linkSessionDisplay(link) === 'plaque'
 
   useEffect(() => {
@@ -72,7 +68,7 @@ export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps
   const name = link.peerName || link.peer
   return (
     <AlwaysWithinReach>
-      <section className="link-request" aria-labelledby={id}>
+      <section className="link-request" aria-labelledby={id} onPointerDown={onPress}>
         <div className="link-request-who" role="status">
           <Icon name="link" size={24} />
           <div>

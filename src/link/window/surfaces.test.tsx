@@ -8,7 +8,7 @@ import { IDLE_SESSION, type LinkSessionState, useLinkSession } from '@/link/sess
 import { openLinkPopupWindow } from '@/link/window/popupWindow'
 import { LinkSurfaces } from '@/link/window/RequestGate'
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
-import { button, mount } from '@/look/testMount'
+import { button, mount, send } from '@/look/testMount'
 
 vi.mock('@/link/session/acceptRequest', () => ({ acceptLinkRequest: vi.fn<() => string | null>(() => null) }))
 vi.mock('@/link/session/endSession', () => ({ endLinkSession: vi.fn() }))
@@ -58,6 +58,7 @@ it('tells of each request once, while the window is away and the request still w
 
 it('the computer that is asked shows itself, or why it cannot', async () => {
   await session({})
+  await vi.waitFor(() => expect(button('Разрешить просмотр')!.disabled).toBe(false), 2000)
   vi.mocked(acceptLinkRequest).mockReturnValueOnce('Время ожидания истекло')
   act(() => button('Разрешить просмотр')!.click())
   expect(openLink).not.toHaveBeenCalled()
@@ -70,13 +71,22 @@ it('the computer that is asked shows itself, or why it cannot', async () => {
   expect(endLinkSession).not.toHaveBeenCalled()
 })
 
-it('a press that was meant for one person lets in nobody who took his place', async () => {
+it('presses that were meant for something else let nobody in', async () => {
+  vi.useFakeTimers()
+  const isLive = () => !button('Разрешить с управлением')!.disabled
+  const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms))
   await session({})
-  expect(button('Разрешить с управлением')!.disabled).toBe(false)
-  await session({ peer: 'vera@kavinta.test', sid: 'sid2' })
-  expect(button('Разрешить с управлением')!.disabled).toBe(true)
+  for (let press = 0; press < 6; press++) {
+    wait(250)
+    send(button('Разрешить с управлением')!, new PointerEvent('pointerdown', { bubbles: true }))
+    expect(isLive()).toBe(false)
+  }
   expect(button('Отклонить')!.disabled).toBe(false)
-  await vi.waitFor(() => expect(button('Разрешить с управлением')!.disabled).toBe(false), 2000)
+  wait(700)
+  expect(isLive()).toBe(true)
+  await session({ peer: 'vera@kavinta.test', sid: 'sid2' }) // takes his place under the pointer
+  expect(isLive()).toBe(false)
+  vi.useRealTimers()
 })
 
 it('a session can be stopped while a dialog covers everything else', async () => {
