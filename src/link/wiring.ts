@@ -1,5 +1,6 @@
 import { afterStart } from '@/core/afterStart'
 import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
 import { wait } from '@/core/wait'
 import { enrolledLinkId, loadEnrollment } from '@/link/device/enrollment'
 import type { engine as Engine } from '@/link/engine'
@@ -22,7 +23,8 @@ const chatsShown = new Promise<void>((resolve) => (noteChats = resolve))
 /** Packets that come before wait for it. */
 async function loadPairs(account: string, deviceId: string): Promise<void> {
   await Promise.race([chatsShown, wait(LONGEST_START_MS)])
-  await (await loadEngine()).loadLinkPairs(account, deviceId)
+  const engine = await loadEngine()
+  await engine.loadLinkPairs(account, deviceId).catch((error: unknown) => log.warn('link', 'pairs not read', error))
 }
 
 /** Only a computer has a password. */

@@ -50,7 +50,7 @@ export const screenDestinations: readonly DestinationRow[] = [
   screen('zozazud', 'Zozazud', 'zozazud', 'dodizo', 'заметки'),
   screen('shop', 'Магазин', 'магазин', 'shop', 'шоп'),
   screen('sos', 'SOS', 'sos', 'сос', 'эс о эс'),
-  screen('partner', 'Заработать', 'заработать', 'партнерку', 'партнерскую программу', 'партнерский кабинет'),
+  screen('partner', 'Заработать', 'заработать', 'партнер', 'партнерку', 'партнерскую программу', 'партнерский кабинет'),
   { destination: { kind: 'map' }, title: 'Карта', aliases: ['карту', 'семейную карту', 'карту семьи'] },
   {
     destination: { kind: 'favorites' },

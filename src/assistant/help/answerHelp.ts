@@ -1,4 +1,5 @@
 import { lowerCaseRu } from '@/assistant/commands/foldRussian'
+import { canUseVoice } from '@/assistant/voice/voiceSession'
 import { type HelpTopic, helpTopicsFor } from '@/assistant/help/helpTopics'
 
 export interface HelpAnswer {
@@ -34,7 +35,9 @@ export function answerHelpQuestion(question: string, jokeIndex: number, relay = 
   const named = NAMED.test(text)
   if (DICTATION.test(text) && (named || /диктов|хэй|хей/u.test(text)))
     return {
-      text: 'Нажмите микрофон рядом с полем сообщения и дождитесь «Слушаю». Затем скажите фразу и отправьте распознанный текст. «Хэй ТРЕ» включается в «Настройках» ТРЕ.',
+      text: canUseVoice()
+        ? 'Нажмите микрофон рядом с полем «Напишите ТРЕ…» и дождитесь «Слушаю». Затем скажите фразу и отправьте распознанный текст. «Хэй ТРЕ» включается в «Настройках» ТРЕ.'
+        : 'На этом устройстве голосовой режим недоступен.',
     }
   if (/твой голос|трю/u.test(text) || (named && /голос|звук|громк/u.test(text)))
     return { text: 'Тембр и громкость моих сигналов можно менять в «Настройках» → «Звуки ТРЕ».' }

@@ -1,9 +1,11 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { answerHelpQuestion } from '@/assistant/help/answerHelp'
 import { cabinVoiceTransport } from '@/assistant/help/cabinTransport'
 import { type CabinState, type ScreenState, troubleshootAnswer } from '@/assistant/help/troubleAnswers'
 import { classifyTroubleTopic } from '@/assistant/help/troubleTopics'
 import type { CabinDiagnosticsPeerEntry, CabinDiagnosticsSnapshot } from '@/cabins/journal/journalFormat'
+
+vi.mock('@/assistant/voice/voiceSession', () => ({ canUseVoice: () => true }))
 
 test.each([
   ['Меня не слышно!', 'cabin-microphone'],

@@ -20,7 +20,9 @@ import {
 
 export type TimerIntent = Extract<AssistantIntent, { kind: `timer-${string}` }>
 
-const openList = () => conversation.setState(({ timerListRequest }) => ({ timerListRequest: timerListRequest + 1 }))
+/** Counts on when the conversation begins anew: an old number would open nothing. */
+let listRequests = 0
+const openList = () => conversation.setState({ timerListRequest: ++listRequests })
 
 /** A question with one button. It acts only until the next question. */
 function ask(

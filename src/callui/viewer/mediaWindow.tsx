@@ -3,6 +3,7 @@ import { MediaWindowUi } from '@/callui/viewer/MediaWindowUi'
 import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
 import type { ReadSource } from '@/callui/viewer/viewerSource'
 import { getMediaFit, setMediaFit } from '@/callui/viewer/viewerState'
+import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
 import { followPageStyles } from '@/look/theme/popupStyles'
 
 const CHECK_EVERY_MS = 500
@@ -90,6 +91,7 @@ export function openMediaWindow(
     page.title = readSource().title
     page.head.querySelectorAll('style, link').forEach((old) => old.remove())
     stopStyles = followPageStyles(page)
+    keepDroppedFilesOut(win)
     page.documentElement.classList.add('media-window-document')
     page.body.className = 'media-window-body'
     const content = area(page, 'media-window-content')

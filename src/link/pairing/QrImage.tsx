@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { bringIntoView } from '@/look/controls/bringIntoView'
 
 const OPTIONS = { width: 440, margin: 4, errorCorrectionLevel: 'M' } as const
 
@@ -16,6 +17,13 @@ export function LinkQrImage({ code }: { code: string }) {
     return () => void (wanted = false)
   }, [code])
   return image?.code === code ? (
-    <img className="link-qr" src={image.address} width={220} height={220} alt="QR-код связи устройств" />
+    <img
+      ref={bringIntoView}
+      className="link-qr"
+      src={image.address}
+      width={220}
+      height={220}
+      alt="QR-код связи устройств"
+    />
   ) : null
 }

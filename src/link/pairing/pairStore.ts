@@ -110,10 +110,12 @@ async function readPairs(prefix: string): Promise<[string, LinkPair][]> {
   })
 }
 
-/** Lets screens and checks know the pairs of this device. Those known before stay until the new ones are read. */
+/** Lets screens and checks know the pairs of this device. Those known before stay until that is settled. */
 export async function loadLinkPairs(own: string, number: string): Promise<void> {
   const prefix = linkScopePrefix(own, number)
   if (!prefix) return
-  replaceCachedPairs(prefix, await readPairs(prefix).catch(() => []))
+  const reading = readPairs(prefix)
+  replaceCachedPairs(prefix, await reading.catch(() => []))
   notifyLinkPairListeners()
+  await reading // whoever asked hears that they couldn't be read
 }

@@ -4,11 +4,11 @@ import { ownLinkKind } from '@/link/frames/packet'
 import { linkBodyWant } from '@/link/frames/packetBodies'
 import { findUsableGrant, recordGrantConnected } from '@/link/grants/trustedGrants'
 import { isDeniedContact } from '@/link/session/deniedContacts'
+import { isFreeForRequest } from '@/link/session/connectToComputer'
 import { endLinkSession } from '@/link/session/endSession'
 import { callerOf, type IncomingPacket } from '@/link/session/incoming'
 import { contactDisplayName, linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
-import { getLinkSession } from '@/link/session/sessionState'
 import { clearSessionWork, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
 import { startLinkDesk } from '@/link/session/startDesk'
 import { isTrustedContextValid, watchTrustedContext } from '@/link/session/trustedContext'
@@ -29,7 +29,7 @@ export function answerTrustedHello(packet: IncomingPacket): void {
   const [owner, number] = [linkOwner(), ownNumber()]
   if (!number || linkBodyWant(packet) !== number || ownLinkKind() !== 'windows') return
   const grant = findUsableGrant(owner, number, peer, pair)
-  const mayEnter = grant && !isDeniedContact(peer) && getLinkSession().phase === 'idle'
+  const mayEnter = grant && !isDeniedContact(peer) && isFreeForRequest()
   if (!mayEnter || !recordGrantConnected(owner, number, grant)) return sendLinkDeny(route, sid, 'trusted')
 
   clearSessionWork()

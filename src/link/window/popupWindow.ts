@@ -1,3 +1,4 @@
+import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
 import { followPageStyles } from '@/look/theme/popupStyles'
 
 /** Always the same, so that there is at most one. */
@@ -27,6 +28,7 @@ export function openLinkPopupWindow(title: string, onClosed: () => void): LinkPo
     page.title = title
     page.head.querySelectorAll('style, link').forEach((old) => old.remove())
     stopStyles = followPageStyles(page)
+    keepDroppedFilesOut(win)
     page.body.className = 'link-window-body'
     page.body.replaceChildren(root)
   } catch {

@@ -137,7 +137,9 @@ export function NoteSourceEditor(props: SourceEditorProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (!open || event.nativeEvent.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    const isTyping = (event.target as Element).matches('textarea, input')
     if (event.key === 'Escape') close()
+    else if (!isTyping) return // a button does what it says
     else if (step && enabled.length > 0)
       setActive(enabled[(enabled.indexOf(chosen!) + step + enabled.length) % enabled.length]!)
     else if (event.key === 'Enter' && !event.shiftKey && chosen !== undefined) choose(suggestions[chosen])

@@ -12,7 +12,7 @@ export class ImportRefusal extends Error {}
 async function readText(file: File): Promise<string | undefined> {
   const bytes = await file.arrayBuffer()
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
     return undefined // in another encoding: as UTF-8 it would be full of "�"
   }

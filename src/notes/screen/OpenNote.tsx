@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { wordFor } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Choice } from '@/look/controls/Choice'
+import { lineBottomAt } from '@/notes/editor/caretPlace'
 import { NoteSourceEditor } from '@/notes/editor/NoteSourceEditor'
 import { toShownPosition } from '@/notes/editor/textAreaPositions'
 import { listFolders } from '@/notes/folders/folderList'
@@ -91,6 +92,15 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
   )
 }
 
+/** Selects a piece of the text and shows it: the text is as high as it is long, and the browser scrolls to none of it. */
+function showSelection(area: HTMLTextAreaElement, start: number, end: number): void {
+  area.focus()
+  area.setSelectionRange(start, end)
+  const page = area.scrollHeight > area.clientHeight ? area : area.closest('.notes-page')!
+  const line = area.getBoundingClientRect().top + lineBottomAt(area, start) - page.getBoundingClientRect().top
+  if (line < 0 || line > page.clientHeight) page.scrollTop += line - page.clientHeight / 2
+}
+
 function NoteView({ note }: { note: Note }) {
   const workspace = useWorkspace()
   const notes = useShown((state) => state.notes)
@@ -104,8 +114,7 @@ function NoteView({ note }: { note: Note }) {
   useEffect(() => {
     if (selection?.id !== note.id || mode !== 'source' || !text.current) return
     const { start, end } = selection
-    text.current.focus()
-    text.current.setSelectionRange(toShownPosition(note.body, start), toShownPosition(note.body, end))
+    showSelection(text.current, toShownPosition(note.body, start), toShownPosition(note.body, end))
     workspace.show({ selection: undefined })
   }, [selection, note, mode, workspace])
 

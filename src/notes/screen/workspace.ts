@@ -1,4 +1,5 @@
 import { createContext, useContext } from 'react'
+import { showToast } from '@/core/notify/toast'
 import { type ObservableStore, observableStore } from '@/core/observableStore'
 import { useSession } from '@/core/session/sessionStore'
 import { legacyDeclined, legacyQuestion } from '@/notes/store/legacyNotes'
@@ -171,8 +172,10 @@ export class Workspace {
     this.dropTitle()
     if (renamed.changedIds.length > 0) this.applyVault({ ...vault, notes: renamed.notes }, visible)
     const { ambiguousIncoming } = renamed
-    const renameMessage = ambiguousIncoming ? `Проверьте ссылки со старым названием: ${ambiguousIncoming}` : ''
-    if (visible) this.show({ renameMessage })
+    if (!visible) return true
+    this.show({ renameMessage: '' })
+    // Not below the title: the press that ended it may have opened another note.
+    if (ambiguousIncoming) showToast(`Проверьте ссылки со старым названием: ${ambiguousIncoming}`)
     return true
   }
 

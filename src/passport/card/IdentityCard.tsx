@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useSession } from '@/core/session/sessionStore'
 import { contactByJid } from '@/core/session/contactList'
-import { Icon } from '@/look/icons/Icon'
+import { Disclosure } from '@/look/controls/Disclosure'
 import { LevelEmblem } from '@/look/planets/LevelEmblem'
 import { PLANET_LEVELS, planetLevel } from '@/look/planets/planetLevels'
 import { planetPicture } from '@/look/planets/planetPicture'
@@ -63,19 +63,14 @@ export function IdentityCard({ displayName, domain, jid }: IdentityCardProps) {
           <small>ID</small> <b>{jid || domain}</b>
         </p>
       )}
-      <details className="passport-evolution" onToggle={(event) => setOpen(event.currentTarget.open)}>
-        <summary>
-          <Icon name="satellite" size={18} />
-          <span>Эволюция аватара</span>
-          <small>25 форм</small>
-        </summary>
+      <Disclosure icon="satellite" title="Эволюция аватара" hint="25 форм" onToggle={setOpen}>
         {open && (
           <>
             <GrowthProgress {...evolution} />
             <Levels level={level} />
           </>
         )}
-      </details>
+      </Disclosure>
     </section>
   )
 }

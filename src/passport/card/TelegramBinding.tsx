@@ -2,22 +2,13 @@ import { type ReactNode, useState, useSyncExternalStore } from 'react'
 import { userErrorText } from '@/core/errorText'
 import { Button } from '@/look/controls/Button'
 import { HelpPopover } from '@/look/controls/HelpPopover'
-import { passportContext, subscribePassportContext } from '@/passport/binding/passportContext'
-import { getPassportToken, isTokenOpening } from '@/passport/binding/passportToken'
+import { useBoundHandle } from '@/passport/binding/boundHandle'
+import { subscribePassportContext } from '@/passport/binding/passportContext'
 import { useRelayConfigured } from '@/passport/binding/relayAddress'
-import {
-  beginTelegramBind,
-  cancelTelegramBind,
-  getTelegramBindRequest,
-  getTelegramHandle,
-} from '@/passport/binding/telegramRecords'
+import { beginTelegramBind, cancelTelegramBind, getTelegramBindRequest } from '@/passport/binding/telegramRecords'
 import { usePassportBinding } from '@/passport/binding/usePassportBinding'
 import { openHubLink } from '@/passport/hub/openHubLink'
 import { passportTexts, whenFormat } from '@/passport/passportTexts'
-
-/** A handle whose token the relay took back binds nobody any more. */
-const boundHandle = (withRelay: boolean): string =>
-  withRelay && !getPassportToken() && !isTokenOpening() && passportContext().owner ? '' : getTelegramHandle()
 
 /**
  * Ties the user's Telegram account to this one, so that the space's bots can tell what they know.
@@ -28,7 +19,7 @@ export function TelegramBinding({ children }: { children: ReactNode }) {
   const [problem, setProblem] = useState('')
   const { state, note } = usePassportBinding(() => readAnew((count) => count + 1))
   const withRelay = useRelayConfigured()
-  const handle = useSyncExternalStore(subscribePassportContext, () => boundHandle(withRelay))
+  const handle = useBoundHandle()
   const request = useSyncExternalStore(subscribePassportContext, getTelegramBindRequest)
 
   const [chip, look] = handle

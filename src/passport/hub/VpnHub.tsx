@@ -1,12 +1,12 @@
-import { useState, useSyncExternalStore } from 'react'
+import { useState } from 'react'
 import { VPN_BOT_URL, VPN_SITE_URL } from '@/core/deployment'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Choice } from '@/look/controls/Choice'
 import { HelpPopover } from '@/look/controls/HelpPopover'
-import { subscribePassportContext } from '@/passport/binding/passportContext'
+import { useBoundHandle } from '@/passport/binding/boundHandle'
 import { useRelayConfigured } from '@/passport/binding/relayAddress'
-import { getTelegramHandle, telegramName } from '@/passport/binding/telegramRecords'
+import { telegramName } from '@/passport/binding/telegramRecords'
 import { usePassportSnapshot } from '@/passport/binding/usePassportBinding'
 import { BotSummary } from '@/passport/hub/BotSummary'
 import { HubPage } from '@/passport/hub/HubPage'
@@ -49,7 +49,7 @@ function Tariff({ tariff, period }: { tariff: (typeof VPN_TARIFFS)[number]; peri
 /** The subscription: what it costs, and the way to the bot that sells it. */
 export function VpnHub() {
   const [months, setMonths] = useState('1')
-  const handle = useSyncExternalStore(subscribePassportContext, getTelegramHandle)
+  const handle = useBoundHandle()
   const record = usePassportSnapshot()?.services.get('vpn')
   const texts = passportTexts(useRelayConfigured())
   const period = VPN_PERIODS.find((one) => String(one.months) === months)!

@@ -142,6 +142,10 @@ function Dashboard({ identity, snapshot }: { identity: string; snapshot?: Partne
     setExported((running) => (running === data ? undefined : running))
     if (isCurrent() && outcome !== 'retired') setFeedback(OUTCOMES[outcome])
   }
+  const refresh = () => {
+    setFeedback('')
+    reload()
+  }
   const chooseDays = (next: string) => {
     setDays(Number(next) as PartnerDays)
     setDay(0)
@@ -156,7 +160,7 @@ function Dashboard({ identity, snapshot }: { identity: string; snapshot?: Partne
           <h2>Ваш вклад. Ваш доход.</h2>
           <p>От первого перехода до понятного начисления.</p>
         </span>
-        <Button icon="refresh" aria-label="Обновить статистику" onClick={reload}>
+        <Button icon="refresh" aria-label="Обновить статистику" onClick={refresh}>
           Обновить
         </Button>
       </header>

@@ -76,11 +76,11 @@ export async function fetchPartnerStats(relay: string, days: PartnerDays, signal
   // The token is that of the relay which is set by now.
   if (relay !== useSettings.getState().passportRelayUrl) return STOPPED.context
   if (signal.aborted) return STOPPED.cancelled
+  const address = statsAddress(relay, days)
+  if (!address) return { status: 'unavailable', note: 'Сервер партнёрского кабинета не подключён.' }
   const [owner, token] = [passportOwner(), getPassportToken()]
   if (!owner || !token)
     return { status: 'unlinked', note: 'Привяжите аккаунт в Паспорте, чтобы открыть свою статистику.' }
-  const address = statsAddress(relay, days)
-  if (!address) return { status: 'unavailable', note: 'Сервер партнёрского кабинета не подключён.' }
 
   const identity = partnerIdentity()
   const abort = new AbortController()

@@ -1,10 +1,10 @@
 /** A file that is dropped where nobody takes it would open in place of the program, or beside it. */
-export function keepDroppedFilesOut(): void {
+export function keepDroppedFilesOut(page: Window = window): void {
   const refuse = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'none'
   }
-  window.addEventListener('dragover', refuse)
-  window.addEventListener('drop', refuse)
+  page.addEventListener('dragover', refuse)
+  page.addEventListener('drop', refuse)
 }
