@@ -9,6 +9,7 @@ beforeEach(() => {
 
 test.each([
   ['tells what is heard now', { contextTime: 9.9, performanceTime: 5000 }],
+  ['told them a moment ago', { contextTime: 9.88, performanceTime: 4980 }],
   ['takes the delay off both times', { contextTime: 9.9, performanceTime: 4900 }],
   ['tells no times', undefined],
 ])('one hears what the output plays after its delay: a browser that %s', (_what, timestamp) => {

@@ -18,7 +18,8 @@ function difference(context: AudioContext): number {
   const heardAfter = (latency: number) => (currentTime - latency) * 1000 - musicNow()
   if (contextTime <= 0 || performanceTime <= 0) return heardAfter(outputLatency + (context.baseLatency || 0))
   // Firefox takes the output's delay off both times, so that it cancels out.
-  const isTwice = Math.abs((currentTime - contextTime) * 1000 - (performance.now() - performanceTime)) < SAME_DELAY_MS
+  const behind = [(currentTime - contextTime) * 1000, performance.now() - performanceTime]
+  const isTwice = behind.every((ms) => Math.abs(ms - outputLatency * 1000) < SAME_DELAY_MS)
   return isTwice ? heardAfter(outputLatency) : contextTime * 1000 - (performance.timeOrigin + performanceTime)
 }
 
