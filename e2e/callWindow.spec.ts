@@ -73,8 +73,9 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   // The assistant lies beside the bar, also when another chat is opened meanwhile.
   await here.getByRole('button', { name: 'ТРЕ – помощник, вид и звук' }).click()
   for (const chat of ['Избранное', anna.name]) await here.getByRole('button', { name: chat }).first().click()
-  for (const name of ['Выключить микрофон', 'Включить микрофон'])
-    await here.getByRole('button', { name, exact: true }).click()
+  const microphone = here.getByRole('button', { name: /^(Вы|В)ключить микрофон$/ })
+  await expect(microphone).toBeInViewport({ ratio: 1 })
+  for (let presses = 0; presses < 2; presses++) await microphone.click()
   await here.getByRole('button', { name: 'Закрыть ТРЕ' }).click()
   await here.getByRole('button', { name: 'Вернуться к звонку' }).click()
   await expect(card(here)).toContainText('Звонок · На линии')
