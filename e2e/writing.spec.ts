@@ -129,6 +129,40 @@ test('a voice goes where it was spoken, unless it is slid away', async ({ people
   await expect(voices).toHaveCount(2)
 })
 
+test('on a phone a locked recording goes on through the list, other chats and the notes', async ({ people }) => {
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const [here, there] = await Promise.all([
+    anna.opens({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }),
+    boris.opens(),
+  ])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await open(there, anna.name)
+  await open(here, boris.name)
+  const box = (await here.getByRole('button', { name: 'Голосовое', exact: true }).boundingBox())!
+  await here.mouse.move(box.x + 10, box.y + 10)
+  await here.mouse.down()
+  await expect(here.getByText('← отмена · ↑ замок')).toBeVisible()
+  await here.mouse.move(box.x + 10, box.y - 80)
+  await here.mouse.up()
+  await expect(here.getByText('замок: руки свободны')).toBeVisible()
+
+  const bar = here.locator('.recording').filter({ hasText: boris.name })
+  await here.getByRole('button', { name: 'Назад к списку' }).click()
+  await expect(bar).toBeVisible()
+  await open(here, vera.name)
+  await expect(bar).toBeVisible()
+  await expect(bar).toHaveCount(1)
+  await here.getByRole('button', { name: 'Назад к списку' }).click()
+  await here.getByRole('button', { name: 'Сервисы' }).click()
+  await here.getByRole('button', { name: 'Dodizo' }).click()
+  await expect(here.getByText('Здесь начнётся ваша следующая идея.')).toBeVisible()
+  await expect(bar).toContainText('0:03')
+  await bar.getByRole('button', { name: 'Отправить голосовое' }).click()
+  await expect(bar).toHaveCount(0)
+  await expect(chat(there, anna.name).locator('audio')).toHaveCount(1)
+  await expect(chat(there, anna.name)).toContainText(/0:0[3-9]/) // all of it
+})
+
 test('a file that is too large for the server is offered to the other device', async ({ people }, info) => {
   const [anna, boris] = await people('anna', 'boris')
   const page = await anna.opens()

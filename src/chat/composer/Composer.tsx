@@ -1,9 +1,9 @@
-import { useMemo, useState } from 'react'
+import { useLayoutEffect, useMemo, useState } from 'react'
 import { useCryptoMode } from '@/chat/composer/cryptoMode'
 import { MessageForm } from '@/chat/composer/MessageForm'
 import type { RecordMode } from '@/chat/composer/RecordButton'
 import { useVideoNote } from '@/chat/composer/useVideoNote'
-import { useVoiceMessage } from '@/chat/composer/useVoiceMessage'
+import { showComposer } from '@/chat/composer/voiceMessage'
 import { placeKey, type WritingPlace } from '@/chat/drafts/composerDraft'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -24,14 +24,14 @@ export interface ComposerProps {
   onTrustRequired?: (peer: string, message: ChatMessage) => void
 }
 
-/** Where messages are written and spoken. A recording goes on while the user looks into another chat. */
+/** Where messages are written and spoken. */
 export function Composer(props: ComposerProps) {
   const owner = useSession((session) => bareJid(session.jid))
   const mode = useCryptoMode(owner, props.to)
   const place = useMemo<WritingPlace>(() => ({ owner, chat: props.to, mode }), [owner, props.to, mode])
-  const voice = useVoiceMessage(owner)
   const videoNote = useVideoNote(owner)
   const [recordMode, setRecordMode] = useState<RecordMode>('voice')
+  useLayoutEffect(showComposer, [])
   return (
     <>
       {videoNote.open && (
@@ -51,7 +51,6 @@ export function Composer(props: ComposerProps) {
         key={placeKey(place)}
         {...props}
         place={place}
-        voice={voice}
         videoNote={videoNote}
         recordMode={recordMode}
         onRecordMode={setRecordMode}

@@ -19,8 +19,8 @@ import { usePlainMode } from '@/chat/composer/usePlainMode'
 import { useRecordPress } from '@/chat/composer/useRecordPress'
 import { useTyping } from '@/chat/composer/useTyping'
 import type { VideoNote } from '@/chat/composer/useVideoNote'
-import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
 import { useWindowRequests } from '@/chat/composer/useWindowRequests'
+import { recordVoiceMessage, runningVoice, useVoice } from '@/chat/composer/voiceMessage'
 import { flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import { putComposerDraftIfEmpty, type WritingPlace } from '@/chat/drafts/composerDraft'
 import {
@@ -52,7 +52,6 @@ import './composer.css'
 
 interface MessageFormProps extends ComposerProps {
   place: WritingPlace
-  voice: VoiceMessage
   videoNote: VideoNote
   recordMode: RecordMode
   onRecordMode: (mode: RecordMode) => void
@@ -61,7 +60,6 @@ interface MessageFormProps extends ComposerProps {
 /** The composer of one chat; another chat gets another one. */
 export function MessageForm({
   place,
-  voice,
   videoNote,
   recordMode,
   onRecordMode,
@@ -83,8 +81,9 @@ export function MessageForm({
   const plain = usePlainMode(place)
   const typing = useTyping(to)
 
-  const recording = voice.running !== undefined
-  const busy = sending !== undefined || voice.sendingTo === to
+  const recording = useVoice(({ running }) => running !== undefined)
+  const sendingVoice = useVoice(({ sendingTo }) => sendingTo === to)
+  const busy = sending !== undefined || sendingVoice
   const going = pending.filter((attachment) => goesWith(to, attachment))
   const sendsPlain = plain.on && !reply && going.length === 0
   // What waits goes by itself, and leaves the microphone to the next one.
@@ -102,9 +101,9 @@ export function MessageForm({
   }
   const drop = useFileDrop(takeFiles)
 
-  const press = useRecordPress(voice, () => {
+  const press = useRecordPress(() => {
     if (recordMode === 'video' && isMobileShell()) videoNote.record(to)
-    else if (!voice.now()) void voice.recordVoiceMessage(to)
+    else if (!runningVoice()) void recordVoiceMessage(place.owner, to)
   })
 
   useWindowRequests({
@@ -177,8 +176,8 @@ export function MessageForm({
   return (
     <div className="composer" {...drop.handlers}>
       {drop.over && <p className="composer-drop">Отпустите файлы для отправки</p>}
-      <UploadBar sending={sending === 'files' || voice.sendingTo === to} />
-      <RecordingBar voice={voice} drift={press.drift} openChat={to} />
+      <UploadBar sending={sending === 'files' || sendingVoice} />
+      <RecordingBar drift={press.drift} openChat={to} />
       {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
       {going.length > 0 && (
         <AttachmentPack
@@ -268,7 +267,7 @@ export function MessageForm({
             onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is
           />
         ) : (
-          <RecordButton chat={to} voice={voice} press={press} disabled={busy} mode={recordMode} onMode={onRecordMode} />
+          <RecordButton place={place} press={press} disabled={busy} mode={recordMode} onMode={onRecordMode} />
         )}
         <input
           ref={chooser}

@@ -1,5 +1,6 @@
 import type { useRecordPress } from '@/chat/composer/useRecordPress'
-import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
+import { recordVoiceMessage, runningVoice, stopAndSendVoice, useVoice } from '@/chat/composer/voiceMessage'
+import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { hapticLight } from '@/core/mobile/haptics'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { IconButton } from '@/look/controls/IconButton'
@@ -8,8 +9,7 @@ import { IconButton } from '@/look/controls/IconButton'
 export type RecordMode = 'voice' | 'video'
 
 interface RecordButtonProps {
-  chat: string
-  voice: VoiceMessage
+  place: WritingPlace
   press: ReturnType<typeof useRecordPress>
   disabled: boolean
   mode: RecordMode
@@ -22,14 +22,15 @@ const VOICE_TITLE = 'Голосовое: тап – переключить на 
 const VIDEO_TITLE = 'Кака: тап – переключить на голос, зажать – записать'
 
 /** Hold to speak. A click records hands-free in the wide layout, and changes what is recorded on a phone. */
-export function RecordButton({ chat, voice, press, disabled, mode, onMode }: RecordButtonProps) {
+export function RecordButton({ place, press, disabled, mode, onMode }: RecordButtonProps) {
   const mobile = useMobileShell()
   const video = mobile && mode === 'video'
+  const recording = useVoice(({ running }) => running !== undefined)
 
   function click(): void {
     if (press.wasHeld()) return
-    if (voice.now()) void voice.stopAndSendVoice()
-    else if (!mobile) void voice.recordVoiceMessage(chat, { locked: true })
+    if (runningVoice()) void stopAndSendVoice()
+    else if (!mobile) void recordVoiceMessage(place.owner, place.chat, { locked: true })
     else {
       onMode(video ? 'voice' : 'video')
       hapticLight()
@@ -42,7 +43,7 @@ export function RecordButton({ chat, voice, press, disabled, mode, onMode }: Rec
       label={video ? 'Кака' : 'Голосовое'}
       title={mobile ? (video ? VIDEO_TITLE : VOICE_TITLE) : WIDE_TITLE}
       className="composer-record"
-      aria-pressed={voice.running !== undefined || video}
+      aria-pressed={recording || video}
       disabled={disabled}
       {...press.handlers}
       onContextMenu={(event) => event.preventDefault()}

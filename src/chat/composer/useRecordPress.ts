@@ -1,5 +1,5 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
-import type { VoiceMessage } from '@/chat/composer/useVoiceMessage'
+import { cancelVoice, lockVoice, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
 
 const LONG_PRESS_MS = 300
@@ -14,7 +14,7 @@ interface Press {
 }
 
 /** Hold to speak: the gestures of the recording buttons. `onHold` begins what the button records. */
-export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
+export function useRecordPress(onHold: () => void) {
   const press = useRef<Press>(undefined)
   const held = useRef(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -49,24 +49,24 @@ export function useRecordPress(voice: VoiceMessage, onHold: () => void) {
 
   function moveRecordPress({ pointerId, clientX, clientY }: PointerEvent): void {
     const started = press.current
-    const recording = voice.now()
+    const recording = runningVoice()
     if (!started || started.pointer !== pointerId || !recording || recording.locked) return
     const moved = { x: clientX - started.x, y: clientY - started.y }
     if (moved.y <= -SLIDE_PX) {
-      voice.lock()
+      lockVoice()
       hapticLight()
       if (started.button.hasPointerCapture(pointerId)) started.button.releasePointerCapture(pointerId)
       letGo()
     } else if (moved.x <= -SLIDE_PX) {
       letGo()
-      voice.cancelVoice()
+      cancelVoice()
     } else setDrift(moved)
   }
 
   function endRecordPress(): void {
     letGo()
-    const recording = voice.now()
-    if (held.current && recording && !recording.locked) void voice.stopAndSendVoice()
+    const recording = runningVoice()
+    if (held.current && recording && !recording.locked) void stopAndSendVoice()
   }
 
   return {

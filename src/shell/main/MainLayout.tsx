@@ -1,4 +1,6 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
+import { RecordingBar } from '@/chat/composer/RecordingBar'
+import { useVoice } from '@/chat/composer/voiceMessage'
 import { ChatListPane } from '@/chat/list/ChatListPane'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
@@ -51,9 +53,13 @@ function Navigation() {
 /** @param props.account bare JID */
 export function MainLayout({ account }: { account: string }) {
   const inRooms = useShell((shell) => shell.screen === 'rooms')
+  const isComposerShown = useVoice(({ composers }) => composers > 0)
   return (
     <main className={useLayoutClasses()}>
-      <RetiredSpaceBanner account={account} />
+      <div className="app-notices">
+        <RetiredSpaceBanner account={account} />
+        {!isComposerShown && <RecordingBar />}
+      </div>
       <ChatListPane account={account} onOpenChat={openChat} />
       <ScreenBody account={account} />
       {!inRooms && <InRoomBarStub onOpen={openRooms} />}

@@ -1,0 +1,107 @@
+import { sendAttachments } from '@/chat/composer/sendAttachments'
+import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
+import { addPendingAttachments, makePendingAttachment } from '@/chat/drafts/pendingAttachments'
+import { accountReset } from '@/core/account/accountReset'
+import { log } from '@/core/log/logger'
+import { hapticHeavy } from '@/core/mobile/haptics'
+import { showToast } from '@/core/notify/toast'
+import { observableStore } from '@/core/observableStore'
+import { requestGeneration } from '@/core/requestGeneration'
+import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+
+/* The voice message that is being recorded: one for the window, wherever the user looks meanwhile. */
+
+interface Running {
+  owner: string
+  /** Fixed at the start: the open chat may change while a locked recording runs. */
+  chat: string
+  /** Goes on without a finger on the button. */
+  locked: boolean
+  seconds: number
+}
+
+interface VoiceState {
+  running?: Running
+  /** The chat that a finished message is on its way to. */
+  sendingTo?: string
+  /** How many composers are on the screen. Each shows the recording. */
+  composers: number
+}
+
+export const useVoice = observableStore<VoiceState>(() => ({ composers: 0 }))
+
+let recording: VoiceRecording | undefined
+let counting: ReturnType<typeof setInterval> | undefined
+const requests = requestGeneration()
+
+/** What holds right now, for gestures that are faster than the screen. */
+export const runningVoice = (): Running | undefined => useVoice.getState().running
+
+const change = (changes: Partial<Running>) =>
+  useVoice.setState(({ running }) => ({ running: running && { ...running, ...changes } }))
+
+export async function recordVoiceMessage(owner: string, chat: string, { locked = false } = {}): Promise<void> {
+  const latest = requests.begin()
+  const isCurrent = () => latest() && isCurrentFileOwner(owner)
+  try {
+    const voice = await startVoiceRecording(isCurrent)
+    if (!voice) return
+    recording = voice
+    useVoice.setState({ running: { owner, chat, locked, seconds: 0 } })
+    counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
+  } catch (error) {
+    log.warn('media', 'microphone did not open', { error }) // the system says why in English
+    if (isCurrent()) showToast('Нет доступа к микрофону')
+  }
+}
+
+export const lockVoice = (): void => change({ locked: true })
+
+function takeRecording(): VoiceRecording | undefined {
+  const taken = recording
+  clearInterval(counting)
+  recording = undefined
+  useVoice.setState({ running: undefined })
+  return taken
+}
+
+/** What was said can't be picked again: one that doesn't leave stays in the pack, like any file. */
+async function sendVoice({ owner, chat }: Running, file: File): Promise<void> {
+  const voice = { ...makePendingAttachment(file, file.name), spoken: true }
+  const tooLarge = await sendAttachments({ owner, chat }, [voice])
+  if (tooLarge) addPendingAttachments([voice])
+}
+
+export async function stopAndSendVoice(): Promise<void> {
+  const running = runningVoice()
+  const voice = takeRecording()
+  if (!running || !voice) return
+  useVoice.setState({ sendingTo: running.chat })
+  const file = await voice.finish()
+  if (file) await sendVoice(running, file)
+  useVoice.setState({ sendingTo: undefined })
+}
+
+/** Also one whose microphone is just being opened. */
+function discardVoice(): void {
+  requests.retire()
+  takeRecording()?.discard()
+}
+
+export function cancelVoice(): void {
+  if (!runningVoice()) return
+  discardVoice()
+  hapticHeavy()
+}
+
+accountReset.join(discardVoice)
+
+/** A composer is on the screen until the answer is called. What a finger holds ends with it. */
+export function showComposer(): () => void {
+  const count = (more: number) => useVoice.setState(({ composers }) => ({ composers: composers + more }))
+  count(1)
+  return () => {
+    count(-1)
+    if (!runningVoice()?.locked) discardVoice()
+  }
+}
