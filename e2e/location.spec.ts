@@ -38,7 +38,11 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
   await expect(there.locator('.map').getByTitle(anna.name)).toBeVisible()
 
   await here.getByRole('button', { name: 'Точка встречи' }).click()
+  const gps = here.getByRole('button', { name: 'Выключить мой GPS' })
+  const place = await gps.boundingBox()
   await here.locator('.map').click({ position: { x: 60, y: 200 } })
+  await expect(here.getByText('Точка встречи поставлена')).toBeVisible()
+  expect(await gps.boundingBox()).toEqual(place)
   await expect(there.locator('.map').getByText('сюда')).toBeVisible()
   await here.getByRole('button', { name: 'Я на месте' }).click()
   await expect(there.locator('.map').getByTitle(anna.name)).toContainText('на месте')

@@ -44,7 +44,7 @@ function GpsButton({ on }: { on: boolean }) {
       .finally(() => setBusy(false))
   }
   return (
-    <Button kind={on ? 'danger' : 'filled'} wide busy={busy} onClick={toggle}>
+    <Button kind={on ? 'danger' : 'filled'} busy={busy} onClick={toggle}>
       {on ? 'Выключить мой GPS' : 'Включить мой GPS'}
     </Button>
   )
@@ -77,7 +77,13 @@ function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNo
     showToast('Точка встречи поставлена')
   }
   return (
-    <Dialog roomy title={`${TITLE} · ${useChatName(link.peer)}`} label={TITLE} onClose={closeGeoMap}>
+    <Dialog
+      roomy
+      title={`${TITLE} · ${useChatName(link.peer)}`}
+      label={TITLE}
+      actions={<GpsButton on={link.mySharing} />}
+      onClose={closeGeoMap}
+    >
       <div className="map-window">
         <GpsLinkMap
           link={link}
@@ -91,7 +97,6 @@ function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNo
             {children}
             <GpsLinkPanel link={link} map={map} picking={picking} onPicking={() => setPicking(!picking)} />
           </div>
-          <GpsButton on={link.mySharing} />
         </div>
       </div>
     </Dialog>
