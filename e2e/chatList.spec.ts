@@ -134,7 +134,7 @@ test('chats are sorted into folders and the archive, renamed and deleted', async
   await page.getByRole('menuitem', { name: 'Архив' }).click()
   await choose('Боря снизу', 'Удалить чат (у меня)')
   await page.getByRole('dialog', { name: 'Удалить чат' }).getByRole('button', { name: 'Удалить' }).click()
-  await expect(row('Боря снизу')).toBeHidden()
+  await expect(page.getByText('В архиве пусто')).toBeVisible()
   await page.getByRole('button', { name: 'Выход' }).click()
   await expect(row(clara.name)).toBeVisible()
 })

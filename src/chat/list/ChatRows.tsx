@@ -3,7 +3,8 @@ import { type MenuAnchor, patchChatScreen, showListForm, showsAllChats, useChatS
 import { ChatRow } from '@/chat/list/ChatRow'
 import { ChatRowSkeletons } from '@/chat/list/ChatRowSkeletons'
 import { useToday } from '@/chat/list/useToday'
-import { useVisibleChats } from '@/chat/list/useVisibleChats'
+import { useChatFilter, useVisibleChats } from '@/chat/list/useVisibleChats'
+import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
@@ -30,6 +31,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   const query = useChatScreen((screen) => screen.listQuery)
   const isPart = useChatScreen((screen) => !showsAllChats(screen))
   const { displayName, isPinned, isMuted } = useChatPrefs()
+  const view = useChatFilter()
   const chats = useVisibleChats(account)
   const today = useToday()
   const [focused, setFocused] = useState<string>()
@@ -41,7 +43,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
     <>
       {chats.length === 0 && !loading && (
         <p className="chat-list-empty" role="status">
-          {emptyText(query)}
+          {emptyText(query, view)}
         </p>
       )}
       {chats.map((contact) => (
@@ -78,8 +80,11 @@ const FirstSteps = () => (
   </EmptyState>
 )
 
-function emptyText(query: string): string {
-  if (!query.trim()) return 'Нет чатов. + контакт или # группа.'
+function emptyText(query: string, { type }: ChatFilter): string {
+  if (!query.trim()) {
+    if (type === 'archive') return 'В архиве пусто'
+    return type === 'folder' ? 'В папке пусто' : 'Нет чатов. + контакт или # группа.'
+  }
   if (query.includes('@')) return 'Нет в вашем круге. Людей ищем по XMPP, если вы в одном пространстве.'
   // From the second letter on, messages are searched too, and stand below.
   return query.trim().length < 2 ? 'Ничего не нашлось' : 'Среди чатов – ничего'
