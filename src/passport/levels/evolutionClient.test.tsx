@@ -1,6 +1,9 @@
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
 import { afterEach, expect, test } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { AvatarEvolutionClient } from '@/passport/levels/evolutionClient'
+import { useAvatarEvolution } from '@/passport/levels/evolutionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -41,4 +44,17 @@ test('an answer about levels counts whole, and only from the server', async () =
     reply([sound], 'eva@a.test'),
   ])
     expect(await levelAfter(wrong)).toBeUndefined()
+})
+
+test.each([
+  ['online', 'loading'],
+  ['connecting', 'offline'],
+] as const)('before anybody asked about the progress, an account that is %s has it %s', (conn, status) => {
+  useSession.setState({ jid: 'anna@a.test/phone', conn })
+  const Status = () => useAvatarEvolution().status
+  const place = document.createElement('div')
+  const root = createRoot(place)
+  flushSync(() => root.render(<Status />))
+  expect(place.textContent).toBe(status)
+  root.unmount()
 })

@@ -15,10 +15,14 @@ export const avatarEvolutionStore = observableStore<EvolutionState & { owner: st
   snapshot: null,
 }))
 
-const NOTHING: EvolutionState = { status: 'offline', snapshot: null }
+const OFFLINE: EvolutionState = { status: 'offline', snapshot: null }
+/** The first question waits for the start. */
+const NOT_ASKED: EvolutionState = { status: 'loading', snapshot: null }
 
 export function useAvatarEvolution(): EvolutionState {
   const owner = useSession(({ jid }) => bareJid(jid))
+  const online = useSession(({ conn }) => conn === 'online')
   const state = avatarEvolutionStore()
-  return owner && state.owner === owner ? state : NOTHING
+  if (owner && state.owner === owner) return state
+  return owner && online ? NOT_ASKED : OFFLINE
 }
