@@ -106,6 +106,9 @@ function Buttons() {
         <Button small kind="plain">
           Без сжатия
         </Button>
+        <Button small kind="plain" aria-pressed>
+          Корзина
+        </Button>
         <Button small kind="danger">
           Удалить
         </Button>
