@@ -131,11 +131,11 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
         onMap={toggleMap}
       />
       <div className="cabin-work">
-        <p className="cabin-voice-status" role="status">
-          {status}
-        </p>
         <div className="cabin-main">
           <CabinNotes cabin={cabin} />
+          <p className="cabin-voice-status" role="status">
+            {status && <span>{status}</span>}
+          </p>
           <ScreenPanel
             sharers={sharers}
             media={media.room === room ? media : null}
