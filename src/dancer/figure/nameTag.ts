@@ -1,3 +1,4 @@
+import { charactersOf } from '@/core/charactersOf'
 import type { FigureColors } from '@/dancer/figure/figureColors'
 
 /** A name in its pill, drawn once. Sizes are in units of the figure. */
@@ -16,7 +17,7 @@ const WIDEST = 68
 
 /** By whole characters: half an emoji is none. */
 export function shortName(name: string): string {
-  const characters = Array.from(name)
+  const characters = charactersOf(name)
   return characters.length > LONGEST ? `${characters.slice(0, LONGEST - 1).join('')}…` : name
 }
 

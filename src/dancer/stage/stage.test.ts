@@ -92,6 +92,7 @@ describe('a figure', () => {
     ['twenty letters, here', 'twenty letters,…'],
     ['🪐'.repeat(16), '🪐'.repeat(16)],
     ['🪐'.repeat(17), `${'🪐'.repeat(15)}…`],
+    ['👩‍🚀'.repeat(17), `${'👩‍🚀'.repeat(15)}…`],
   ])('wears the name %s as %s', (name, shown) => expect(shortName(name)).toBe(shown))
   it.each([
     ['a dark page', BLACK, [216, 170, 91], [244, 216, 155]],

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { charactersOf } from '@/core/charactersOf'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { Chip } from '@/look/controls/Chip'
@@ -85,7 +86,7 @@ export function StickerPacks({ onSticker }: { onSticker: (sticker: StickerEntry,
                   url={cover && urlCache[cover.blobKey]}
                   waiting={pack.tgShortName ? '✈️' : '📁'}
                 />
-                {Array.from(pack.title).slice(0, MAX_TITLE_LENGTH).join('')}
+                {charactersOf(pack.title).slice(0, MAX_TITLE_LENGTH).join('')}
               </Chip>
             )
           })}
@@ -130,7 +131,7 @@ export function StickerPacks({ onSticker }: { onSticker: (sticker: StickerEntry,
             <p className="sticker-empty">
               {current || showsFavorites
                 ? 'Нет избранных. Наведи на стикер и нажми ★'
-                : `Нет стикеров. Нажмите ＋ и вставьте ссылку ${TELEGRAM_LINK_HOST}/addstickers/…`}
+                : `Нет стикеров. Нажмите + и вставьте ссылку ${TELEGRAM_LINK_HOST}/addstickers/…`}
             </p>
           )
         )}
