@@ -184,8 +184,8 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
         <Tabs
           label="Разделы Линка"
           tabs={[
-            { id: 'connect', label: <Counted text="Подключить" count={computers.length} label="компьютеров" /> },
-            { id: 'contacts', label: <Counted text="Контакты" count={people.length} label="контактов" /> },
+            { id: 'connect', label: <Counted text="Подключить" count={computers.length} /> },
+            { id: 'contacts', label: <Counted text="Контакты" count={people.length} /> },
             { id: 'access', label: 'Доступ' },
           ]}
           value={connecting.tab}
@@ -283,8 +283,8 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
   )
 }
 
-const Counted = ({ text, count, label }: { text: string; count: number; label: string }) => (
+const Counted = ({ text, count }: { text: string; count: number }) => (
   <>
-    {text} <Badge muted count={count} label={label} />
+    {text} <Badge muted count={count} label="всего" />
   </>
 )

@@ -1,3 +1,4 @@
+import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Card } from '@/look/controls/Card'
 import { SettingRow } from '@/look/controls/SettingRow'
@@ -40,10 +41,12 @@ function NickColours() {
 }
 
 export function ChatsSection() {
+  // A phone's keyboard has no Shift+Enter.
+  const hint = useMobileShell() ? 'Выключите, чтобы Enter начинал новую строку' : 'Shift+Enter – новая строка'
   return (
     <>
       <Card title="Чаты">
-        <SettingSwitch setting="enterToSend" label="Enter отправляет сообщение" hint="Shift+Enter – новая строка" />
+        <SettingSwitch setting="enterToSend" label="Enter отправляет сообщение" hint={hint} />
       </Card>
       <Card title="Мой цвет в группах">
         <SettingRow title="Цвет никнейма" hint="Видят все участники со Tremzor. Остальные клиенты показывают автоцвет.">
