@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import { noteWritten } from '@/core/session/tellChatPrefs'
 import { acceptGeoAsk, closeGeoMap, openGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { changeGeoSession, MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
@@ -154,6 +155,14 @@ test('among one’s people is nobody from a link that the user neither opened no
   openGeoMap(room)
   arrives(`${room}/Вера`, 'geo-pos', position(1, 2))
   expect(seen()).toEqual([`${room}/Вера true`])
+})
+
+test('somebody who is no contact stands there under his address, whatever he calls himself', () => {
+  const galja = 'galja@far-away.kavinta.test'
+  noteWritten(galja, true)
+  openGeoMap(galja)
+  arrives(galja, 'geo-pos', position(1, 2, { nick: 'Мама' }))
+  expect([...link()!.pins, ...useDomvaraPositions.getState()].map(({ nick }) => nick)).toEqual([galja, galja])
 })
 
 test("somebody called 'me' in a group doesn't take the user's own place", () => {

@@ -48,12 +48,17 @@ function senderOf({ attrs: { from, type } }: Element): Sender | undefined {
   return own ? undefined : { chat, group: true, key: nick, positionKey: `${chat}/${nick}`, name: nick }
 }
 
-function putPosition({ chat, group, positionKey, name }: Sender, element: Element, point: GeoPoint): void {
-  const { nick, icon, bat } = element.attrs
+/** What is written at a person. Whoever is no contact doesn't choose it: he might call himself "Мама". */
+const nickOf = ({ chat, name }: Sender, { attrs }: Element): string =>
+  name === chat ? name : cutNick(attrs.nick || name)
+
+function putPosition(sender: Sender, element: Element, point: GeoPoint): void {
+  const { chat, group, positionKey, name } = sender
+  const { icon, bat } = element.attrs
   putDomvaraPosition({
     key: positionKey,
     jid: group ? '' : chat,
-    nick: cutNick(nick || name),
+    nick: nickOf(sender, element),
     name,
     ...point,
     ...readMovement(element),
@@ -94,7 +99,7 @@ function ensureLink({ chat }: Sender, session = ''): boolean {
 }
 
 function takePin(sender: Sender, element: Element, point: GeoPoint): void {
-  const { nick, icon, st, alt, bat, mx } = element.attrs
+  const { icon, st, alt, bat, mx } = element.attrs
   const whose = { key: sender.key, mine: false }
   const before = findGeoPin(whose)
   const movement = readMovement(element)
@@ -103,7 +108,7 @@ function takePin(sender: Sender, element: Element, point: GeoPoint): void {
     ...movement,
     ...continueTrack(before, point, { ...movement, maxSpeed: readNumber(mx) }),
     name: sender.name,
-    nick: cutNick(nick || sender.name),
+    nick: nickOf(sender, element),
     icon: geoIcon(icon).id,
     sharing: true,
     altitude: readNumber(alt),
