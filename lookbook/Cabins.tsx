@@ -8,6 +8,7 @@ import { CabinScreen } from '@/cabinui/screen/CabinScreen'
 import { wireCabinScreens } from '@/cabinui/wiring'
 import { applyShellDataset } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import { Card } from '@/look/controls/Card'
 import { setMyMucAffiliation } from '@/xmpp/rooms/roomState'
 import { LookSwitch } from './LookSwitch'
@@ -158,16 +159,13 @@ function show({ music = {}, cameras = [], screens = [], silenced = [], lively }:
     ...music,
   }
   cabinSession.snapshot.connect(() => snapshot)
-  const listeners = new Set<() => void>()
-  cabinSession.on.connect((listener) => {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  })
+  const changes = signal()
+  cabinSession.on.connect(changes.subscribe)
   if (lively)
     setInterval(() => {
       const speak = (one: MusicMember) => ({ ...one, speaking: Math.random() < 0.2 ? !one.speaking : one.speaking })
       snapshot = { ...snapshot, members: snapshot.members.map(speak) }
-      for (const listener of listeners) listener()
+      changes.tell()
     }, 100)
   const { voice, micOn, deafened, ptt, notice, error, members } = snapshot
   const inVoice = members.filter((one) => one.inVoice).map(({ nick }) => nick)

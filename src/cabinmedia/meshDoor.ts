@@ -4,17 +4,18 @@ import type { RoomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
 import { setCabinScreenRoom } from '@/cabinmedia/state/cabinMediaState'
 import type { RoomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { NS } from '@/core/namespaces'
+import { signal } from '@/core/signal'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 let loaded: RoomCallManager | undefined
 let loading: Promise<RoomCallManager> | undefined
-const voiceListeners = new Set<() => void>()
+const voiceListeners = signal()
 
 /** The voices of rooms, which the first load leaves out. */
 export function loadRoomCalls(): Promise<RoomCallManager> {
   loading ??= import('@/cabinmedia/voice/roomCallManager').then(({ roomCallManager }) => {
     roomCallManager.on(() => {
-      for (const listener of voiceListeners) listener()
+      voiceListeners.tell()
     })
     return (loaded = roomCallManager)
   })
@@ -39,10 +40,7 @@ export const leaveForPersonalCall = async (): Promise<void> => loaded?.leaveForP
 export const isInRoomVoice = (): boolean => Boolean(loaded?.currentRoom ?? loaded?.joiningRoom)
 
 /** Calls back at each step of a room's voice. The answer ends that. */
-export function onRoomVoiceChange(listener: () => void): () => void {
-  voiceListeners.add(listener)
-  return () => void voiceListeners.delete(listener)
-}
+export const onRoomVoiceChange = voiceListeners.subscribe
 
 let screens: RoomScreenManager | undefined
 let loadingScreens: Promise<RoomScreenManager> | undefined

@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 /** What the cabin's journal learns of the shared music and of the computers' sound. */
 export const TRESIC_DIAGNOSTIC_CODES = [
   'TRESIC_APP_REQUESTED',
@@ -29,21 +30,13 @@ export interface TresicDiagnosticDetail {
 }
 
 type Listener = (room: string, code: TresicDiagnosticCode, detail?: TresicDiagnosticDetail) => void
-const listeners = new Set<Listener>()
+const listeners = signal<Parameters<Listener>>()
 
 /** The answer unsubscribes. */
-export function onTresicDiagnostic(listener: Listener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onTresicDiagnostic = listeners.subscribe
 
 /** Without a room nobody hears of it. A listener that fails stops neither the others nor the caller. */
 export function noteTresicDiagnostic(room: string, code: TresicDiagnosticCode, detail?: TresicDiagnosticDetail): void {
   if (!room) return
-  for (const listener of listeners)
-    try {
-      listener(room, code, detail)
-    } catch {
-      // the journal's own trouble
-    }
+  listeners.tell(room, code, detail)
 }

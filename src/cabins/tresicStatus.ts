@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 /** The name under which the sound of a member's computer plays among the voices. No nick begins like this. */
 export const TRESIC_SINK_NICK = '\0tremzor:tresic-audio'
 
@@ -11,19 +12,16 @@ export interface TresicStatus {
 
 const QUIET: TresicStatus = { sending: false, hearing: false, speaking: false }
 let status = QUIET
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 export const tresicStatus = (): TresicStatus => status
 
 /** The answer unsubscribes. */
-export function onTresicStatus(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onTresicStatus = listeners.subscribe
 
 function replaceStatus(next: TresicStatus): void {
   status = next
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 /** `force`: the listeners hear of it also when nothing changed, since the stream itself is another one. */

@@ -1,5 +1,4 @@
-import { errorText } from '@/core/errorText'
-import { log } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 
 type Listener = () => void
 
@@ -13,29 +12,16 @@ export interface ChangeNotice {
 
 /** `follow` brings changes from elsewhere for as long as somebody listens. */
 export function changeNotice(follow?: (tell: Listener) => () => void): ChangeNotice {
-  const listeners = new Set<Listener>()
   let changes = 0
-  let unfollow: (() => void) | undefined
   const tell = () => {
     changes++
-    for (const listener of listeners)
-      try {
-        listener()
-      } catch (error) {
-        log.warn('app', 'a Link listener failed', errorText(error))
-      }
+    listeners.tell()
   }
+  const listeners = signal(follow && (() => follow(tell)))
   return {
     tell,
     version: () => changes,
-    subscribe(listener) {
-      const own = () => listener()
-      if (!listeners.size) unfollow = follow?.(tell)
-      listeners.add(own)
-      return () => {
-        if (listeners.delete(own) && !listeners.size) unfollow?.()
-      }
-    },
+    subscribe: (listener) => listeners.subscribe(() => listener()), // one function may listen twice
   }
 }
 

@@ -10,6 +10,7 @@ import { stopTimerSound, unlockTimerAudio } from '@/assistant/timers/timerSignal
 import { TIMER_MAX_SECONDS, TIMER_NAME_MAX } from '@/assistant/commands/limits'
 import { makeId } from '@/core/ids'
 import { observableStore } from '@/core/observableStore'
+import { signal } from '@/core/signal'
 
 const TIMER_STORAGE_PREFIX = 'tremzor.tre.timers.v1:'
 const TIMER_MAX_COUNT = 8
@@ -62,13 +63,10 @@ export async function withTimerLock<T>(key: string, work: () => T): Promise<T> {
   return locks ? locks.request(key, () => work()) : work()
 }
 
-const changeListeners = new Set<(key: string) => void>()
+const changeListeners = signal<[key: string]>()
 
 /** Told after this window's changes, of which storage events only tell the others. */
-export function onTimersChange(listener: (key: string) => void): () => void {
-  changeListeners.add(listener)
-  return () => void changeListeners.delete(listener)
-}
+export const onTimersChange = changeListeners.subscribe
 
 type Failure = Extract<TimerResult, { ok: false }>['reason']
 const failed = (reason: Failure): TimerResult => ({ ok: false, reason })
@@ -88,7 +86,7 @@ async function updateTimers(
   } catch {
     return failed('unavailable')
   } finally {
-    for (const listener of changeListeners) listener(key)
+    changeListeners.tell(key)
   }
 }
 

@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 export type CameraErrorCode =
   | 'CAMERA_NOT_FOUND'
   | 'CAMERA_PERMISSION_DENIED'
@@ -46,18 +47,10 @@ export function toCameraError(failure: unknown): CabinCameraCaptureError {
 }
 
 export type CameraEvent = CameraErrorCode | 'CAMERA_REQUESTED' | 'CAMERA_ON' | 'CAMERA_OFF'
-const listeners = new Set<(event: CameraEvent) => void>()
+const listeners = signal<[event: CameraEvent]>()
 
-export function onCameraEvent(listener: (event: CameraEvent) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onCameraEvent = listeners.subscribe
 
 export function emitCameraEvent(event: CameraEvent): void {
-  for (const listener of listeners)
-    try {
-      listener(event)
-    } catch {
-      // The journal's trouble isn't the camera's.
-    }
+  listeners.tell(event)
 }

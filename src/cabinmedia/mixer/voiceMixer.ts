@@ -14,6 +14,7 @@ import type { SpeakingLevels } from '@/cabinmedia/voice/speakingLevels'
 import { getCallRoute } from '@/calls/sound/callRoute'
 import { log } from '@/core/log/logger'
 import type { CabinPerson } from '@/core/settings/defaults'
+import { signal } from '@/core/signal'
 
 /** How a voice plays, for the cabin's journal. */
 export interface VoicePlaybackDiagnostics {
@@ -27,7 +28,7 @@ export interface VoicePlaybackDiagnostics {
 }
 
 const sinks = new Map<string, VoiceSink>()
-const listeners = new Set<() => void>()
+const listeners = signal()
 const prefs = voicePrefs()
 const boosts = boostEngine(() => applyVolumes())
 
@@ -43,7 +44,7 @@ let offGesture: (() => void) | undefined
 let echoWarned = false
 
 const notify = () => {
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 function sinkHost(): HTMLElement {
@@ -140,10 +141,7 @@ function followSampling(): void {
 /** Plays the voices of a cabin, each as loud as the user wants it, and tells who speaks. */
 export const cabinVoiceMixer = {
   /** Told of each change of volumes and of who speaks; the answer unsubscribes. */
-  on(listener: () => void): () => void {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  },
+  on: listeners.subscribe,
 
   /** Whom to play, in place of those before. */
   update(voices: readonly { nick: string; stream: MediaStream }[]): void {

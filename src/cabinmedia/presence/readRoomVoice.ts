@@ -9,6 +9,7 @@ import { NS } from '@/core/namespaces'
 import type { TroubledVoiceLink } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isLoss } from '@/xmpp/rooms/lostRooms'
 
@@ -27,21 +28,13 @@ export interface MujiPresenceInfo {
 }
 
 type MujiListener = (room: string, nick: string, info: MujiPresenceInfo) => void
-const listeners = new Set<MujiListener>()
+const listeners = signal<Parameters<MujiListener>>()
 
 /** Hears of every presence of an occupant, in the order in which they come. */
-export function onMujiPresence(listener: MujiListener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onMujiPresence = listeners.subscribe
 
 export function emitMujiPresence(room: string, nick: string, info: MujiPresenceInfo): void {
-  for (const listener of listeners)
-    try {
-      listener(room, nick, info)
-    } catch (error) {
-      log.warn('call', 'muji listener failed', error)
-    }
+  listeners.tell(room, nick, info)
 }
 
 const THROWN_OUT = ['301', '307', '321', '322']

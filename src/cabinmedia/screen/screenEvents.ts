@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 export interface ScreenDiagnosticEvent {
   code: `SCREEN_${string}`
   identity: object
@@ -5,19 +6,11 @@ export interface ScreenDiagnosticEvent {
   failed: boolean
 }
 
-const listeners = new Set<(event: ScreenDiagnosticEvent) => void>()
+const listeners = signal<[event: ScreenDiagnosticEvent]>()
 
 /** How the links of shown screens get on, for the cabin's journal. */
-export function onScreenDiagnostic(listener: (event: ScreenDiagnosticEvent) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onScreenDiagnostic = listeners.subscribe
 
 export function tellScreenEvent(event: ScreenDiagnosticEvent): void {
-  for (const listener of listeners)
-    try {
-      listener(event)
-    } catch {
-      // The journal's trouble isn't the screen's.
-    }
+  listeners.tell(event)
 }

@@ -1,6 +1,7 @@
 import type { CabinPresence } from '@/cabinmedia/presence/cabinPresence'
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
+import { signal } from '@/core/signal'
 
 /** What a member's tile shows. */
 export interface CabinPerson {
@@ -52,7 +53,7 @@ let state: CabinMediaState = {
   videos: {},
   self: { mic: null, deaf: false, cam: false },
 }
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 /** By room and nick: what everybody last said, also in rooms that the user isn't looking at. */
 const roomPeople = perAccount(() => new Map<string, Map<string, CabinPresence>>())
@@ -60,14 +61,11 @@ const roomPeople = perAccount(() => new Map<string, Map<string, CabinPresence>>(
 export const cabinScreenState = (): CabinMediaState => state
 
 /** The listener reads the state itself. */
-export function onCabinScreenState(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onCabinScreenState = listeners.subscribe
 
 export function publishCabinScreenState(change: Partial<CabinMediaState> = {}): void {
   state = { ...state, ...change }
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 const peopleIn = (room: string): [string, CabinPresence][] => [...(roomPeople().get(bareJid(room)) ?? [])]

@@ -1,6 +1,7 @@
+import { signal } from '@/core/signal'
 let sending = false
 let stop: (() => unknown) | undefined
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 /** Whether this device sends its computer's sound into a cabin. */
 export const isTresicSource = (): boolean => sending
@@ -8,13 +9,10 @@ export const isTresicSource = (): boolean => sending
 export function setTresicSource(on: boolean): void {
   if (sending === on) return
   sending = on
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
-export function onTresicSource(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onTresicSource = listeners.subscribe
 
 /** How the capture of a new source ends; that of the one before ends now. */
 export function setTresicSourceStop(next: () => unknown): void {

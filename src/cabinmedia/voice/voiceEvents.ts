@@ -3,11 +3,11 @@ import { enteredStay } from '@/cabinmedia/voice/currentStay'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { RoomCallEvent, RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
 import { updateVoicePairReport } from '@/cabinmedia/voice/voicePairReport'
-import { log } from '@/core/log/logger'
 import { russianOrder } from '@/core/russianOrder'
+import { signal } from '@/core/signal'
 
 type Listener = (event: RoomCallEvent) => void
-const listeners = new Set<Listener>()
+const listeners = signal<Parameters<Listener>>()
 
 let snapshot: RoomCallSnapshot | null | undefined
 const records = new WeakMap<PeerSession, RoomCallPeer>()
@@ -41,10 +41,7 @@ export function roomCallSnapshot(): RoomCallSnapshot | null {
   })
 }
 
-export function onRoomCall(listener: Listener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onRoomCall = listeners.subscribe
 
 /** Something about the voice changed. */
 export function emitVoice(event?: RoomCallEvent): void {
@@ -52,10 +49,5 @@ export function emitVoice(event?: RoomCallEvent): void {
   const stay = enteredStay()
   if (stay) updateVoicePairReport(stay)
   publishCabinVideos(roomCallSnapshot()?.peers ?? [])
-  for (const listener of listeners)
-    try {
-      listener(event)
-    } catch (error) {
-      log.warn('call', '[room] listener failed', error)
-    }
+  listeners.tell(event)
 }

@@ -1,29 +1,21 @@
 import { bareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 
 /* Who knows the master password heads the space. It is held for this run only, and never stored or logged. */
 
 let password = ''
 let account = ''
 let generation = 0
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 function announce(): void {
-  for (const listener of listeners)
-    try {
-      listener()
-    } catch (error) {
-      log.warn('room', 'space head listener failed', { error })
-    }
+  listeners.tell()
 }
 
 export const isSpaceHeadUnlocked = (): boolean => password !== ''
 
 /** The answer unsubscribes. */
-export function onSpaceHeadChange(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onSpaceHeadChange = listeners.subscribe
 
 /** What a request goes with; none for an account that didn't confirm it. */
 export const masterPasswordOf = (own: string): string => (account === bareJid(own) ? password : '')

@@ -16,6 +16,7 @@ import { toHex } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import { onWindowModeChange, windowMode } from '@/core/window/windowMode'
 
 /*
@@ -38,7 +39,7 @@ let sampleTimer: ReturnType<typeof setTimeout> | undefined
 let writeTimer: ReturnType<typeof setTimeout> | undefined
 /** What was last taken over from the cabin. */
 let mirrored = ''
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 const signedIn = () => bareJid(useSession.getState().jid).trim()
 const isOurs = () => account !== '' && signedIn() === account
@@ -49,12 +50,7 @@ function write(): void {
 }
 
 function publish(): void {
-  for (const listener of listeners)
-    try {
-      listener()
-    } catch {
-      // a reader's own trouble
-    }
+  listeners.tell()
   if (owner !== null && journal.snapshot.startedAt !== null) writeTimer ??= setTimeout(write, WRITE_MS)
 }
 
@@ -234,10 +230,7 @@ function recipientReviewError(jid: string, code: (typeof RECIPIENT_REVIEW_CODES)
 
 export const cabinDiagnostics = {
   start,
-  subscribe: (listener: () => void): (() => void) => {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  },
+  subscribe: listeners.subscribe,
   snapshot: (): CabinDiagnosticsSnapshot => journal.snapshot,
   /** None when the room isn't the one that the user is talking in. */
   snapshotForActiveRoom,

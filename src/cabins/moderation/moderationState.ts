@@ -1,8 +1,8 @@
 import type { ModerationRecord } from '@/cabins/moderation/moderationElement'
 import { bareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 
 const MOST_CACHED = 64
 
@@ -15,24 +15,16 @@ export interface CabinModerationState extends Omit<ModerationRecord, 'room'> {
 
 const NOTHING = { room: null, compatible: false, generation: '', revision: -1, rows: [] }
 let state: CabinModerationState = { ...NOTHING, status: 'unavailable' }
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 export const cabinModerationState = (): CabinModerationState => state
 
 /** The answer unsubscribes. */
-export function onCabinModerationChange(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onCabinModerationChange = listeners.subscribe
 
 export function setModeration(change: Partial<CabinModerationState>): void {
   state = { ...state, ...change }
-  for (const listener of listeners)
-    try {
-      listener()
-    } catch (error) {
-      log.warn('room', 'moderation listener failed', { error })
-    }
+  listeners.tell()
 }
 
 /** Of this run, by account and room; the oldest goes first. */

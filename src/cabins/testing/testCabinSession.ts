@@ -3,21 +3,19 @@ import { type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
 import { cabinSession } from '@/cabins/ports'
 import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
 import { accountReset } from '@/core/account/accountReset'
+import { signal } from '@/core/signal'
 import { plug } from '@/xmpp/testing/plug'
 
 /** Stands in for the open cabin until the test ends: it enters a room and holds it. Its voice is what the test says. */
 export function testCabinSession() {
   let snapshot = NO_CABIN
-  const listeners = new Set<() => void>()
+  const listeners = signal()
   const say = (change: Partial<MusicRoomSnapshot>) => {
     snapshot = { ...snapshot, ...change }
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
   plug(cabinSession.snapshot, () => snapshot)
-  plug(cabinSession.on, (listener) => {
-    listeners.add(listener)
-    return () => listeners.delete(listener)
-  })
+  plug(cabinSession.on, listeners.subscribe)
   plug(cabinSession.open, async (room, roomName = '', pin) => {
     await joinMusicRoomMuc(room, pin)
     say({ room, roomName })

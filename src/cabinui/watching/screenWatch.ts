@@ -3,6 +3,7 @@ import type { RoomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { isOpenCabin } from '@/cabinui/chat/paneVisibility'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 
 export interface WatchView {
   expanded: boolean
@@ -24,7 +25,7 @@ export class ScreenWatch {
   readonly #account: string
   readonly #room: string
   readonly #load: () => Promise<Screens>
-  readonly #listeners = new Set<() => void>()
+  readonly #listeners = signal()
   #view = START
   #live = false
   /** Every request and every end raises it: whatever waited then does nothing more. */
@@ -45,10 +46,7 @@ export class ScreenWatch {
   }
 
   readonly view = (): WatchView => this.#view
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
-  }
+  readonly subscribe = this.#listeners.subscribe
 
   /** The cabin's screen is shown. The answer ends that. */
   readonly start = (): (() => void) => {
@@ -157,6 +155,6 @@ export class ScreenWatch {
 
   #set(change: Partial<WatchView>): void {
     this.#view = { ...this.#view, ...change }
-    for (const listener of this.#listeners) listener()
+    this.#listeners.tell()
   }
 }

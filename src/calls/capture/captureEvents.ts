@@ -1,4 +1,5 @@
 import type { DisplayCaptureCode } from '@/calls/capture/captureErrors'
+import { signal } from '@/core/signal'
 
 export type DisplayCaptureEvent =
   | 'DISPLAY_CAPTURE_REQUESTED'
@@ -8,19 +9,11 @@ export type DisplayCaptureEvent =
   | 'DISPLAY_CAPTURE_STARTED'
   | DisplayCaptureCode
 
-const listeners = new Set<(event: DisplayCaptureEvent) => void>()
+const listeners = signal<[event: DisplayCaptureEvent]>()
 
 /** How the captures of this program go, for reports. */
-export function onDisplayCaptureEvent(listener: (event: DisplayCaptureEvent) => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const onDisplayCaptureEvent = listeners.subscribe
 
 export function tellCaptureEvent(event: DisplayCaptureEvent): void {
-  for (const listener of listeners)
-    try {
-      listener(event)
-    } catch {
-      // A report that fails must not end a capture.
-    }
+  listeners.tell(event)
 }

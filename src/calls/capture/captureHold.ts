@@ -1,25 +1,23 @@
 import { answerWithin } from '@/core/answerWithin'
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import { signal } from '@/core/signal'
 
 const LOOK_EVERY_MS = 500
 /** Every other capture waits behind this one. */
 const PATIENCE_MS = 5000
 
 let holds = 0
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 /** Whether a screen is being captured. */
 export const desktopCaptureHeld = (): boolean => holds > 0
 
-export function onDesktopCaptureHold(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const onDesktopCaptureHold = listeners.subscribe
 
 function count(change: 1 | -1): void {
   const before = desktopCaptureHeld()
   holds += change
-  if (desktopCaptureHeld() !== before) for (const listener of listeners) listener()
+  if (desktopCaptureHeld() !== before) listeners.tell()
 }
 
 export interface CaptureHold {

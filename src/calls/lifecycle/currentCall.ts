@@ -10,10 +10,11 @@ import {
 import { stopCallAudio } from '@/calls/sound/callRoute'
 import { CallStateTones } from '@/calls/sound/callStateTones'
 import { log } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 
 let current: Call | null = null
 let minimized = false
-const listeners = new Set<CallListener>()
+const listeners = signal<Parameters<CallListener>>()
 const tones = new CallStateTones()
 
 /** Ids of calls that are over: what was on its way mustn't make them ring again. */
@@ -29,19 +30,10 @@ export const isMinimized = (): boolean => minimized
 /** Whether work begun for the call still matters. Ask after every wait. */
 export const isGoing = (call: Call): boolean => call === current && !call.ending && isLiveCall(call.session)
 
-export function onCallEvent(listener: CallListener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onCallEvent = listeners.subscribe
 
 export function emit(event: CallEvent): void {
-  for (const listener of listeners) {
-    try {
-      listener(event)
-    } catch (error) {
-      log.error('call', 'a listener of the call failed', error)
-    }
-  }
+  listeners.tell(event)
 }
 
 export const toast = (message: string): void => emit({ type: 'toast', message })

@@ -1,4 +1,5 @@
 import { writeLogEntry } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 
 export type CallReportLevel = 'info' | 'ok' | 'warn' | 'error'
 
@@ -16,15 +17,7 @@ const KEPT_LINES = 200
 /** Replaced, never changed: screens compare it. */
 let lines: readonly CallReportLine[] = []
 let startedAt = 0
-const listeners = new Set<Listener>()
-
-function tell(listener: Listener): void {
-  try {
-    listener(lines)
-  } catch {
-    // The report must go on, whatever a screen does with it.
-  }
-}
+const listeners = signal<Parameters<Listener>>()
 
 function detailText(detail: unknown): string {
   if (detail === undefined) return ''
@@ -41,7 +34,7 @@ export function callReport(level: CallReportLevel, text: string, detail?: unknow
   startedAt ||= Date.now()
   const line = { t: Date.now() - startedAt, level, text: text + detailText(detail) }
   lines = [...lines, line].slice(-KEPT_LINES)
-  for (const listener of listeners) tell(listener)
+  listeners.tell(lines)
   writeLogEntry(level === 'ok' ? 'info' : level, 'call', `[отчёт] ${line.text}`)
 }
 
@@ -56,9 +49,12 @@ export const callReportLines = (): readonly CallReportLine[] => lines
 
 /** Called at once, and after every new line. The answer ends the subscription. */
 export function onCallReport(listener: Listener): () => void {
-  listeners.add(listener)
-  tell(listener)
-  return () => void listeners.delete(listener)
+  try {
+    listener(lines)
+  } catch {
+    // The report must go on, whatever a screen does with it.
+  }
+  return listeners.subscribe(listener)
 }
 
 const reportLine = ({ t, level, text }: CallReportLine) =>

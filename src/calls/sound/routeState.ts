@@ -6,7 +6,7 @@ import {
   type RouteWord,
   toCallRoute,
 } from '@/calls/sound/routeChoice'
-import { log } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 
 /** Whose sound it is: the one-to-one call's, or the voice of a cabin or group. */
 export type CallAudioUser = 'call' | 'room'
@@ -47,28 +47,17 @@ export const getCallRouteState = (): CallRouteState => ({
   user: sound.userChoice,
 })
 
-const changeListeners = new Set<() => void>()
-const routeListeners = new Set<(state: CallRouteState) => void>()
+const changeListeners = signal()
+const routeListeners = signal<[state: CallRouteState]>()
 
 /** After every change of the route or of the output device. */
-export function onCallAudioChange(listener: () => void): () => void {
-  changeListeners.add(listener)
-  return () => changeListeners.delete(listener)
-}
+export const onCallAudioChange = changeListeners.subscribe
 
-export function addRouteListener(listener: (state: CallRouteState) => void): () => void {
-  routeListeners.add(listener)
-  return () => routeListeners.delete(listener)
-}
+export const addRouteListener = routeListeners.subscribe
 
 export function tellSoundChange(): void {
-  const told = [...changeListeners, ...[...routeListeners].map((listener) => () => listener(getCallRouteState()))]
-  for (const tell of told)
-    try {
-      tell()
-    } catch (error) {
-      log.warn('call', 'a listener of the sound failed', error)
-    }
+  changeListeners.tell()
+  routeListeners.tell(getCallRouteState())
 }
 
 /** Outside a phone: a cabin plays aloud, a call where it is private. */

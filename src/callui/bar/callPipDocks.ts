@@ -1,20 +1,18 @@
 import { useSyncExternalStore } from 'react'
+import { signal } from '@/core/signal'
 
 /** Where a bar may go, in the order in which the places came. */
 const docks = new Map<symbol, { element: HTMLElement; first: boolean }>()
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 /** A place comes, or goes without an element. */
 export function setCallPipDock(token: symbol, element: HTMLElement | null, first = false): void {
   if (element) docks.set(token, { element, first })
   else docks.delete(token)
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
-export function subscribeCallPipDock(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const subscribeCallPipDock = listeners.subscribe
 
 export function currentCallPipDock(): HTMLElement | undefined {
   const places = [...docks.values()]

@@ -2,6 +2,7 @@ import { announce } from '@/core/appBus'
 import { onAccountChange } from '@/core/ask/accountWatch'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 
 /** What a screen shows when it opens for somebody else's call. */
 export interface OpenScreenIntent {
@@ -17,7 +18,7 @@ let pending: { intent: OpenScreenIntent; stop: () => void } | undefined
 /** Bare: the rest changes whenever the line breaks. */
 const currentAccount = () => bareJid(useSession.getState().jid)
 
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 export function clearOpenScreenIntent(): void {
   pending?.stop()
@@ -39,7 +40,7 @@ export function requestOpenScreen(intent: OpenScreenIntent): boolean {
     },
   }
   announce('tremzor-open-screen', intent.kind === 'note' ? 'zozazud' : 'rooms')
-  for (const listener of listeners) listener()
+  listeners.tell()
   return true
 }
 
@@ -51,7 +52,4 @@ export function takeOpenScreenIntent(kind: OpenScreenIntent['kind']): OpenScreen
   return bareJid(intent.jid) === currentAccount() ? intent : undefined
 }
 
-export function onOpenScreenIntent(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onOpenScreenIntent = listeners.subscribe

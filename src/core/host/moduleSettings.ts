@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 /** Screen modules keep their things in local storage under this. */
 export const MODULE_STORAGE_PREFIX = 'tremzor.channels.'
 
@@ -12,7 +13,7 @@ export interface ModuleSettings {
 
 /** The small settings store of the screen modules. */
 export function createSettings(): ModuleSettings {
-  const listeners = new Set<Listener>()
+  const listeners = signal<Parameters<Listener>>()
   const storageKey = (key: string) => `${MODULE_STORAGE_PREFIX}setting.${key}`
   return {
     get(key) {
@@ -28,12 +29,9 @@ export function createSettings(): ModuleSettings {
       } catch {
         // Listeners hear of the change all the same; it just won't outlast the run.
       }
-      for (const listener of listeners) listener(key, value)
+      listeners.tell(key, value)
       return Promise.resolve()
     },
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribe: listeners.subscribe,
   }
 }

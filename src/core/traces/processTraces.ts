@@ -1,4 +1,5 @@
 import { redactLogText } from '@/core/log/redaction'
+import { signal } from '@/core/signal'
 import {
   isOmemoTraceId,
   OMEMO_TRACE_MAX_AGE_MS,
@@ -11,7 +12,7 @@ import { restoreFailedDecryptions, storeFailedDecryptions } from '@/core/traces/
 const TRACE_LIMIT = 200
 
 const processTraces = new Map<string, ProcessTrace>()
-const listeners = new Set<(id: string) => void>()
+const listeners = signal<[id: string]>()
 /** The decryptions that the stored list holds now. */
 let persistedTraceIds = new Set<string>()
 let tracesRestored = false
@@ -28,12 +29,7 @@ function restoreTraces(): void {
 function hold(trace: ProcessTrace, persist = false): void {
   processTraces.set(trace.id, trace)
   if (persist) persistedTraceIds = storeFailedDecryptions(processTraces.values())
-  for (const listener of listeners)
-    try {
-      listener(trace.id)
-    } catch {
-      // A broken screen must not stop the traced process.
-    }
+  listeners.tell(trace.id)
 }
 
 /** Makes room for one more trace. Failed decryptions go last: users ask about those. */
@@ -83,7 +79,4 @@ export function traceGet(id: string): ProcessTrace | undefined {
 }
 
 /** Hears the id of every changed trace. */
-export function onTrace(listener: (id: string) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onTrace = listeners.subscribe

@@ -1,12 +1,11 @@
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import { signal } from '@/core/signal'
 
 /** "minimized" is known in the desktop shell only. */
 export type WindowMode = 'shown' | 'hidden' | 'minimized'
 
-const listeners = new Set<() => void>()
 /** What the shell said last, while anyone listens. */
 let desktopWindowMode: WindowMode | undefined
-let stopWindowModeWatch: (() => void) | undefined
 
 export function windowMode(): WindowMode {
   if (desktopWindowMode) return desktopWindowMode
@@ -19,7 +18,7 @@ function startWindowModeWatch(): () => void {
     const mode = windowMode()
     if (mode === last) return
     last = mode
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
   const stopShell = platformBridge()?.onWindowMode?.((mode) => {
     desktopWindowMode = mode === 'shown' || mode === 'minimized' ? mode : 'hidden'
@@ -33,14 +32,7 @@ function startWindowModeWatch(): () => void {
   }
 }
 
+const listeners = signal(() => (typeof window === 'undefined' ? () => {} : startWindowModeWatch()))
+
 /** Hears every change of `windowMode`. */
-export function onWindowModeChange(listener: () => void): () => void {
-  listeners.add(listener)
-  if (typeof window !== 'undefined') stopWindowModeWatch ??= startWindowModeWatch()
-  return () => {
-    listeners.delete(listener)
-    if (listeners.size > 0) return
-    stopWindowModeWatch?.()
-    stopWindowModeWatch = undefined
-  }
-}
+export const onWindowModeChange = listeners.subscribe

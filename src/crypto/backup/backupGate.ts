@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 /** On a device without keys, encryption waits for this long until the user says where they come from. */
 const BACKUP_GATE_TIMEOUT_MS = 120_000
 
@@ -18,21 +19,18 @@ interface Gate {
 }
 
 let gate: Gate | null = null
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 function setGate(next: Gate | null): void {
   gate = next
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 /** The account that waits for the user's choice. */
 export const getBackupGateAccount = (): string | null => gate?.account ?? null
 
 /** Tells when the gate opens or closes; the answer ends the subscription. */
-export function onBackupGate(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const onBackupGate = listeners.subscribe
 
 export function resolveBackupGate(choice: BackupChoice): void {
   const answered = gate

@@ -3,6 +3,7 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { signal } from '@/core/signal'
 import { BackupGateTimeout, waitBackupChoice } from '@/crypto/backup/backupGate'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
@@ -28,21 +29,13 @@ import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 const REPUBLISH_MS = 2_500
 const ANNOUNCE_PAUSE_MS = 60_000
 
-const repairListeners = new Set<() => void>()
+const repairListeners = signal()
 
 /** Tells when a repair begins, ends or waits, and when encryption becomes ready. */
-export function onOmemoRepairChange(listener: () => void): () => void {
-  repairListeners.add(listener)
-  return () => repairListeners.delete(listener)
-}
+export const onOmemoRepairChange = repairListeners.subscribe
 
 function notifyRepairListeners(): void {
-  for (const listener of repairListeners)
-    try {
-      listener()
-    } catch (error) {
-      log.warn('omemo', 'repair listener failed', error)
-    }
+  repairListeners.tell()
 }
 
 const autoRepair = createAutoRepair({

@@ -1,3 +1,5 @@
+import { signal } from '@/core/signal'
+
 export interface RecordStore<T> {
   get: () => T
   /** Lays the changes over the record. */
@@ -9,17 +11,13 @@ export interface RecordStore<T> {
 /** A record that is replaced as a whole. Everybody hears of a change who listened when it came. */
 export function recordStore<T extends object>(initial: T): RecordStore<T> {
   let record = initial
-  const listeners = new Set<() => void>()
+  const listeners = signal()
   return {
     get: () => record,
     set(change) {
       record = { ...record, ...change }
-      const present = [...listeners]
-      for (const listener of present) listener()
+      listeners.tell()
     },
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.subscribe,
   }
 }

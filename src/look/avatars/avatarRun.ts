@@ -2,6 +2,7 @@ import { bareJid } from '@/core/jid'
 import { contactByJid } from '@/core/session/contactList'
 import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import { AVATAR_CACHE_LIMIT, type AvatarRecord, isAvatarJid } from '@/look/avatars/avatarImage'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -52,7 +53,7 @@ export const signedInAccount = (): string => bareJid(useSession.getState().jid)
 export function startAvatarRun(owner: string): void {
   for (const tell of run.waiting.splice(0)) tell(false)
   run = newRun(owner)
-  for (const listeners of listenersByJid.values()) for (const listener of listeners) listener()
+  for (const changes of changesByJid.values()) changes.tell()
 }
 
 /** Whether the run is still the signed-in account's and, with a client, that one is still online. */
@@ -84,22 +85,18 @@ export function takeToken(mine: AvatarRun, jid: string): () => boolean {
   return () => mine.tokens.get(jid) === token
 }
 
-const listenersByJid = new Map<string, Set<() => void>>()
+const changesByJid = new Map<string, ReturnType<typeof signal>>()
 
 /** Calls back when the photo of one JID may have changed. */
 export function onAvatarChange(jid: string, listener: () => void): () => void {
-  let listeners = listenersByJid.get(jid)
-  if (!listeners) listenersByJid.set(jid, (listeners = new Set()))
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
-    if (listeners.size === 0) listenersByJid.delete(jid)
-  }
+  const changes = changesByJid.get(jid) ?? signal(() => () => changesByJid.delete(jid))
+  changesByJid.set(jid, changes)
+  return changes.subscribe(listener)
 }
 
 export function storeAvatar(mine: AvatarRun, jid: string, record: AvatarRecord): void {
   keepNewest(mine.photos, jid, record, AVATAR_CACHE_LIMIT)
-  for (const listener of listenersByJid.get(jid) ?? []) listener()
+  changesByJid.get(jid)?.tell()
 }
 
 /** The photo in memory as a data URL. */

@@ -5,6 +5,7 @@ import { showToast } from '@/core/notify/toast'
 import { detectPlatform } from '@/core/platform/detect'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
@@ -46,7 +47,7 @@ let sending: string | null = null
 /** A pass waits for encryption to open. */
 let heldBack = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
-const settledListeners = new Set<(id: string, sent: boolean) => void>()
+const settledListeners = signal<[id: string, sent: boolean]>()
 
 const currentOwner = () => bareJid(useSession.getState().jid)
 /** Whether the account that began something is still the one that is signed in. */
@@ -69,14 +70,11 @@ export function dropFileOutbox(id: string): void {
 
 function settle(id: string, sent: boolean): void {
   dropFileOutbox(id)
-  for (const listener of settledListeners) listener(id, sent)
+  settledListeners.tell(id, sent)
 }
 
 /** Tells when an entry left the outbox by itself: it was sent, or it never can be. */
-export function onFileSettled(listener: (id: string, sent: boolean) => void): () => void {
-  settledListeners.add(listener)
-  return () => void settledListeners.delete(listener)
-}
+export const onFileSettled = settledListeners.subscribe
 
 /** The new entry's id; null when another account is signed in by now. */
 export function enqueueFileOutbox(queued: QueuedFile): string | null {

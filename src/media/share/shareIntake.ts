@@ -1,7 +1,7 @@
 import { MUSIC_LINK_HOSTS, MUSIC_SHORT_HOST } from '@/core/deployment'
 import { log } from '@/core/log/logger'
-import type { Unsubscribe } from '@/core/platform/bridgeTypes'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
+import { signal } from '@/core/signal'
 
 /* Links that the user shares into the program from another app. */
 
@@ -34,7 +34,7 @@ const SAME_SHARE_MS = 5000
 
 let started = false
 let pending: SharedLink | undefined
-const listeners = new Set<(link: SharedLink) => void>()
+const listeners = signal<[link: SharedLink]>()
 
 /** The first web address in a text, empty without one. */
 export const extractLink = (text: string): string => /https?:\/\/\S+/.exec(text)?.[0].replace(/[),.]+$/, '') ?? ''
@@ -63,16 +63,13 @@ export function takeSharedLink(): SharedLink | undefined {
   return link
 }
 
-export function onSharedLink(listener: (link: SharedLink) => void): Unsubscribe {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onSharedLink = listeners.subscribe
 
 function accept(link: SharedLink): void {
   if (pending?.url === link.url && Math.abs(link.at - pending.at) < SAME_SHARE_MS) return
   pending = link
   log.info('ui', 'shared link', { url: link.url, source: link.source })
-  for (const listener of listeners) listener(link)
+  listeners.tell(link)
 }
 
 function acceptFromAndroid({ text = '', url, subject, at = Date.now() }: SharePayload): void {

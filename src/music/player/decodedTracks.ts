@@ -3,6 +3,7 @@ import { noteTresicDiagnostic, type TresicDiagnosticCode } from '@/cabins/tresic
 import type { Bytes } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 import { downloadAndDecrypt } from '@/media/download/downloadAndDecrypt'
 import { isAesgcmUrl } from '@/media/transport/encryptedLink'
 import { isAbortError, MediaKeyError } from '@/media/transport/mediaErrors'
@@ -39,16 +40,13 @@ let library = emptyLibrary()
 /** Never thrown out. */
 let needed: readonly (string | undefined)[] = []
 
-const listeners = new Set<(id: string) => void>()
+const listeners = signal<[id: string]>()
 
 /** Told of each song that came or failed. */
-export function onTrack(listener: (id: string) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onTrack = listeners.subscribe
 
 function tell(id: string): void {
-  for (const listener of listeners) listener(id)
+  listeners.tell(id)
 }
 
 export const decodedTrack = (id: string): DecodedTrack | undefined => library.loaded.get(id)

@@ -1,6 +1,7 @@
 import { onCallAudioChange } from '@/calls/sound/callRoute'
 import { syncMusicSink } from '@/calls/sound/callOutput'
 import { log } from '@/core/log/logger'
+import { signal } from '@/core/signal'
 import { musicNow } from '@/music/clock/musicNow'
 import { ctxTimeForLocal, forgetAudioTime, readAudioTime } from '@/music/player/audioTime'
 import { decodedTrack, forgetTracks, keepTracks, loadTrack, onTrack } from '@/music/player/decodedTracks'
@@ -40,10 +41,10 @@ let target: PlayerTarget | null = null
 let volume = 1
 let muted = false
 let timer: ReturnType<typeof setInterval> | undefined
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 function notify(): void {
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 /** Null without an audio engine. */
@@ -177,10 +178,7 @@ onTrack((id) => {
 
 export const musicPlayer = {
   /** Told when a song came or failed, begins or ends; the answer unsubscribes. */
-  on(listener: () => void): () => void {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  },
+  on: listeners.subscribe,
   /** What must play from now on; null: silence. */
   setTarget(next: PlayerTarget | null): void {
     const isSame = isSameTarget(target, next)

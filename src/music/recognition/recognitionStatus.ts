@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 import { type DanceStyle, danceStyleForGenre } from '@/music/tags/danceStyle'
 
 /** Which song plays in the cabin, as far as this device can tell. */
@@ -16,22 +17,19 @@ export interface RecognitionStatus {
 export const IDLE_RECOGNITION_STATUS: RecognitionStatus = { room: null, status: 'idle' }
 
 let current = IDLE_RECOGNITION_STATUS
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 export const getRecognitionStatus = (): RecognitionStatus => current
 
 /** The answer unsubscribes. */
-export function onRecognitionStatus(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onRecognitionStatus = listeners.subscribe
 
 const FIELDS = ['room', 'status', 'source', 'trackId', 'title', 'artist', 'genre', 'style'] as const
 
 export function setRecognitionStatus(next: RecognitionStatus): void {
   if (FIELDS.every((field) => next[field] === current[field])) return
   current = next
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 export interface RecognizedTrack {

@@ -1,6 +1,6 @@
+import { signal } from '@/core/signal'
 import type { SameAccount } from '@/xmpp/client/captureSession'
 import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicRoomSnapshot'
-import { log } from '@/core/log/logger'
 import type { Contact } from '@/core/session/contact'
 import type { JoinedMusic } from '@/music/host/joinMusic'
 import type { MusicParty } from '@/music/host/musicParty'
@@ -98,7 +98,7 @@ export const musicsOf = ({ music, nextMusic }: CabinStay): readonly CabinMusic[]
   nextMusic ? [music, nextMusic] : [music]
 
 let current: CabinStay | null = null
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 /** The open cabin. */
 export const cabinStay = (): CabinStay | null => current
@@ -108,10 +108,7 @@ export const setCabinStay = (stay: CabinStay | null): void => void (current = st
 export const isCabinOpen = (stay: CabinStay): boolean => stay === current && stay.sameAccount()
 
 /** Told after each change; the answer unsubscribes. */
-export function onCabinChange(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onCabinChange = listeners.subscribe
 
 let changes = 0
 /** Moves with every change: what was derived before is old. */
@@ -120,12 +117,7 @@ export const changeCount = (): number => changes
 /** Something that the snapshot shows may be different now. */
 export function changed(): void {
   changes++
-  for (const listener of listeners)
-    try {
-      listener()
-    } catch (error) {
-      log.warn('music', 'cabin listener failed', error)
-    }
+  listeners.tell()
 }
 
 /** Takes over fields of the stay and tells everybody. */

@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 import { log } from '@/core/log/logger'
 import {
   notesDatabase,
@@ -58,7 +59,7 @@ export const lateFailures = new Set<(account: string, status: WriteStatus) => vo
 const pending = new Map<string, { vault: NotesVault; base: EditBase }>()
 /** The text that this window last read or wrote, by the tenure of the lock. */
 const tokenSnapshots = new WeakMap<object, string | null>()
-const listeners = new Map<string, Set<(vault: NotesVault) => void>>()
+const written = signal<[key: string, vault: NotesVault]>()
 export const vaultWriterLocks = new VaultWriterLocks()
 
 const storedText = (account: string): string | null => localStorage.getItem(vaultKey(account))
@@ -295,12 +296,7 @@ export function writeVault(account: string, vault: NotesVault): WriteStatus {
       if (status !== 'ok' && seen && known.get(key)?.vault === vault) known.set(key, seen)
       if (!pending.has(key)) vaultWriterLocks.pin(lock, false)
     })
-  for (const listener of listeners.get(key) ?? [])
-    try {
-      listener(vault)
-    } catch (error) {
-      log.warn('notes', 'a listener of the notes failed', error)
-    }
+  written.tell(key, vault)
   return 'ok'
 }
 
@@ -348,7 +344,5 @@ function refused(account: string, vault: NotesVault, save: number, error: unknow
 /** Calls back with each vault that this window writes. */
 export function subscribeVault(account: string, listener: (vault: NotesVault) => void): () => void {
   const key = accountOf(account)
-  const own = listeners.get(key) ?? new Set()
-  listeners.set(key, own.add(listener))
-  return () => void own.delete(listener)
+  return written.subscribe((changed, vault) => changed === key && listener(vault))
 }

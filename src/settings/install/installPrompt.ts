@@ -1,5 +1,6 @@
 import { log } from '@/core/log/logger'
 import { askPersistentStorage } from '@/core/platform/persistentStorage'
+import { signal } from '@/core/signal'
 import { isStandalone } from '@/settings/install/installPlace'
 import { initWebServiceWorker } from '@/settings/updates/webUpdate'
 
@@ -11,17 +12,14 @@ interface InstallPromptEvent extends Event {
 
 /** Kept for when the user asks for it. */
 let deferredInstallPrompt: InstallPromptEvent | null = null
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 function hold(prompt: InstallPromptEvent | null): void {
   deferredInstallPrompt = prompt
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
-export function onInstallStateChange(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onInstallStateChange = listeners.subscribe
 
 export const canPromptInstall = (): boolean => deferredInstallPrompt !== null
 

@@ -4,6 +4,7 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { BridgeResult, Unsubscribe, UpdateState } from '@/core/platform/bridgeTypes'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
+import { signal } from '@/core/signal'
 import { isCallBusy } from '@/settings/status/installCountdown'
 import { downloadedText } from '@/settings/status/statusTexts'
 import { ALLOW_INSTALL } from '@/settings/status/updateView'
@@ -28,7 +29,7 @@ const HOUR_MS = 3_600_000
 const JOIN_SPREAD_MS = 5000
 
 let state: UpdateState = { status: 'idle' }
-const listeners = new Set<(state: UpdateState) => void>()
+const listeners = signal<[state: UpdateState]>()
 let manifest: ApkManifest | null = null
 /** The package that passed its check. */
 let ready: { path: string; version: string; sha256: string } | null = null
@@ -49,23 +50,14 @@ function installer(): InstallerPlugin {
 
 function setState(next: UpdateState): void {
   state = next
-  for (const listener of listeners) tell(listener)
-}
-
-function tell(listener: (state: UpdateState) => void): void {
-  try {
-    listener(state)
-  } catch (error) {
-    log.warn('app', 'an update listener failed', error)
-  }
+  listeners.tell(state)
 }
 
 export const getApkUpdateState = (): UpdateState => state
 
 export function onApkUpdateState(listener: (state: UpdateState) => void): Unsubscribe {
-  listeners.add(listener)
-  tell(listener)
-  return () => void listeners.delete(listener)
+  listener(state)
+  return listeners.subscribe(listener)
 }
 
 interface NetworkInformation extends EventTarget {

@@ -1,6 +1,7 @@
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { closeWorkerNotices } from '@/core/notify/systemNotice'
+import { signal } from '@/core/signal'
 
 /* A new version of the web page comes through its service worker. Shells bring their own updates. */
 
@@ -9,23 +10,20 @@ const INSTALL_LIMIT_MS = 15_000
 
 let waitingWorker: ServiceWorker | null = null
 let registered = false
-const listeners = new Set<() => void>()
+const listeners = signal()
 
 const workers = (): ServiceWorkerContainer | undefined =>
   'serviceWorker' in navigator ? navigator.serviceWorker : undefined
 
 function noteWaiting(worker: ServiceWorker): void {
   waitingWorker = worker
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 /** Whether a new version of the page is ready to take over. */
 export const hasWebUpdate = (): boolean => waitingWorker !== null
 
-export function onWebUpdate(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onWebUpdate = listeners.subscribe
 
 /** The page then loads anew. */
 export function applyWebUpdate(): void {

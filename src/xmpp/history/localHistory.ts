@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
 import { bareJid, isCabinRoom } from '@/core/jid'
@@ -36,7 +37,7 @@ let loadNumber = 0
 let lastSeen: Chats = {}
 const removedWhileLoading = new Set<string>()
 const pendingHistorySaves = new Map<string, ReturnType<typeof setTimeout>>()
-const readyListeners = new Set<() => void>()
+const readyListeners = signal()
 
 /** The shell keeps the texts of the Signal mode itself. */
 const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
@@ -196,9 +197,7 @@ function takeStoredChats(owner: string, stored: Chats) {
 function markReady() {
   localHistoryReady = true
   lastSeen = useSession.getState().messages
-  const listeners = [...readyListeners]
-  readyListeners.clear()
-  for (const listener of listeners) listener()
+  readyListeners.tell()
 }
 
 const withoutRemoved = (stored: Chats): Chats =>
@@ -273,8 +272,11 @@ export function onLocalHistoryReady(listener: () => void): () => void {
     listener()
     return () => {}
   }
-  readyListeners.add(listener)
-  return () => readyListeners.delete(listener)
+  const stop = readyListeners.subscribe(() => {
+    stop()
+    listener()
+  })
+  return stop
 }
 
 /** True once the history is loaded or when the shell keeps none, false when the time runs out first. */
