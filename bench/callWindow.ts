@@ -9,7 +9,7 @@ import { anna, type Desk, type Program } from './desk'
 import { letHum } from './humming'
 import { countAskedFrames, workOf } from './idle'
 import { chatRow, installProbes, untilMarker, untilUncovered } from './probes'
-import { noneRow, ratioRow, type Row, RUNS } from './row'
+import { extraRow, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
 const boris = { name: 'boris', password: 'secret' }
@@ -137,8 +137,8 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       card,
       sky,
     ),
-    ratioRow(
-      { what: 'talks while the call is a bar in the chat', beside: 'that chat without a call', unit, most: 1.2 },
+    extraRow(
+      { what: 'talks while the call is a bar in the chat', beside: 'that chat without a call', unit, most: 10 },
       bar,
       chat,
     ),

@@ -1,10 +1,11 @@
 import type { Page } from '@playwright/test'
 import { type BackdropId, defaultLook } from '@/core/theme/palettes'
 import type { Desk, Program } from './desk'
-import { mainThreadClock, untilUncovered } from './probes'
-import { noneRow, ratioRow, type Row, RUNS } from './row'
+import { browserCost, mainThreadClock, untilUncovered } from './probes'
+import { limitRow, median, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
+const AFTER_PRESS_MS = 15_000
 const SKY = '.workspace-backdrop'
 
 declare global {
@@ -93,18 +94,39 @@ const idleUnder = (desk: Desk, backdrop: BackdropId) =>
     return run(watchSky)
   })
 
-/** Leaves the program open where its sky moves. */
+/** Sound has to be there at once, and yet the processor should sleep. */
+async function countWakeUps({ page }: Program): Promise<number> {
+  await untilUncovered(page)
+  await page.getByRole('button', { name: 'Чаты' }).click() // from a press on the program may sound
+  await page.mouse.move(0, 0)
+  await page.waitForTimeout(AFTER_PRESS_MS)
+  const { wakeUps } = await browserCost(page)
+  const counts: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const [before, began] = [await wakeUps(), performance.now()]
+    await page.waitForTimeout(SPAN_MS)
+    counts.push(((await wakeUps()) - before) / ((performance.now() - began) / 1000))
+  }
+  return median(counts)
+}
+
+/** Leaves the program open where its sky moves, and where nothing does. */
 export async function idle(desk: Desk): Promise<Row[]> {
   const usual = await idleUnder(desk, defaultLook().backdrop)
   const richest = await idleUnder(desk, 'supernova')
+  const wakeUps = await desk.measure(({ files, run }) => {
+    files.profileSaveSettings({ ...(files.profileLoad().settings as object), motion: 'off' })
+    return run(countWakeUps)
+  })
   const row = (what: string, { ours, bare, frames }: typeof usual) => {
     const beside = `a bare canvas of that size, cleared as often (${Math.round(frames / RUNS / (SPAN_MS / 1000))} a second)`
     return ratioRow({ what, beside, unit: `ms in ${SPAN_MS / 1000} s`, most: 2 }, ours, bare)
   }
   const hidden = usual.hidden + richest.hidden
   return [
-    row('leaves it open, idle, under the moving stars: main-thread time', usual),
+    row("looks at the Shuttle's stars: main-thread time", usual),
     row('the same under the richest sky, the supernova', richest),
     noneRow('frames while the window is hidden', hidden),
+    limitRow('leaves it open with movement off: how often the processor wakes for it', wakeUps, 'times a second', 160),
   ]
 }

@@ -1,38 +1,71 @@
-import type { CDPSession, Page } from '@playwright/test'
+import { chromium, type Page } from '@playwright/test'
+import { launchOptions } from '../e2e/support/browser'
 import { anna, type Desk, type Program } from './desk'
-import { chatRow, mainThreadClock, untilUncovered } from './probes'
+import { browserCost, chatRow, mainThreadClock, untilUncovered } from './probes'
 import { median, ratioRow, type Row, RUNS } from './row'
 
-const REST_MS = 2000
+const REST_MS = 4000
+const SETTLES_MS = 1500
 const TYPED = 'съешь же ещё этих мягких французских булок'
-const friend = { name: 'boris', password: 'secret' }
-const liquid = '[data-animate]'
+/** Neither of them ever signed in: what is written to them waits for their keys. */
+const [boris, vera] = ['boris', 'vera'].map((name) => ({ name, password: 'secret' })) as [typeof anna, typeof anna]
 
-interface TraceEvent {
-  name: string
+/** Opens it and lets go of everything. */
+async function look(page: Page, name: string): Promise<void> {
+  await chatRow(page, name).click()
+  // Each chat has another saying, and the longer ones take more steps.
+  await page.locator('.hint-track').evaluate((track) => {
+    for (const { effect } of track.getAnimations()) effect!.updateTiming({ duration: 16_000, easing: 'steps(320)' })
+  })
+  await page.mouse.move(0, 0)
+  await page.waitForTimeout(SETTLES_MS)
 }
 
-/** The frames that the browser puts together while nobody does anything. */
-async function composedFrames(tools: CDPSession, rest: () => Promise<void>): Promise<number> {
-  const events: TraceEvent[] = []
-  const collect = ({ value }: { value: object[] }) => void events.push(...(value as TraceEvent[]))
-  tools.on('Tracing.dataCollected', collect)
-  const ended = new Promise((resolve) => tools.once('Tracing.tracingComplete', resolve))
-  await tools.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig: { includedCategories: ['viz'] } })
-  await rest()
-  await tools.send('Tracing.end')
-  await ended
-  tools.off('Tracing.dataCollected', collect)
-  return events.filter(({ name }) => name === 'Display::DrawAndSwap').length
+/** A browser of its own, with the least that a picture in the place of the passport's glass could cost. */
+async function openBareGlass(side: number) {
+  const browser = await chromium.launch(launchOptions())
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  await page.setContent(`<canvas width="${side}" height="${side}"></canvas>`)
+  await page.evaluate(() => {
+    const pen = document.querySelector('canvas')!.getContext('2d')!
+    setInterval(() => pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height), 1000 / 30)
+  })
+  return { page, close: () => browser.close() }
 }
 
-/** Runs in the page: counts how often the passport's picture is drawn. */
-function countLiquid(picture: string): void {
-  globalThis.framesSoFar = 0
-  const clearRect = Reflect.get(CanvasRenderingContext2D.prototype, 'clearRect')
-  CanvasRenderingContext2D.prototype.clearRect = function (...area) {
-    if (this.canvas.matches(picture)) framesSoFar++
-    clearRect.apply(this, area)
+/** Milliseconds of processor time a second, for all that the page's browser does while nobody does anything. */
+async function costAtRest(page: Page): Promise<() => Promise<number>> {
+  const { time } = await browserCost(page)
+  return async () => {
+    const [before, began] = [await time(), performance.now()]
+    await page.waitForTimeout(REST_MS)
+    return ((await time()) - before) / ((performance.now() - began) / 1000)
+  }
+}
+
+/** In turns: a chat in which a text waits, and one without. */
+async function rest(page: Page) {
+  await chatRow(page, boris.name).click()
+  await page.getByRole('textbox', { name: 'Сообщение' }).fill('Ты где?')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor() // it can't be encrypted yet
+  await page.keyboard.press('Escape')
+  const bare = await openBareGlass(await page.locator('.liquid canvas').evaluate(({ clientWidth }) => clientWidth))
+  try {
+    const [ours, theirs] = [await costAtRest(page), await costAtRest(bare.page)]
+    const [waiting, quiet, glass]: [number[], number[], number[]] = [[], [], []]
+    for (let run = 0; run < RUNS; run++) {
+      await look(page, boris.name)
+      await page.locator('.delivery-satellite').waitFor()
+      waiting.push(await ours())
+      await look(page, vera.name)
+      const [cost, least] = await Promise.all([ours(), theirs()])
+      quiet.push(cost)
+      glass.push(least)
+    }
+    return { waiting, quiet, glass }
+  } finally {
+    await bare.close()
   }
 }
 
@@ -58,19 +91,7 @@ async function workPerLetter(page: Page): Promise<number> {
 
 async function watch({ page }: Program) {
   await untilUncovered(page)
-  await chatRow(page, friend.name).click()
-  await page.getByText('Нет сообщений').waitFor() // the archive has been read
-  await page.mouse.move(0, 0)
-  await page.evaluate(countLiquid, liquid)
-  const tools = await page.context().newCDPSession(page)
-  const [composed, moved]: [number[], number[]] = [[], []]
-  for (let run = 0; run < RUNS; run++) {
-    const before = await page.evaluate(() => framesSoFar)
-    composed.push(await composedFrames(tools, () => page.waitForTimeout(REST_MS)))
-    moved.push((await page.evaluate(() => framesSoFar)) - before)
-  }
-  if (median(moved) === 0) throw new Error('The liquid stands still')
-
+  const atRest = await rest(page)
   const bare = await page.context().newPage()
   await bare.setContent('<textarea></textarea>')
   const [ours, theirs]: [number[], number[]] = [[], []]
@@ -78,25 +99,36 @@ async function watch({ page }: Program) {
     ours.push(await workPerLetter(page))
     theirs.push(await workPerLetter(bare))
   }
-  return { composed, moved, ours, theirs }
+  return { ...atRest, ours, theirs }
 }
 
 /** A chat is open: nobody does anything, and then somebody writes. */
 export async function openChat(desk: Desk): Promise<Row[]> {
-  const { composed, moved, ours, theirs } = await desk.measure(async ({ space, run }) => {
-    await space.addPeople([anna, friend])
+  const { waiting, quiet, glass, ours, theirs } = await desk.measure(async ({ space, run }) => {
+    await space.addPeople([anna, boris, vera])
     return run(watch)
   })
+  const unit = 'ms a second'
   return [
     ratioRow(
       {
-        what: 'leaves a chat open, idle: frames that the browser puts together',
-        beside: "frames in which the passport's liquid moves",
-        unit: `in ${REST_MS / 1000} s`,
+        what: 'leaves a chat open in which a text waits: processor time of the whole browser',
+        beside: 'a chat without one',
+        unit,
         most: 1.2,
       },
-      composed,
-      moved,
+      waiting,
+      quiet,
+    ),
+    ratioRow(
+      {
+        what: 'leaves a chat open in which nothing waits: the same',
+        beside: "a bare page whose canvas, as large as the passport's glass, is cleared 30 times a second",
+        unit,
+        most: 3,
+      },
+      quiet,
+      glass,
     ),
     ratioRow(
       { what: 'writes there: main-thread time for each letter', beside: 'a bare text field', unit: 'ms', most: 4 },

@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import type { CDPSession, Page } from '@playwright/test'
 
 /** What the bench sees from inside the page. Times are the page's own, in milliseconds since it began to load. */
@@ -77,6 +78,32 @@ export async function mainThreadClock(page: Page): Promise<() => Promise<number>
     const { metrics } = await tools.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
   }
+}
+
+/** What the page's browser costs the machine, in all of its processes. */
+export async function browserCost(page: Page) {
+  const tools = await page.context().browser()!.newBrowserCDPSession()
+  const sumOf = async (cost: (process: { id: number; cpuTime: number }) => number) =>
+    (await tools.send('SystemInfo.getProcessInfo')).processInfo.reduce((sum, process) => sum + cost(process), 0)
+  return {
+    /** Processor time so far, in milliseconds. */
+    time: () => sumOf(({ cpuTime }) => cpuTime * 1000),
+    /** How often a thread waited for something so far: each time the processor had to wake for it. */
+    wakeUps: () => sumOf(({ id }) => wakeUpsOf(`/proc/${id}/task`)),
+  }
+}
+
+function wakeUpsOf(threads: string): number {
+  let sum = 0
+  for (const thread of readdirSync(threads)) {
+    try {
+      const status = readFileSync(`${threads}/${thread}/status`, 'utf8')
+      sum += Number(/^voluntary_ctxt_switches:\s*(\d+)/m.exec(status)![1])
+    } catch {
+      // It has just ended.
+    }
+  }
+  return sum
 }
 
 export const chatRow = (page: Page, name: string) =>

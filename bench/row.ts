@@ -35,6 +35,22 @@ export function ratioRow(
   }
 }
 
+/** How many milliseconds the first figures are above the second, where those are so small that any ratio is large. */
+export function extraRow(
+  { what, beside, unit, most }: { what: string; beside: string; unit: string; most: number },
+  values: readonly number[],
+  others: readonly number[],
+): Row {
+  const [value, other] = [median(values), median(others)]
+  return {
+    what,
+    beside,
+    measured: `${round(value - other)} ms more (${round(value)} / ${round(other)} ${unit})`,
+    goal: `at most ${most} ms more`,
+    reached: value - other <= most,
+  }
+}
+
 export function limitRow(what: string, value: number, unit: string, most: number): Row {
   return {
     what,
