@@ -205,6 +205,17 @@ test('a text waits for its first reader however long, and leaves with the first 
   expect(outbox.items()).toEqual([])
 })
 
+test('what stands behind a text that waits for its reader says the same', async () => {
+  start({ transmit: () => Promise.reject(new NoReadersYet('Нет ключей')) })
+  outbox.enqueue(text('m1'))
+  outbox.enqueue(text('m2'))
+  await outbox.flush()
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'reader', m2: 'reader' })
+  state.online = false
+  changed()
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'waiting', m2: 'waiting' })
+})
+
 test('news that come during a try count for it', async () => {
   const transmit = vi.fn(() => Promise.resolve())
   transmit.mockImplementationOnce(() => {

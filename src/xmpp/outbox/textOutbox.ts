@@ -97,7 +97,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   function publish(): void {
     const online = hooks.online()
-    const phaseOf = (item: OutboxItem) => outboxPhase(item, inflight.has(item.id), online)
+    const first = new Map(nextItems(items).map((item) => [item.to, item]))
+    const phaseOf = (item: OutboxItem) => {
+      const phase = outboxPhase(item, inflight.has(item.id), online)
+      // Behind another one it waits for the same.
+      return phase === 'waiting' && online ? (first.get(item.to)?.waitsFor ?? phase) : phase
+    }
     useTextOutbox.setState(
       {
         phase: Object.fromEntries(items.map((item) => [item.id, phaseOf(item)])),
