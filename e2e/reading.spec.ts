@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
-import { signIn } from './support/signIn'
+import { signIn, untilRemembered } from './support/signIn'
 
 /** Writes texts that need no keys to be read. */
 async function write(from: RawClient, to: string, texts: readonly string[]): Promise<void> {
@@ -56,6 +56,47 @@ test('older history comes while scrolling up, and the text being read stays in i
   }
   expect(inView).toContain('Запись номер')
   await expect(list(page).getByText('Запись номер 1.', { exact: false }).first()).toBeVisible()
+})
+
+test('photos that open late push away nothing that one scrolled to', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens({ viewport: { width: 390, height: 844 } })])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  const photo = await here.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 800, height: 1200 })
+    return canvas.toDataURL('image/png').split(',')[1]!
+  })
+  const photos = ['раз', 'два', 'три'].map((name) => ({
+    name: `${name}.png`,
+    mimeType: 'image/png',
+    buffer: Buffer.from(photo, 'base64'),
+  }))
+  await here.locator('input[type=file]').setInputFiles(photos)
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  await there.getByRole('button', { name: anna.name }).click()
+  const shown = list(there).locator('.msg-image img')
+  await expect(shown).toHaveCount(3)
+  const texts = Array.from({ length: 30 }, (_, n) => `Запись ${n + 1}`)
+  await write(await anna.connects('phone'), boris.jid, texts)
+  await expect(list(there).getByText('Запись 30', { exact: true })).toBeVisible()
+  await untilRemembered(there)
+
+  let open = () => {}
+  const opened = new Promise<void>((resolve) => (open = resolve))
+  await there.route('**/file_share/**', (route) => opened.then(() => route.continue()))
+  await there.reload()
+  await there.getByRole('button', { name: anna.name }).click()
+  await expect(list(there).getByText('Запись 30', { exact: true })).toBeInViewport()
+  await list(there).hover()
+  await there.mouse.wheel(0, -10_000)
+  await expect(list(there).getByText('Начало переписки')).toBeInViewport()
+  const read = list(there).getByText('Запись 3', { exact: true })
+  const height = async () => (await read.boundingBox())!.y
+  const before = await height()
+  open()
+  await expect(shown).toHaveCount(3)
+  await expect.poll(height).toBeCloseTo(before, -1)
 })
 
 test('a chat opens at its first unread message, and goes on from there', async ({ people }) => {

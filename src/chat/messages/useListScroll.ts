@@ -90,7 +90,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const scrollTo = (element: HTMLElement, top: number) => {
     element.scrollTop = top
     noteView(element)
-    anchor.current?.mark()
+    anchor.current?.mark('top')
   }
   const keepPlace = () => {
     lastTop.current += anchor.current?.restore() ?? 0
@@ -234,7 +234,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
         end === messages.length &&
         (distance < STICKY_PX || (sticks.current === true && (moved > 0 || before < STICKY_PX)))
     noteView(element)
-    anchor.current?.mark()
+    if (Math.abs(moved) >= 1) anchor.current?.mark('middle')
   }
   /** Browsers tell of a scroll only in the next frame. Rows that came before that would throw the view back. */
   const beforeChange = () => {

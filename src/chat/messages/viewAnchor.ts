@@ -25,23 +25,28 @@ function rowAt(content: Element, y: number): Element | undefined {
   return block && firstFrom(childAt(block, y), '[data-msg-key]')
 }
 
+/** A jump puts its message at the top. Whoever scrolls by hand looks at the middle, with growing pictures above it. */
+type Place = 'top' | 'middle'
+
 /**
- * Keeps the message at the top of the view in its place while rows above it are added, drawn at last or grow with their
- * pictures. Browsers do that too, but not at the very top, and not all of them.
+ * Keeps a message in its place in the view while rows above it are added, drawn at last or grow with their pictures.
+ * Browsers do that too, but not at the very top, and not all of them.
  */
 export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   let anchor: { row: Element; offset: number } | undefined
+  let place: Place = 'top'
   const offsetOf = (row: Element) => row.getBoundingClientRect().top - content.getBoundingClientRect().top
 
   /** To be called after every scroll. */
-  const mark = () => {
-    const row = rowAt(content, area.getBoundingClientRect().top + PEEP_PX)
+  const mark = (next: Place) => {
+    place = next
+    const row = rowAt(content, area.getBoundingClientRect().top + (place === 'top' ? PEEP_PX : area.clientHeight / 2))
     anchor = row && { row, offset: offsetOf(row) }
   }
   /** To be called when the content may have changed, before it is painted. Answers by how much the view moved. */
   const restore = (): number => {
     if (!anchor?.row.isConnected) {
-      mark()
+      mark(place)
       return 0
     }
     const offset = offsetOf(anchor.row)
