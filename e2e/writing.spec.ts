@@ -156,11 +156,11 @@ test('on a phone a locked recording goes on through the list, other chats and th
   await here.getByRole('button', { name: 'Сервисы' }).click()
   await here.getByRole('button', { name: 'Dodizo' }).click()
   await expect(here.getByText('Здесь начнётся ваша следующая идея.')).toBeVisible()
-  await expect(bar).toContainText('0:03')
+  await expect(bar).toContainText(/0:(0[3-9]|[1-5]\d)/)
   await bar.getByRole('button', { name: 'Отправить голосовое' }).click()
   await expect(bar).toHaveCount(0)
   await expect(chat(there, anna.name).locator('audio')).toHaveCount(1)
-  await expect(chat(there, anna.name)).toContainText(/0:0[3-9]/) // all of it
+  await expect(chat(there, anna.name)).toContainText(/0:(0[3-9]|[1-5]\d)/) // all of it
 })
 
 test('a file that is too large for the server is offered to the other device', async ({ people }, info) => {

@@ -34,6 +34,7 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
   if (!running) return null
   const { seconds, locked } = running
   const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  const [arrow, ...words] = hintFor(locked, drift).split(' ')
   const shift = locked ? 0 : Math.max(-MAX_SHIFT_PX, Math.min(0, drift.x))
   return (
     <div className="recording">
@@ -43,7 +44,9 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
         <strong>{recipient}</strong>
       ) : (
         <div className={`recording-hint${shift <= -ARMED_PX ? ' recording-armed' : ''}`}>
-          <span style={{ translate: `${shift}px` }}>{hintFor(locked, drift)}</span>
+          <span>
+            <span style={{ translate: `${shift}px` }}>{arrow}</span> {words.join(' ')}
+          </span>
         </div>
       )}
       <IconButton icon="close" label="Отменить" onClick={cancelVoice} />
