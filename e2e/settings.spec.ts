@@ -58,7 +58,7 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await field.press('Control+Enter')
   await expect(field).toHaveValue('')
 
-  await page.getByRole('button', { name: 'Готово' }).click() // he has no keys yet
+  await page.getByRole('button', { name: 'Готово', exact: true }).click() // he has no keys yet
 
   // An address that leads nowhere: the session keeps its own, and who signs in again finds the way back.
   const sockets: string[] = []
@@ -111,8 +111,11 @@ test('the web page loads anew for an update, and only then', async ({ people }) 
     .first()
     .click()
   await page.getByRole('button', { name: 'Параметры' }).click()
-  await page.getByRole('button', { name: 'Проверить обновления' }).click()
-  await expect(page.getByText('Есть новая оболочка.')).toBeVisible()
+  const check = page.getByRole('button', { name: 'Проверить обновления' })
+  await expect(async () => {
+    if (await check.isVisible()) await check.click({ timeout: 1000 }) // the browser may have looked by itself
+    await expect(page.getByText('Есть новая оболочка.')).toBeVisible({ timeout: 5000 })
+  }).toPass()
   await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Установить' }).click()])
   await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
   expect(loads).toBe(2)
