@@ -85,6 +85,13 @@ test.each<Case>([
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
 })
 
+test('a goodbye counts from any device while it is only guessed which one is in the call', () => {
+  const call = begin('outgoing active')
+  call.restart.peerGuessed = true
+  takeCallMessage(xml('message', { from: `${BORIS}/b` }, callStep('finish', 'c1')))
+  expect(currentCall()).toBeNull()
+})
+
 test.each([
   // His program died, or its goodbye got lost.
   ['incoming ringing', 'b', 'c2', 'c2'],
