@@ -17,3 +17,9 @@ test('a damaged recording neither stops nor holds up whoever opens it', () => {
     tries(300),
   )
 })
+
+test('one that goes on in millions of empty pieces is left alone before the page stands still', () => {
+  const endless = new Uint8Array(recording.length + 3_000_000).fill(0x80)
+  endless.set(recording)
+  expect(repairRecording(endless).slice(0, recording.length)).toEqual(recording)
+})

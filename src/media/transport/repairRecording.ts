@@ -12,6 +12,8 @@ const SOUND = 2
 const CLUSTER_TIME = 0xe7
 const BLOCK = 0xa3
 const BEGIN_HERE = 0x80
+/** Sound and pictures of hours have fewer. A file of nothing but empty ones would hold up the page for half a minute. */
+const MOST_ELEMENTS = 1_000_000
 
 /**
  * Firefox doesn't write how long its recordings are, nor that one may begin at any piece of their sound. Without that
@@ -26,7 +28,8 @@ export function repairRecording(bytes: Bytes): Bytes {
   const soundTracks = new Set<number>()
   const pieces: number[] = []
   let [track, clusterTime, lastTime, unknownLength, at] = [0, 0, 0, 0, 0]
-  while (at < bytes.length) {
+  for (let count = 0; at < bytes.length; count++) {
+    if (count > MOST_ELEMENTS) return bytes
     const sizeAt = at + width(at)
     const id = number(at, sizeAt)
     if (at === 0 && id !== HEAD) return bytes
