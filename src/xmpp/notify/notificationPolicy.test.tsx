@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
-import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { resetAccountState } from '@/xmpp/session/accountReset'
 import { wireMessaging } from '@/xmpp/wiring'
 
@@ -32,4 +32,14 @@ test('what the system shows of an account’s messages goes with the account', a
   resetAccountState()
   expect(shown.size).toBe(0)
   delete window.tremzorchat
+})
+
+test('who reads a chat has nothing more to see of it, also when the page was loaded anew meanwhile', async () => {
+  const notices = new Map(['msg-boris@kavinta.test', 'msg-masha@kavinta.test'].map((tag) => [tag, tag]))
+  const getNotifications = ({ tag }: GetNotificationOptions) => Promise.resolve([{ close: () => notices.delete(tag!) }])
+  const serviceWorker = { getRegistration: () => Promise.resolve({ getNotifications }) }
+  Object.defineProperty(navigator, 'serviceWorker', { value: serviceWorker, configurable: true })
+  onChatOpened('boris@kavinta.test')
+  await vi.waitFor(() => expect([...notices.keys()]).toEqual(['msg-masha@kavinta.test']))
+  Reflect.deleteProperty(navigator, 'serviceWorker')
 })

@@ -24,6 +24,8 @@ import { isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts
 const CHAT_ALERT_GAP_MS = 30_000
 const lastChatAlertAt = perAccount(() => new Map<string, number>())
 
+const noticeTag = (peer: string) => `msg-${peer}`
+
 /** By chat: takes away what the system shows of it. */
 const shownNotifications = perAccount(() => new Map<string, () => void>())
 
@@ -127,7 +129,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
       const body = notificationText(message.body, message.omemoError)
-      const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: `msg-${peer}` }
+      const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: noticeTag(peer) }
       const { sameAccount } = captureSession()
       const close = await showDesktopNotification(request, () => openNotifiedChat(peer))
       if (close && !sameAccount()) close()
@@ -149,6 +151,7 @@ export function onChatOpened(peer: string): void {
   useSession.getState().markRead(peer)
   androidNotifications.clearChat(bareJid(peer)).catch(() => {})
   shownNotifications().get(bareJid(peer))?.()
+  void closeWorkerNotices(noticeTag(bareJid(peer))) // also one from before a reload
   refreshAppBadge()
   flashWindow(false)
 }
