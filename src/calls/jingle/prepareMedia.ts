@@ -161,7 +161,8 @@ async function openMedia(call: Call): Promise<PeerMediaSession> {
   try {
     stream = await media.getLocalMedia(video)
   } catch (error) {
-    callReport('error', 'микрофон/камера недоступны:', errorText(error))
+    // Who hung up before he answered the browser's question may be in another call by now.
+    if (isGoing(call)) callReport('error', 'микрофон/камера недоступны:', errorText(error))
     throw error
   }
   if (!isCurrent()) {
