@@ -4,6 +4,7 @@ import { openCabin } from '@/cabinmedia/ports'
 import { onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
 import { fitQuality, shared } from '@/cabinmedia/screen/fitQuality'
 import {
+  announceScreen,
   dropLink,
   endLink,
   endLinks,
@@ -40,6 +41,7 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 async function stopAll(): Promise<void> {
   retireCapture()
   const { stream } = shared
+  const { room, sharing } = cabinScreenState()
   const watched = stopWatching()
   shared.stream = null
   setScreenSharing(false)
@@ -47,6 +49,7 @@ async function stopAll(): Promise<void> {
   const told = endLinks([...screenPeers.values()], 'success')
   publishViewers()
   setCabinScreenRoom(null)
+  if (room && sharing) void announceScreen(room) // without voice no goodbye says so
   await Promise.all([watched, told])
 }
 

@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { roomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
+import { setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
 import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
 import { forgetCabin } from '@/cabins/list/forgetCabin'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
@@ -7,6 +9,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { cabinStay } from '@/music/session/cabinSession'
 import { closeCabin } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { rooms } from '@/xmpp/ports'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
@@ -46,4 +49,14 @@ test('only cabins open as cabins, and only for somebody', async () => {
   const [anna] = await makePeople('anna')
   await connectXmpp({ user: anna!.name, password: anna!.password })
   await expect(openCabin('friends@groups.test')).rejects.toThrow('Это не каюта')
+})
+
+test('whoever shows his screen without voice tells its end when he leaves the cabin', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  setCabinScreenRoom(await createMusicRoom('Соната'))
+  setScreenSharing(true)
+  const send = vi.spyOn(getXmpp()!, 'send')
+  await roomScreenManager.stopAll()
+  expect(send.mock.calls.map(String)).toContainEqual(expect.stringMatching(/^<presence.*screen="0"/))
 })
