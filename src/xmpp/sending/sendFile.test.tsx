@@ -108,6 +108,17 @@ test('a group without known members gets no file', async () => {
   expect(uploads).toBe(0)
 })
 
+test('a full disk is named, and not taken for missing encryption', async () => {
+  undo.push(
+    encryption.areKeysUnsaved.connect(() => true),
+    encryption.encryptMessage.connect(() => Promise.resolve(null)),
+  )
+  await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow('Проверьте место на диске.')
+  undo.push(encryption.canEncrypt.connect(() => false))
+  await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow('Проверьте место на диске.')
+  expect(sent).toEqual([])
+})
+
 test('a sticker goes under the type that it really has', async () => {
   await sendStickerMessage(boris, new Blob(['x']), 'котик', 'image/webp')
   expect(descriptors()[0]).toMatchObject({

@@ -10,6 +10,7 @@ import { timeOfNew } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { KeysNotSaved } from '@/xmpp/outbox/outboxErrors'
 import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
 import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -76,10 +77,13 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient, 
   const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
   const sealed = await encryption.encryptMessage(peer, encodeMediaDescriptor({ body: link, name, mime, kind }), options)
   check()
-  if (!sealed?.length)
+  if (!sealed?.length) {
+    const lacksReaders = /^no_(devices|trusted)$/.test(encryption.getLastEncryptReason() ?? '')
+    if (!lacksReaders && encryption.areKeysUnsaved()) throw new KeysNotSaved()
     throw new Error(
       encryption.getLastEncryptError() || '🔒 Не удалось зашифровать файл. Не отправляем открытую ссылку.',
     )
+  }
   const stanza = encryptedTextStanza({ to: peer, id, group, sealed })
   stanza.append(xml('store', { xmlns: NS.HINTS }))
   await sendConfirmed(client, stanza)
@@ -118,6 +122,7 @@ export async function sendFileMessage(
   }
   const { id, group, name, mime } = out
   log.info('upload', 'sendFileMessage start', { name, mime, size: file.size, peer, mediaKind, wantE2ee: true, group })
+  if (!encryption.canEncrypt() && encryption.areKeysUnsaved()) throw new KeysNotSaved()
   if (!encryption.canEncrypt()) throw new Error('🔒 OMEMO включён, но шифрование недоступно. Файл не отправлен.')
 
   let sent: SentFile
