@@ -29,15 +29,17 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
       const registration = await navigator.serviceWorker.ready
       return (await registration.getNotifications()).map(({ title, body }) => `${title}: ${body}`).toSorted()
     })
+  /** Chromium forgets a notice when somebody asks for all of them while it comes. */
+  const shown = () => phone.waitForEvent('console', (line) => line.text().includes('desktop notification shown'))
 
   await there.getByRole('button', { name: anna.name }).first().click()
   await there.getByLabel('Сообщение').fill('Ты где?')
   await there.getByRole('button', { name: 'Отправить', exact: true }).click()
-  await confirmDevices(there)
+  await Promise.all([shown(), confirmDevices(there)])
   const text = `${boris.name}: Ты где?`
   await expect.poll(notices).toEqual([text])
 
-  await there.getByRole('button', { name: 'Позвонить' }).click()
+  await Promise.all([shown(), there.getByRole('button', { name: 'Позвонить' }).click()])
   await expect.poll(notices).toEqual([text, `Входящий звонок: ${boris.name}`])
   await card(there).getByRole('button', { name: 'Положить трубку' }).click()
   await expect.poll(notices).toEqual([text])
