@@ -36,7 +36,7 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
     await watch(vera)
     await expect.poll(() => isSeenWatching(vera)).toBe(true)
     await cut(away)
-    expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+    await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
     await boris.page.evaluate(() => window.screens.stopSharing())
     await expect.poll(async () => (await media(vera)).stream, { timeout: 5000 }).toBeNull()
     await expect.poll(() => isSeenWatching(vera), { timeout: 5000 }).toBe(false)
@@ -49,12 +49,12 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
   await cut(boris)
   await expect(boris.page.getByText('Связь пропала на 15 секунд – вы вышли из голоса')).toBeVisible({ timeout: 30_000 })
   expect(await media(boris)).toMatchObject({ room, sharing: true })
-  expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+  await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
   blocked = false
   const isInVoice = async () => (await cabinOf(anna)).members.find(({ nick }) => nick === boris.nick)?.inVoice
   await expect.poll(isInVoice, { timeout: 90_000 }).toBe(false)
   await watch(anna)
-  expect(await pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+  await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
 })
 
 declare global {
