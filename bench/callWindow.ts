@@ -127,12 +127,12 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       calls,
       texts,
     ),
-    ratioRow(
+    extraRow(
       {
         what: 'talks with the card of the call open: main-thread time',
         beside: 'the same window under the moving stars, idle',
         unit,
-        most: 1.5,
+        most: 25,
       },
       card,
       sky,
