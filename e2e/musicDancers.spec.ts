@@ -87,23 +87,31 @@ const seeFloor = (page: Page): Promise<{ light: number; ms: number }> =>
     const spots = 15 // legs cover some of them
     const copy = new OffscreenCanvas(spots, 1).getContext('2d')!
     const { width, height } = picture
-    copy.drawImage(picture, 0.42 * width, 0.92 * height, 0.36 * width, 0.04 * height, 0, 0, spots, 1)
+    const [all, floor] = [picture, document.querySelector('.cabin-floor')!].map((one) => one.getBoundingClientRect())
+    const ground = ((floor!.bottom - all!.top) / all!.height) * height
+    copy.drawImage(picture, 0.42 * width, 0.92 * ground, 0.36 * width, 0.04 * ground, 0, 0, spots, 1)
     const lights = [...copy.getImageData(0, 0, spots, 1).data].filter((_, at) => at % 4 === 3)
     return { light: lights.toSorted((a, b) => a - b)[4]!, ms: performance.now() - window.songBegan }
   })
 
 /** How far from the song's beat the light on the floor is strongest, in beats; Infinity when it doesn't pulse. */
 async function lightOffBeat(page: Page): Promise<number> {
-  let [x, y] = [0, 0]
-  for (let eighth = 0; eighth < 16; eighth++) {
+  const seen: { light: number; ms: number }[] = []
+  for (let eighth = 0; eighth < 48; eighth++) {
     await page.clock.runFor(BEAT_MS / 8 - 17)
     await page.waitForTimeout(80) // for the worker that draws
     await page.clock.runFor(17)
     await page.waitForTimeout(80)
-    const { light, ms } = await seeFloor(page)
+    seen.push(await seeFloor(page))
+  }
+  // The mist that drifts over the floor makes it slowly lighter or darker.
+  const sum = (part: typeof seen) => part.reduce((total, { light }) => total + light, 0)
+  const drift = (sum(seen.slice(24)) - sum(seen.slice(0, 24))) / 24 ** 2
+  let [x, y] = [0, 0]
+  for (const [at, { light, ms }] of seen.entries()) {
     const beat = 2 * Math.PI * (ms / BEAT_MS + FIRST_BEAT)
-    x += light * Math.cos(beat)
-    y += light * Math.sin(beat)
+    x += (light - drift * at) * Math.cos(beat)
+    y += (light - drift * at) * Math.sin(beat)
   }
   return Math.hypot(x, y) < 10 ? Infinity : Math.abs(Math.atan2(y, x)) / (2 * Math.PI)
 }
