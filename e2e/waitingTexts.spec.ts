@@ -123,7 +123,8 @@ test('while a full disk takes no keys, texts wait in order, and nothing offers t
 
   shell.answers.set('omemoSave', { ok: false })
   for (const text of ['Раз', 'Два', 'Три', 'Четыре']) await write(here, text)
-  await expect(mark(here, 'Проверьте место на диске – отправим сами')).toBeVisible()
+  const waiting = mark(here, 'Проверьте место на диске – отправим сами')
+  await expect(waiting.nth(2)).toBeVisible() // the first text may still leave
   await expect(here.getByRole('button', { name: 'Варианты отправки' })).toBeHidden()
   await expect(here.getByRole('dialog')).toBeHidden()
   shell.answers.delete('omemoSave')
