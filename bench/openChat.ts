@@ -125,7 +125,7 @@ export async function openChat(desk: Desk): Promise<Row[]> {
         what: 'leaves a chat open in which nothing waits: the same',
         beside: "a bare page whose canvas, as large as the passport's glass, is cleared 30 times a second",
         unit,
-        most: 2.5,
+        most: 2.2,
       },
       quiet,
       glass,
