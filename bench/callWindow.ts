@@ -127,12 +127,12 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       calls,
       texts,
     ),
-    extraRow(
+    ratioRow(
       {
         what: 'talks with the card of the call open: main-thread time',
         beside: 'the same window under the moving stars, idle',
         unit,
-        most: 25,
+        most: 1.5,
       },
       card,
       sky,
