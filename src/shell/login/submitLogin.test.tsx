@@ -48,6 +48,26 @@ test('a load that hangs leaves a way on, and the sign-in still goes through when
   expect(connectXmpp).toHaveBeenCalledOnce()
 })
 
+test.each([
+  ['в браузере', {}],
+  [
+    'на диске',
+    { platform: 'win32', profileLoad: vi.fn(), profileSaveAccount: () => Promise.reject(new Error('ENOSPC')) },
+  ],
+])('who signs in while there is no room %s reads that, and is in', async (place, shell) => {
+  vi.stubGlobal('tremzorchat', shell)
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new Error('QuotaExceededError')
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  onTestFinished(() => void vi.restoreAllMocks())
+  useSession.setState({ error: null })
+  vi.mocked(featuresReady).mockResolvedValue({ connectXmpp: () => Promise.resolve(true) } as unknown as Features)
+  await login('x')
+  expect(document.body.textContent).toContain(`Вход не запомнен: ${place} нет места.`)
+  expect(useSession.getState().error).toBeNull()
+})
+
 test.each(['https://kavinta.test/', 'kavinta test', 'kavinta.test:99999'])(
   '%s is no domain to try for ever',
   async (domain) => {

@@ -1,4 +1,5 @@
 import { clearSkipAutoLogin } from '@/core/account/autoLoginFlag'
+import { profileBridge } from '@/core/account/profileFolder'
 import { saveAccount } from '@/core/account/savedAccount'
 import { chosenWebsocketUrl, isLegacyAccount, websocketUrlFor } from '@/core/config'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
@@ -93,7 +94,7 @@ async function signIn(user: string, password: string, domain: string): Promise<v
   const remember = async () => {
     await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true }).catch((error: unknown) => {
       log.warn('xmpp', 'account not remembered', error)
-      showToast('Вход не запомнен: в браузере нет места.')
+      showToast(`Вход не запомнен: ${profileBridge() ? 'на диске' : 'в браузере'} нет места.`)
     })
     await enrolInLink(accountJidOf(user, domain))
   }
