@@ -38,8 +38,8 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
     await cut(away)
     await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
     await boris.page.evaluate(() => window.screens.stopSharing())
-    await expect.poll(async () => (await media(vera)).stream, { timeout: 5000 }).toBeNull()
-    await expect.poll(() => isSeenWatching(vera), { timeout: 5000 }).toBe(false)
+    await expect.poll(async () => (await media(vera)).stream).toBeNull()
+    await expect.poll(() => isSeenWatching(vera)).toBe(false)
     await expectAllHear(members)
   }
 

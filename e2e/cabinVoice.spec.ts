@@ -63,9 +63,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   expect(await sessions(anna)).toEqual(before)
 
   await boris.page.evaluate((where) => window.screens.start(where, { frameRate: 15 }), room)
-  await expect
-    .poll(() => vera.page.evaluate(() => window.cabinScreenState().sharers), { timeout: 5000 })
-    .toEqual([boris.nick])
+  await expect.poll(() => vera.page.evaluate(() => window.cabinScreenState().sharers)).toEqual([boris.nick])
   for (const { page } of [vera, gleb]) await page.evaluate((nick) => window.screens.watch(nick), boris.nick)
   for (const viewer of [vera, gleb]) await expect.poll(() => pictureWidth(viewer, 'screen')).toBeGreaterThan(300)
   const viewers = [gleb.nick, vera.nick]
@@ -78,7 +76,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
     await expect.poll(() => page.evaluate(() => window.cabinScreenState().stream)).toBeNull()
 
   await fallSilent(vera)
-  await expect.poll(() => links(anna), { timeout: 5000 }).not.toContain(vera.nick)
+  await expect.poll(() => links(anna)).not.toContain(vera.nick)
   await speakUp(vera, room)
   await expectAllHear(members)
 
@@ -116,5 +114,5 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   await vera.page.getByRole('button', { name: /паспорт/i }).click()
   await vera.page.getByRole('button', { name: 'Выйти' }).click()
   await vera.page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click()
-  await expect.poll(() => links(anna), { timeout: 5000 }).toBe('')
+  await expect.poll(() => links(anna)).toBe('')
 })

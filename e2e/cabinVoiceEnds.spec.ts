@@ -68,7 +68,7 @@ test('who may not talk with whom, on which device, and what ends a voice', async
   await friend.page.evaluate(() => window.calls.acceptIncoming())
   for (const { page } of [desk, friend])
     await expect.poll(() => page.evaluate(() => window.voice.snapshot())).toBeNull()
-  await expect.poll(() => links(stranger), { timeout: 5000 }).toBe('')
+  await expect.poll(() => links(stranger)).toBe('')
   await desk.page.evaluate(() => window.calls.hangup())
 
   await Promise.all([speakUp(friend, room), speakUp(desk, room)])

@@ -37,7 +37,7 @@ test('both devices of a person ring, and the one that isn’t answered falls sil
   await expect
     .poll(() => other.evaluate(() => window.heard.states.at(-1)))
     .toContain('Собеседник сейчас в другом звонке')
-  await expect.poll(() => callState(second), { timeout: 2000 }).toBe('none')
+  await expect.poll(() => callState(second)).toBe('none')
   expect(await callState(first)).toBe('active')
 
   // After a break of the caller's line the call still belongs to the device that took it.
@@ -56,7 +56,7 @@ test('both devices of a person ring, and the one that isn’t answered falls sil
     await Promise.all([first, second].map((page) => page.evaluate(() => void window.calls.acceptIncoming())))
     await expect.poll(() => callState(caller)).toBe('active')
     const both = () => Promise.all([first, second].map(callState)).then((states) => states.toSorted())
-    await expect.poll(both, { timeout: 3000 }).toEqual(['active', 'none'])
+    await expect.poll(both).toEqual(['active', 'none'])
     await expect.poll(() => loudness(caller)).toBeGreaterThan(0.05)
     await caller.evaluate(() => window.calls.hangup())
     await expect.poll(both).toEqual(['none', 'none'])

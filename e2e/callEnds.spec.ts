@@ -56,7 +56,7 @@ test('a talk is over on both sides as soon as the page of one of them is closed 
     const microphone = await here.evaluateHandle(() => window.calls.streams.local!.getAudioTracks()[0]!)
     const back = leave === 'reload' ? keysReady(there) : undefined
     await (leave === 'reload' ? there.reload() : there.close({ runBeforeUnload: true }))
-    await expect.poll(() => callState(here), { timeout: 3000 }).toBe('none')
+    await expect.poll(() => callState(here)).toBe('none')
     await back
     expect(await here.evaluate(() => window.heard.states.at(-1))).toBe('ended')
     expect(await microphone.evaluate(({ readyState }) => readyState)).toBe('ended')

@@ -39,6 +39,7 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
 
   await here.getByRole('button', { name: 'Точка встречи' }).click()
   const gps = here.getByRole('button', { name: 'Выключить мой GPS' })
+  await expect(gps).toBeEnabled() // while it is busy it is wider
   const place = await gps.boundingBox()
   await here.locator('.map').click({ position: { x: 60, y: 200 } })
   await expect(here.getByText('Точка встречи поставлена')).toBeVisible()
