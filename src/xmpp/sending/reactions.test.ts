@@ -16,12 +16,14 @@ const mine = () => useSession.getState().getMyReactions(peer, message)
 const sent: Element[] = []
 /** What the server says to a ping behind each reaction. */
 let answer: () => Promise<void>
+let hear: (stanza: Element) => void
 beforeEach(() => {
   sent.length = 0
   answer = () => Promise.resolve()
   const send = (message: Element) => Promise.resolve(void sent.push(message))
   const iqCaller = { request: () => answer() }
-  setXmpp({ send, iqCaller, streamManagement: {}, on() {}, removeListener() {} } as unknown as XmppClient)
+  const on = (_event: string, listener: typeof hear) => void (hear = listener)
+  setXmpp({ send, iqCaller, streamManagement: {}, on, removeListener() {} } as unknown as XmppClient)
   useSession.getState().setOnline(`${me}/desk`)
   useSession.getState().addMessage(message)
 })
@@ -80,12 +82,26 @@ test('reactions on a dead line disappear again, all of them, and say so', async 
   expect(mine()).toEqual(['🪐'])
 })
 
-test('nothing leaves after the session changed meanwhile', async () => {
+test('whoever is away gets no reaction, and it stays all the same; where a group takes none it goes', async () => {
+  plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
+  answer = () => {
+    const { to, id } = sent.at(-1)!.attrs
+    hear(xml('message', { type: 'error', from: to, id }, xml('error', {}, xml('service-unavailable'))))
+    return Promise.resolve()
+  }
+  await toggleReaction(peer, message, '🔥')
+  expect(mine()).toEqual(['🔥'])
+  useSession.getState().setContacts([{ jid: peer, name: 'Клуб', kind: 'group' }])
+  await expect(toggleReaction(peer, message, '👍')).rejects.toThrow('Не отправилось')
+  expect(mine()).toEqual(['🔥'])
+})
+
+test('nothing leaves over another connection than that on which it was sealed', async () => {
   plug(control.seal, () => {
     setXmpp({} as XmppClient)
     return Promise.resolve([])
   })
-  await expect(toggleReaction(peer, message, '🔥')).rejects.toThrow('Сеанс сменился')
+  await expect(toggleReaction(peer, message, '🔥')).rejects.toThrow('Реакция не отправлена. Проверьте связь.')
   expect(mine()).toEqual([])
 })
 

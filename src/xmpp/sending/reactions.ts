@@ -11,7 +11,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
+import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { control } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 
@@ -69,16 +69,18 @@ export async function toggleReaction(chatJid: string, message: ChatMessage, emoj
     )
     const sealed = await control.seal('reactions', chat, type, reactions)
     if (!sameConnection()) throw new Error('Сеанс сменился')
-    await sendConfirmed(
-      client,
-      xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS })),
-    )
+    const stanza = xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS }))
+    await sendConfirmed(client, stanza).catch((error: unknown) => {
+      // For somebody who is away nothing keeps it, and it comes back. The user's own devices have it all the same.
+      if (type === 'groupchat' || !(error instanceof DeliveryRefused)) throw error
+    })
     log.info('msg', 'encrypted reaction sent', { messageId: message.id, count: after.length, to: chat })
   } catch (error) {
     log.error('msg', 'reaction send failed', error)
     // Others may have been added meanwhile, and fail or arrive for themselves.
     if (sameAccount())
       store.setMessageReactions(chat, message, own, toggled(store.getMyReactions(chat, message), emoji))
-    throw error instanceof DeliveryUnconfirmed ? new Error('Реакция не отправлена. Проверьте связь.') : error
+    const lineBroke = error instanceof DeliveryUnconfirmed || (sameAccount() && !sameConnection())
+    throw lineBroke ? new Error('Реакция не отправлена. Проверьте связь.') : error
   }
 }
