@@ -107,6 +107,7 @@ async function encryptFor(
   if (group && people.some(isDeviceListUnreadable)) throw unreadableMembers(audience)
 
   const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
+  if (group) demandKeys(audience, lists)
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
 
@@ -184,15 +185,29 @@ function demandConfirmedPeople({ account, peer, group, people, away }: Audience,
     throw new EncryptRefused('no_trusted', refusal)
 }
 
-function unreadableMembers({ peer, people }: Audience): EncryptRefused {
+function memberNames(room: string, people: readonly string[]): string {
   const { contacts } = useSession.getState()
-  const refused = people.filter(isDeviceListRefused).map((jid) => roomMemberName(contacts, peer, jid))
+  return people.map((jid) => roomMemberName(contacts, room, jid)).join(', ')
+}
+
+function unreadableMembers({ peer, people }: Audience): EncryptRefused {
+  const refused = memberNames(peer, people.filter(isDeviceListRefused))
   return new EncryptRefused(
     'no_session', // there are readers: the user can help this one
-    refused.length > 0
-      ? `Не прочитаны ключи: ${refused.join(', ')}. Добавьте друг друга в контакты и отправьте снова.`
+    refused
+      ? `Не прочитаны ключи: ${refused}. Добавьте друг друга в контакты и отправьте снова.`
       : 'Список устройств участника группы не прочитан. Сообщение не отправлено.',
   )
+}
+
+/** Whoever has none would miss the text for good, and only he can change that: the user must know whom to ask. */
+function demandKeys({ peer, people }: Audience, lists: ReadonlyMap<string, readonly number[]>): void {
+  const keyless = people.filter((jid) => !lists.get(jid)?.length)
+  if (keyless.length > 0)
+    throw new EncryptRefused(
+      'no_session',
+      `Ещё нет ключей: ${memberNames(peer, keyless)}. Попросите войти в программу с шифрованием или выйти из группы.`,
+    )
 }
 
 async function readLists(

@@ -218,6 +218,18 @@ test('a group text goes to confirmed people only, and is read once its sender is
   expect(await there.decryptMessage(message)).toBe('Всем')
 })
 
+test('a group text that an allowed member could never read stays here, and names him', async () => {
+  const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
+  const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
+  await Promise.all([here.start(), there.start()])
+  const room = 'club@groups.kavinta.test'
+  const members = [boris!.jid, vera!.jid]
+  here.saveRoomRecipients(anna!.jid, room, members)
+  expect(await here.encryptMessage(room, 'Всем', { members })).toBeNull()
+  expect(here.getLastEncryptReason()).toBe('no_session')
+  expect(here.getLastEncryptError()).toContain(`Ещё нет ключей: ${vera!.jid}.`)
+})
+
 test('a page of archived texts is opened with one save of the keys', async () => {
   const { boris, here, there } = await twoTestDevices()
   const texts = Array.from({ length: 12 }, (_, n) => `Текст ${n}`)
