@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
 
@@ -10,8 +11,14 @@ const refusal = () => Promise.reject(Object.assign(new Error('no'), { condition:
 const nothing = () => Promise.resolve(xml('iq'))
 const absence = () => useSession.getState().contacts[0]?.mucAbsence
 
-let server = nothing
-const client = { iqCaller: { request: () => server() }, on() {}, removeListener() {} } as unknown as XmppClient
+let server: (request: Element) => Promise<Element> = nothing
+const sent: Element[] = []
+const client = {
+  iqCaller: { request: (request: Element) => server(request) },
+  send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+  on() {},
+  removeListener() {},
+} as unknown as XmppClient
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -35,6 +42,15 @@ test.each([
   server = answer
   await vi.advanceTimersByTimeAsync(30_000)
   expect(absence()).toBe('gone')
+})
+
+test('whoever is in a group is not sent into it again when the bookmarks are read once more', async () => {
+  const conference = xml('conference', { jid: room, name: 'Дача', autojoin: 'true' })
+  const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, conference))
+  server = (request) => (request.getChild('query', NS.PRIVATE) ? Promise.resolve(xml('iq', {}, storage)) : silence())
+  await loadBookmarksAndJoin()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(sent).toHaveLength(1)
 })
 
 test('only a server that does not answer keeps a bookmark from being removed', async () => {

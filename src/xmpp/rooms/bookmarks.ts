@@ -92,9 +92,11 @@ let listedFor: XmppClient | null = null
 /** Lists a room, and enters it where the account wants to be in. */
 async function takeBookmark({ jid, name, autojoin, nick }: Bookmark): Promise<void> {
   const { contacts, setContacts } = useSession.getState()
+  const known = findContact(contacts, jid)
   // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
-  if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
-  if (!autojoin || isCabinRoom(jid)) return
+  if (!known?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
+  // Whoever is in may have another nick there, and must keep it.
+  if (!autojoin || isCabinRoom(jid) || known?.mucJoined) return
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
 
