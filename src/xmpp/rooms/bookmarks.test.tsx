@@ -22,7 +22,8 @@ const client = {
 
 beforeEach(() => {
   vi.useFakeTimers()
-  setXmpp(client)
+  setXmpp({ ...client } as XmppClient)
+  sent.length = 0
   useSession.getState().setOnline('anna@kavinta.test/1')
   useSession.getState().setContacts([{ jid: room, name: 'Дача', kind: 'group' }])
 })
@@ -44,7 +45,8 @@ test.each([
   expect(absence()).toBe('gone')
 })
 
-test('whoever is in a group is not sent into it again when the bookmarks are read once more', async () => {
+test('a group whose call was back before the keys is entered once more, but not with each reading', async () => {
+  useSession.getState().setMucJoined(room, true)
   const conference = xml('conference', { jid: room, name: 'Дача', autojoin: 'true' })
   const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, conference))
   server = (request) => (request.getChild('query', NS.PRIVATE) ? Promise.resolve(xml('iq', {}, storage)) : silence())

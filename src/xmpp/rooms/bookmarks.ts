@@ -92,11 +92,9 @@ let listedFor: XmppClient | null = null
 /** Lists a room, and enters it where the account wants to be in. */
 async function takeBookmark({ jid, name, autojoin, nick }: Bookmark): Promise<void> {
   const { contacts, setContacts } = useSession.getState()
-  const known = findContact(contacts, jid)
   // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
-  if (!known?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
-  // Whoever is in may have another nick there, and must keep it.
-  if (!autojoin || isCabinRoom(jid) || known?.mucJoined) return
+  if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
+  if (!autojoin || isCabinRoom(jid)) return
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
 
@@ -118,8 +116,11 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
     answered = (await load(bookmarks)) && answered
     if (!isWanted()) return
   }
+  const isRepeat = listedFor === client
   listedFor = client
   for (const bookmark of bookmarks.values()) {
+    // The first time also where he is already: a call enters before the keys are there to open what was missed.
+    if (isRepeat && findContact(useSession.getState().contacts, bookmark.jid)?.mucJoined) continue
     await takeBookmark(bookmark)
     if (!isWanted()) return
   }
