@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
-import { enterGroup } from './support/groups'
+import { enterGroup, typeGroupName } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -172,13 +172,6 @@ test('whoever may not write in a group, or was thrown out, reads it there; one p
   await expect(here.getByText('Я больше не буду')).toHaveCount(2) // in the list and in the chat
   await expect(there.getByText('Вас убрали из группы.')).toBeHidden()
 })
-
-async function typeGroupName(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
-  await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
-  await page.getByPlaceholder('Название группы').fill(name)
-  await page.getByRole('button', { name: 'Создать', exact: true }).click()
-}
 
 test('nobody enters a group of others unawares, and whoever wants to finds its old title', async ({ people }) => {
   const [anna, gleb, vera] = await people('anna', 'gleb', 'vera')

@@ -1,11 +1,15 @@
 import { expect, type Page } from '@playwright/test'
 
-/** Makes the group, or goes into the one that has the name. */
-export async function enterGroup(page: Page, name: string): Promise<void> {
+export async function typeGroupName(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
   await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
   await page.getByPlaceholder('Название группы').fill(name)
   await page.getByRole('button', { name: 'Создать', exact: true }).click()
+}
+
+/** Makes the group, or goes into the one that has the name. */
+export async function enterGroup(page: Page, name: string): Promise<void> {
+  await typeGroupName(page, name)
   const chat = page.getByRole('region', { name, includeHidden: true }) // it may ask at once who is allowed to read
   const enter = page.getByRole('button', { name: 'Войти', exact: true })
   await expect(enter.or(chat).first()).toBeVisible()
