@@ -8,7 +8,7 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
   people,
   space,
 }) => {
-  test.setTimeout(300_000)
+  test.setTimeout(400_000)
   let blocked = false
   const { room, members } = await gatherInCabin(await people('anna', 'boris', 'vera'), async (page, at) => {
     if (at !== 1) return

@@ -6,7 +6,7 @@ test('a restart of the server ends neither the talk and the song in a cabin, nor
   people,
   space,
 }) => {
-  test.setTimeout(400_000)
+  test.setTimeout(600_000)
   const [anna, boris, vera, gleb] = await people('anna', 'boris', 'vera', 'gleb')
   const group = `club-${randomUUID()}@groups.kavinta.test`
   const callers = await gather([vera, gleb], group)

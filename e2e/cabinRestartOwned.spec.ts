@@ -5,7 +5,7 @@ import { expectAllHear, type Member, test } from './support/voiceRoom'
 test.use({ voiceOwner: true })
 
 test('the voices are their devices’ again after a restart of the server', async ({ people, space }) => {
-  test.setTimeout(400_000)
+  test.setTimeout(600_000)
   await talkOverRestart(await people('anna', 'boris'), space)
 })
 

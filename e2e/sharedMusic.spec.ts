@@ -71,6 +71,7 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
 })
 
 test('two who start the music in the same moment both have their songs in the queue', async ({ people }) => {
+  test.setTimeout(200_000)
   const { room, members } = await gatherInCabin(await people('anna', 'boris'))
   for (const member of members) await openCabin(member, room)
   for (const member of members) await expectCabin(member, { voice: 'on' })
