@@ -49,11 +49,13 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
       mark(place)
       return 0
     }
-    const offset = offsetOf(anchor.row)
-    const growth = offset - anchor.offset
+    const before = area.scrollTop
+    const growth = offsetOf(anchor.row) - anchor.offset
     if (growth) area.scrollTop += growth
-    anchor.offset = offset
-    return growth
+    // A photo first shrinks to its frame. At the very top the view can't follow that, and what grows then counts less.
+    const moved = area.scrollTop - before
+    anchor.offset += moved
+    return moved
   }
   return { mark, restore }
 }

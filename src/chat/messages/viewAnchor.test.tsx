@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest'
+import { createViewAnchor } from '@/chat/messages/viewAnchor'
+
+const VIEW_PX = 200
+
+/** A list of two rows, the upper one a photo, whose view can't go above its top. */
+function openList() {
+  const layout = { photo: 80, text: 400, top: 0 }
+  const area = document.createElement('div')
+  area.innerHTML = '<div><div class="msgs-block"><p data-msg-key="photo"></p><p data-msg-key="text"></p></div></div>'
+  document.body.append(area)
+  const content = area.querySelector('div')!
+  const [photo, text] = area.querySelectorAll('p')
+  const place = (element: Element, box: () => [top: number, height: number]) => {
+    element.getBoundingClientRect = () => new DOMRect(0, box()[0] - layout.top, 100, box()[1])
+  }
+  for (const each of [content, content.firstElementChild!]) place(each, () => [0, layout.photo + layout.text])
+  place(photo!, () => [0, layout.photo])
+  place(text!, () => [layout.photo, layout.text])
+  area.getBoundingClientRect = () => new DOMRect(0, 0, 100, VIEW_PX)
+  Object.defineProperties(area, {
+    clientHeight: { value: VIEW_PX },
+    scrollTop: {
+      get: () => layout.top,
+      set: (top: number) => {
+        layout.top = Math.max(0, top)
+      },
+    },
+  })
+  return { anchor: createViewAnchor(area, content), layout, textTop: () => text!.getBoundingClientRect().top }
+}
+
+it('brings a text back to its place after the photo above it shrank at the very top, then grew', () => {
+  const { anchor, layout, textTop } = openList()
+  anchor.mark('middle')
+  layout.photo = 75
+  expect(anchor.restore()).toBe(0)
+  layout.photo = 420
+  expect(anchor.restore()).toBe(340)
+  expect(textTop()).toBe(80)
+})
