@@ -28,7 +28,7 @@ interface KnownList {
   readAt: number
   /** The last read failed: the ids may be out of date. */
   unreadable: boolean
-  /** The server said that we may not read it: an older or other program shows its keys to contacts only. */
+  /** A server said no: an older or other program shows its keys to contacts only, or the address leads nowhere. */
   refused?: boolean
 }
 
@@ -163,7 +163,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
 }
 
 const TIMEOUT = 'OMEMO_DEVICE_LIST_TIMEOUT'
-const REFUSALS = ['forbidden', 'not-authorized']
+const REFUSALS = ['forbidden', 'not-authorized', 'not-allowed', 'remote-server-not-found']
 
 export const isItemNotFound = (error: unknown): boolean =>
   error instanceof Error && `${(error as { condition?: string }).condition} ${error.message}`.includes('item-not-found')

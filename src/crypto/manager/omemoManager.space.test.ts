@@ -218,6 +218,16 @@ test('a group text goes to confirmed people only, and is read once its sender is
   expect(await there.decryptMessage(message)).toBe('Всем')
 })
 
+test('a typing error on either side of the @ is no list that a second look could read', async () => {
+  const [anna] = await makePeople('anna')
+  const here = await openTestDevice(anna!)
+  await here.start()
+  const { fetchDeviceList, isDeviceListRefused } = await import('@/crypto/manager/deviceLists')
+  const typed = ['borsi@kavinta.test', 'boris@kavinta.tset']
+  await Promise.all(typed.map((jid) => fetchDeviceList(jid)))
+  expect(typed.filter(isDeviceListRefused)).toEqual(typed)
+})
+
 test('a group text that an allowed member could never read stays here, and names him', async () => {
   const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
   const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
