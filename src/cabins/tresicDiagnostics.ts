@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 /** What the cabin's journal learns of the shared music and of the computers' sound. */
 export const TRESIC_DIAGNOSTIC_CODES = [
   'TRESIC_APP_REQUESTED',

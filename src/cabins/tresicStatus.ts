@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 /** The name under which the sound of a member's computer plays among the voices. No nick begins like this. */
 export const TRESIC_SINK_NICK = '\0tremzor:tresic-audio'
 

@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 export type CameraErrorCode =
   | 'CAMERA_NOT_FOUND'
   | 'CAMERA_PERMISSION_DENIED'

@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 export interface ScreenDiagnosticEvent {
   code: `SCREEN_${string}`
   identity: object

@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 let sending = false
 let stop: (() => unknown) | undefined
 const listeners = signal()

@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 /** Screen modules keep their things in local storage under this. */
 export const MODULE_STORAGE_PREFIX = 'tremzor.channels.'
 

@@ -1,4 +1,5 @@
 import { signal } from '@/core/signal'
+
 /** On a device without keys, encryption waits for this long until the user says where they come from. */
 const BACKUP_GATE_TIMEOUT_MS = 120_000
 
