@@ -56,4 +56,13 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
     })
   await expect(phone.getByRole('region', { name: boris.name })).toContainText('Ты где?')
   await expect.poll(notices).toEqual([])
+
+  // The browser ends the page while it rings.
+  await Promise.all([shown(), there.getByRole('button', { name: 'Позвонить' }).click()])
+  await expect.poll(notices).toEqual([`Входящий звонок: ${boris.name}`])
+  const address = phone.url()
+  await phone.goto('about:blank')
+  await card(there).getByRole('button', { name: 'Положить трубку' }).click()
+  await phone.goto(address)
+  await expect.poll(notices).toEqual([])
 })

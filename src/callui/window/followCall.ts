@@ -5,7 +5,7 @@ import { CALL_LINGER_MS, callForm, newCallView, patchCallView, ringsHere, useCal
 import { talkOnInCabin } from '@/callui/more/callToCabin'
 import { callVerificationCode } from '@/callui/stage/verificationCode'
 import { playVoice, stopVoice } from '@/callui/window/remoteVoice'
-import { ring } from '@/callui/window/ringing'
+import { closeLeftRings, ring } from '@/callui/window/ringing'
 import { showToast } from '@/core/notify/toast'
 
 /* Brings what the controller tells into the view. No screen takes part: a call rings and sounds without one. */
@@ -94,6 +94,7 @@ export function followCall(): void {
   document.addEventListener('fullscreenchange', () =>
     patchCallView({ fullscreen: document.fullscreenElement !== null }),
   )
+  void closeLeftRings()
   callController.on(onEvent)
   const { current, streams } = callController
   if (current) onState(current)

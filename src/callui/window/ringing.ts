@@ -1,9 +1,11 @@
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { peerName } from '@/callui/peerName'
 import { playCallSound, stopCallSound } from '@/core/notify/sounds'
+import { closeLeftNotices } from '@/core/notify/systemNotice'
 import { flashWindow, showDesktopNotification } from '@/xmpp/notify/desktopNotification'
 
 const RING_AGAIN_MS = 2000
+const TAG = 'call-'
 
 let ringing: { id: string; stop: () => void } | undefined
 
@@ -14,6 +16,9 @@ export function ring(call: CallSession | undefined): void {
   ringing = call && { id: call.id, stop: startRinging(call) }
 }
 
+/** A phone's browser may have ended the page while it rang. */
+export const closeLeftRings = (): Promise<void> => closeLeftNotices(TAG)
+
 function startRinging({ id, peerJid }: CallSession): () => void {
   const play = () => playCallSound({ force: true })
   play()
@@ -22,7 +27,7 @@ function startRinging({ id, peerJid }: CallSession): () => void {
     title: 'Входящий звонок',
     body: peerName(peerJid) || peerJid,
     peerJid,
-    tag: `call-${id}`,
+    tag: TAG + id,
     force: true,
   })
   flashWindow(true, { force: true })

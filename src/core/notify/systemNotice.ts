@@ -16,13 +16,22 @@ async function workerRegistration(): Promise<ServiceWorkerRegistration | undefin
   return navigator.serviceWorker.getRegistration().catch(() => undefined)
 }
 
+async function workerNotices(tag?: string): Promise<Notification[]> {
+  const registration: Partial<ServiceWorkerRegistration> | undefined = await workerRegistration()
+  return (await registration?.getNotifications?.({ tag })) ?? [] // a tab on an iPhone knows of none
+}
+
 /** Those of one tag, or all: they outlive the page that asked for them. */
 export async function closeWorkerNotices(tag?: string): Promise<void> {
   if (tag === undefined) presses.clear()
   else presses.delete(tag)
-  const registration: Partial<ServiceWorkerRegistration> | undefined = await workerRegistration()
-  const notices = await registration?.getNotifications?.({ tag }) // a tab on an iPhone knows of none
-  for (const notice of notices ?? []) notice.close()
+  for (const notice of await workerNotices(tag)) notice.close()
+}
+
+/** Those whose tags begin so and that an earlier page has left. */
+export async function closeLeftNotices(start: string): Promise<void> {
+  for (const notice of await workerNotices())
+    if (notice.tag.startsWith(start) && !presses.has(notice.tag)) notice.close()
 }
 
 type Notice = [title: string, options: NotificationOptions, onPress: () => void]
