@@ -7,15 +7,20 @@ import { setCamOn } from '@/calls/video/ownVideo'
 import { takeContentAdd, takeContentModify } from '@/calls/video/peerVideoContent'
 import { NS } from '@/core/namespaces'
 import { wait } from '@/core/wait'
-import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { sendModify } from '@/calls/video/videoDirection'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
 
+let breakLine: () => void
 /** What the peer was told. */
 const sent = vi.hoisted(() => [] as string[])
+/** Its program answers. */
+const reply = vi.hoisted(() => vi.fn(() => Promise.resolve({ ok: true })))
 vi.mock('@/calls/jingle/sendJingle', async (original) => {
   const tell = (_to: string, _sid: string, action: string, children: Element[]) => {
     const senders = action === 'content-modify' ? ` ${children[0]!.attrs.senders}` : ''
     sent.push(action + senders)
-    return Promise.resolve({ ok: true })
+    return reply()
   }
   return { ...(await original<object>()), requestJingle: tell, notifyJingle: tell }
 })
@@ -34,6 +39,8 @@ let opening: Promise<void>
 
 beforeEach(() => {
   vi.useFakeTimers()
+  const client = { on: (_event: string, onBreak: () => void) => (breakLine = onBreak), removeListener: () => {} }
+  setXmpp(client as unknown as XmppClient)
   sent.length = 0
   toasts = []
   camera = null
@@ -148,4 +155,20 @@ test('the peer’s message about its own picture leaves ours on, and hears of it
   await takeContentModify(call, xml('jingle', {}, xml('content', { name: '1', senders: 'responder' })))
   expect(camera).not.toBeNull()
   expect(sent).toEqual(['content-modify initiator', 'content-modify both'])
+})
+
+test('a camera shows as off at once; a line that breaks just then holds up nothing that the peer hears later', async () => {
+  talk('initiator')
+  call.video.content = { name: '1', creator: 'initiator', mid: '1' }
+  await setCamOn(true)
+  const shown: boolean[] = []
+  const stop = onCallEvent((event) => event.type === 'state' && shown.push(camera !== null))
+  reply.mockReturnValueOnce(new Promise(() => {})) // lost
+  void setCamOn(false)
+  expect(shown).toEqual([false])
+  stop()
+  await vi.advanceTimersByTimeAsync(0)
+  breakLine()
+  await sendModify(call)
+  expect(sent).toEqual(['content-modify initiator', 'content-modify responder', 'content-modify responder'])
 })

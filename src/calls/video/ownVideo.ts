@@ -78,6 +78,7 @@ async function turnCameraOff(call: Call, media: PeerMediaSession): Promise<void>
   if (video.starting) video.token++
   // Both begin at once: a camera that is turned on again meanwhile stays.
   const dropped = media.dropCamera()
+  tellOwnVideo(call) // on a bad line the peer's answer may take long
   if (video.contentAdd) await cancelContentAdd(call, 'камеру выключили, не дождавшись ответа')
   await dropped
   if (!video.content) return
@@ -184,8 +185,8 @@ async function afterScreen(call: Call): Promise<void> {
   const { video, media } = call
   if (!media) return
   video.screenShared = media.isScreenSharing()
-  await withdrawVideo(call, 'показ экрана остановлен')
   tellOwnVideo(call)
+  await withdrawVideo(call, 'показ экрана остановлен')
 }
 
 /** The peer hears that no picture comes any more, unless there is another one. */

@@ -8,6 +8,8 @@ import { callReport } from '@/calls/report/callReport'
 import { contentModifySenders, directionFromSenders, directionSends, sendersFor } from '@/calls/sdp/directions'
 import { setSectionDirection } from '@/calls/sdp/editSdp'
 import { restartSetup } from '@/calls/sdp/restartRules'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const LOOK_EVERY_MS = 100
 const STABLE_WAIT_MS = 2000
@@ -34,12 +36,15 @@ const sendersNow = (call: Call) => sendersFor(call.role, ownVideoTrack(call) !==
 export const sendModify = (call: Call): Promise<void> =>
   call.video.inOrder(async () => {
     const { content } = call.video
-    if (!content || !call.peerFullJid || !isGoing(call)) return
+    const client = getXmpp()
+    if (!content || !client || !call.peerFullJid || !isGoing(call)) return
     const { creator, name } = content
     const senders = contentModifySenders(sendersNow(call), call.role)
     const changed = xml('content', { creator, name, senders })
-    const answer = await requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
-    if (!answer.ok) callReport('warn', `content-modify не принят (${answer.cond})`)
+    const answer = requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
+    // A line that breaks may take the answer with it. Once it is back, the peer hears how things stand by then.
+    const heard = await whileConnected(client, answer, 'line lost').catch(() => null)
+    if (heard && !heard.ok) callReport('warn', `content-modify не принят (${heard.cond})`)
   })
 
 /** Both sides apply a change of who sends on their own, each with a description that it makes for the other. */
