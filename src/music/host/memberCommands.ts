@@ -200,10 +200,13 @@ function followSong(party: MusicParty, song: SongOnItsWay): void {
   if (isTold && holds(party, track.id)) return settle()
   if (isHost(party)) {
     songs.delete(track.id) // before the queue changes, which comes back here
-    // What wasn't told yet is in the queue all the same.
     return void append(party, track).then(
       () => settle(),
-      (error: Error) => settle(holds(party, track.id) ? undefined : error),
+      (error: Error) => {
+        const again = songs.get(track.id)
+        if (again) again.settle = song.settle // somebody else hosts by now, and it is on its way to him
+        else settle(holds(party, track.id) ? undefined : error) // what wasn't told yet is in the queue all the same
+      },
     )
   }
   if (isTold && hasHost(party) && (state?.queue.length ?? 0) >= MUSIC_QUEUE_LIMIT) return settle(new Error(FULL_TEXT))

@@ -94,6 +94,28 @@ test('two people add a song to a new cabin in the same moment: all hear the same
   expect(people.filter(({ page }) => isHost(page!.party))).toHaveLength(1)
 })
 
+test('two start the music within a moment: each song is in the queue, and nobody reads that it failed', async () => {
+  for (let seed = 0; seed < 200; seed++) {
+    const room = modelRoom(seed)
+    const people = ['Анна', 'Борис'].map((nick) => new room.Person(nick))
+    for (const person of people) person.enter()
+    await room.pass(3000)
+    for (const { page } of people) claimMusic(page!.party).catch(() => {})
+    await room.pass(seed * 2)
+    const outcomes: string[] = []
+    for (const { page, nick } of people) {
+      void queueSong(page!.party, song(nick, nick)).then(
+        () => outcomes.push('done'),
+        (error: Error) => outcomes.push(error.message),
+      )
+      await room.pass((seed % 20) * 10)
+    }
+    await room.pass(10_000)
+    expect([seed, ...outcomes]).toEqual([seed, 'done', 'done'])
+    for (const person of people) expect(queueOf(person)?.toSorted()).toEqual(['Анна', 'Борис'])
+  }
+})
+
 test('the host leaves: nobody hears a gap or a jump. He comes back, and the next one reloads: the queue is there', async () => {
   const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
   void queueSong(party(0), song('s', '?'))
