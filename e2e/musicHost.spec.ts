@@ -201,9 +201,15 @@ test('somebody brings his music to another cabin while he talks here, also over 
   await expectSong(anna, 'song0')
   await expectCabin(anna, { isDj: false, musicRoom: null, state: { dj: boris.nick } as never })
   await expectCabin(gleb, { isDj: true })
-  // There he stays the host, and whoever is refused there keeps what she hosts here.
+  // There he stays the host, and whoever is refused there keeps what she hosts here, also over a slow line.
   await boris.page.evaluate((nick) => window.music.controls.handOver(nick), anna.nick)
   await expectCabin(anna, { isDj: true })
+  await page.evaluate(() => {
+    const send = Reflect.get(WebSocket.prototype, 'send') as (frame: unknown) => void
+    WebSocket.prototype.send = function (frame) {
+      setTimeout(() => send.call(this, frame), 2000)
+    }
+  })
   const host = () => page.evaluate((jid) => window.music.hostCabin(jid).then(() => '', String), kitchen)
   await expect.poll(host, { timeout: 30_000 }).toContain('TREsic сейчас ведёт другой – попросите передать')
   await expectCabin(anna, { isDj: true, musicRoom: null })

@@ -2,7 +2,7 @@ import { roomPin } from '@/cabinmedia/ports'
 import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { cabinMusic } from '@/music/host/cabinMusic'
-import { claimMusic } from '@/music/host/hostProtocol'
+import { askForState, claimMusic } from '@/music/host/hostProtocol'
 import { hasHost } from '@/music/host/musicParty'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinContext } from '@/music/session/cabinContext'
@@ -10,6 +10,8 @@ import { cabinContact } from '@/music/session/cabinPeople'
 import { type CabinMusic, type CabinStay, cabinStay, changed } from '@/music/session/cabinSession'
 import { handOnSoon } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { demandLine } from '@/xmpp/sending/sendConfirmed'
 
 /**
  * Brings the user's music into a cabin. His voice stays where it is. In his own cabin somebody else may host by then:
@@ -35,7 +37,8 @@ export async function hostCabin(jid: string): Promise<void> {
   stay.nextMusic = next
   try {
     check()
-    next.followPeople()
+    await askWhatPlays(next)
+    check()
     await takeOver(stay, next)
     check()
   } catch (error) {
@@ -47,6 +50,17 @@ export async function hostCabin(jid: string): Promise<void> {
   moveMusic(stay, next)
   await handOnSoon(music)
   music.end()
+}
+
+/**
+ * Over a slow line the room hears the question late: only then begins the time in which its host may answer. Nobody
+ * should give up his music for one that isn't free.
+ */
+async function askWhatPlays({ party }: CabinMusic): Promise<void> {
+  const client = getXmpp()
+  await askForState(party)
+  if (client) await demandLine(client)
+  party.askedAt = party.world.now()
 }
 
 /** From now on the user hears this music. */

@@ -11,6 +11,9 @@ export type SameAccount = (() => boolean) & { [until]?: 'sign-out' }
 /** Until the line breaks, for a second too. Only for an answer that comes over it. */
 export type SameConnection = (() => boolean) & { [until]?: 'break' }
 
+/** What ended with the line says so. */
+export const LINE_BROKE = 'Связь прервалась. Попробуйте ещё раз.'
+
 interface CapturedSession {
   client: XmppClient | null
   account: string

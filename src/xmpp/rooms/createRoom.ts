@@ -6,7 +6,7 @@ import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { captureSession } from '@/xmpp/client/captureSession'
+import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
@@ -63,8 +63,6 @@ export async function setMucSubject(room: string, subject: string): Promise<void
 }
 
 const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
-
-const LINE_BROKE = 'Связь прервалась. Попробуйте ещё раз.'
 
 /** Enters a room that isn't in the list, and answers whether that made it. A failure leaves the list as it was. */
 async function enterUnlisted(room: string, name: string, kind: 'group' | 'channel'): Promise<boolean> {

@@ -1,6 +1,8 @@
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
+import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { isReturned, returnReason } from '@/xmpp/receiving/messageElement'
 
@@ -14,6 +16,15 @@ export async function pingAfter(client: XmppClient, domain: string): Promise<voi
     await client.iqCaller.request(ping, CONFIRM_MS)
   } catch (error) {
     if (!(error instanceof Error && error.name === 'StanzaError')) throw new DeliveryUnconfirmed()
+  }
+}
+
+/** Settles once the server has all that was written before. Rejects, with a text for the user, when the line is dead. */
+export async function demandLine(client: XmppClient): Promise<void> {
+  try {
+    await whileConnected(client, pingAfter(client, client.jid?.domain ?? ''), LINE_BROKE)
+  } catch (error) {
+    throw new Error(LINE_BROKE, { cause: error })
   }
 }
 
