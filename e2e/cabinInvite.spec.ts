@@ -1,4 +1,4 @@
-import { createCabin, openSection, removeCabin, rowOf, says } from './support/cabinScreens'
+import { createCabin, endAccess, openSection, removeCabin, rowOf, says } from './support/cabinScreens'
 import { expect, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
@@ -33,9 +33,7 @@ test('an invitation in a chat leads into its cabin, until it is gone', async ({ 
 
   // The old invitation opens nothing any more.
   await rowOf(her, 'Sonata-7').click()
-  await her.getByRole('button', { name: 'Ещё о каюте' }).click()
-  await her.getByRole('button', { name: 'Кто видит каюту' }).click()
-  await her.getByRole('checkbox', { name: boris.name }).uncheck()
+  await endAccess(her, boris)
   await says(his, 'Вас убрали из каюты «Sonata-7»')
   await her.getByRole('button', { name: 'Готово' }).click()
   await his.getByRole('button', { name: 'Чаты', exact: true }).click()

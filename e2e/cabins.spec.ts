@@ -6,6 +6,7 @@ import {
   createCabin,
   createDescribed,
   describeCabin,
+  endAccess,
   openSection,
   removeCabin,
   rowOf,
@@ -109,9 +110,7 @@ test('a cabin is made and entered once, asks for its PIN, and closes to a guest 
   await expect(rowOf(second, 'Каюта')).toContainText('вы здесь')
 
   await rowOf(her, 'Sonata-7').click()
-  await her.getByRole('button', { name: 'Ещё о каюте' }).click()
-  await her.getByRole('button', { name: 'Кто видит каюту' }).click()
-  await her.getByRole('checkbox', { name: boris.name }).uncheck()
+  await endAccess(her, boris)
   await says(her, `Доступ снят: ${boris.name}`)
   await says(his, 'Вас убрали из каюты «Sonata-7»')
   for (const page of [his, second]) await says(page, 'Кают пока нет.')

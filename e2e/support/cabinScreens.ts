@@ -34,6 +34,15 @@ export async function createDescribed(page: Page, name: string): Promise<void> {
   await expect(rowOf(page, name)).toContainText('вы здесь', { timeout: 30_000 })
 }
 
+/** Takes away somebody's access to the cabin that the page shows. */
+export async function endAccess(page: Page, guest: Someone): Promise<void> {
+  await page.getByRole('button', { name: 'Ещё о каюте' }).click()
+  await page.getByRole('button', { name: 'Кто видит каюту' }).click()
+  const access = page.getByRole('checkbox', { name: guest.name })
+  await expect(access).toBeChecked() // what isn't ticked yet would count as taken away
+  await access.uncheck()
+}
+
 export async function removeCabin(page: Page, name: string): Promise<void> {
   await rowOf(page, name).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Удалить каюту' }).click()

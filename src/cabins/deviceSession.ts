@@ -1,4 +1,4 @@
-import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
+import { captureSession, LINE_BROKE, type SameConnection } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -11,11 +11,15 @@ export interface DeviceSession {
   check: () => void
 }
 
-/** For steps that may only go on over the connection on which they began. */
-export function deviceSession(changed = 'Сеанс сменился'): DeviceSession {
-  const { client: socket, sameConnection } = captureSession()
+/**
+ * For steps that may only go on over the connection on which they began.
+ * @param changed what `check` says to somebody else
+ * @param broken what it says when only the line broke
+ */
+export function deviceSession(changed = 'Сеанс сменился', broken = LINE_BROKE): DeviceSession {
+  const { client: socket, sameAccount, sameConnection } = captureSession()
   const check = () => {
-    if (!sameConnection()) throw new Error(changed)
+    if (!sameConnection()) throw new Error(sameAccount() ? broken : changed)
   }
   return { local: getLocalJid(), socket, sameConnection, check }
 }

@@ -2,7 +2,7 @@ import { roomPin } from '@/cabins/catalog/roomCatalog'
 import { deviceSession } from '@/cabins/deviceSession'
 import { inviteBodyText, isBareJid, isGroupCabinJid, isSameDomain } from '@/cabins/invites/inviteEnvelope'
 import { affiliationIn, BELONGING, isSubscribedPerson, MODERATORS } from '@/cabins/invites/inviteTrust'
-import { inviteToRoom, sendCabinCallInvite } from '@/cabins/invites/sendInvite'
+import { inviteToRoom, isUntold, sendCabinCallInvite } from '@/cabins/invites/sendInvite'
 import { fetchCircleCabinAccess } from '@/cabins/service/serviceCabins'
 import { bareJid, localPart } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
@@ -42,7 +42,7 @@ export function cabinInviteCandidates(
   return [...candidates.values()].toSorted((a, b) => russianOrder.compare(a.name, b.name))
 }
 
-/** Whether the contact may enter already; throws when the user may not invite him. */
+/** Whether the contact may enter already, and knows it; throws when the user may not invite him. */
 function checkRights(room: string, contact: string): boolean {
   const { contacts } = useSession.getState()
   const cabin = findContact(contacts, room)
@@ -53,7 +53,7 @@ function checkRights(room: string, contact: string): boolean {
   if (isCircleCabin(room)) return true
   const isMember = BELONGING.includes(affiliationIn(cabin, contact))
   if (!isMember && !mayInviteNew(room, own)) throw new Error('Новых участников приглашает создатель каюты')
-  return isMember
+  return isMember && !isUntold(room, contact)
 }
 
 export async function inviteContactToCabin(room: string, cabinName: string, contact: string): Promise<void> {

@@ -1,5 +1,5 @@
 import fc from 'fast-check'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { loadRoomCatalog, roomPin } from '@/cabins/catalog/roomCatalog'
 import { cabinInviteCandidates, inviteContactToCabin } from '@/cabins/invites/inviteContact'
 import {
@@ -10,6 +10,7 @@ import {
 } from '@/cabins/invites/inviteEnvelope'
 import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
 import { revokeRoomAccess } from '@/cabins/invites/roomAccess'
+import { inviteToRoom } from '@/cabins/invites/sendInvite'
 import { joinMusicRoomMuc, knownMusicRooms } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
@@ -23,7 +24,7 @@ import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
-import { makePeople, type Person } from '@/xmpp/testing/people'
+import { control, makePeople, type Person } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
 
 eachOnNewDevice()
@@ -44,7 +45,6 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   const candidates = () => cabinInviteCandidates(contacts(), anna.jid, room, 'owner')
   expect(candidates()).toMatchObject([{ jid: boris.jid, inRoom: false }])
   await inviteContactToCabin(room, 'Соната', boris.jid)
-  await fetchMucRoster(room)
   expect(candidates()).toMatchObject([{ jid: boris.jid, inRoom: true }])
   await inviteContactToCabin(room, 'Соната', boris.jid)
   const [invitation, call] = texts as [string, string]
@@ -120,6 +120,40 @@ test('whoever calls somebody over a dead line learns it, and has no copy in the 
     disconnectXmpp(),
   ])
   expect(Object.values(useSession.getState().messages).flat()).toEqual([])
+})
+
+test('whoever was let in, but not told, gets the PIN with the next try', async () => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  const pins: (string | undefined)[] = []
+  plug(encryption.encryptMessage, async (_to, text) => {
+    pins.push(parseRoomInviteEnvelope(text)!.pin)
+    return [xml('encrypted', { xmlns: 'test' })]
+  })
+  await signIn(anna)
+  const cabin = await createMusicRoom('Соната', '4729')
+  const client = getXmpp()!
+  const send = client.send.bind(client)
+  const refuse = vi.spyOn(client, 'send').mockImplementation(async (stanza) => {
+    if (stanza.is('message')) throw new Error('Not connected')
+    await send(stanza)
+  })
+  await expect(inviteContactToCabin(cabin, 'Соната', boris.jid)).rejects.toThrow('Not connected')
+  refuse.mockRestore()
+  await fetchMucRoster(cabin)
+  for (let i = 0; i < 2; i++) await inviteContactToCabin(cabin, 'Соната', boris.jid)
+  expect(pins).toEqual(['4729', '4729', undefined])
+})
+
+test.each([
+  ['access is taken away', revokeRoomAccess],
+  ['the keys for an invitation are missing', (room: string, guest: string) => inviteToRoom(room, 'Соната', guest)],
+])('a line that breaks while %s says so at once', async (_what, act) => {
+  const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+  await signIn(anna)
+  const cabin = await createMusicRoom('Соната')
+  vi.spyOn(getXmpp()!.iqCaller, 'request').mockReturnValue(new Promise(() => {}))
+  const change = act(cabin, boris.jid)
+  await Promise.all([expect(change).rejects.toThrow('Связь прервалась. Попробуйте ещё раз.'), control('cut', anna.jid)])
 })
 
 const room = 'music-1@groups.kavinta.test'

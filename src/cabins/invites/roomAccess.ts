@@ -4,7 +4,9 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { xml } from '@/xmpp/client/createXmppClient'
+import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
 import { roomRecipients } from '@/xmpp/ports'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 
@@ -16,7 +18,8 @@ async function setAffiliation(room: string, account: string, affiliation: 'membe
   const client = getXmpp()
   if (!client) throw new Error('Нет сети')
   const query = xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { affiliation, jid: bareJid(account) }))
-  await client.iqCaller.request(xml('iq', { type: 'set', to: bareJid(room), id: makeId('rmem') }, query))
+  const iq = xml('iq', { type: 'set', to: bareJid(room), id: makeId('rmem') }, query)
+  await whileConnected(client, client.iqCaller.request(iq), LINE_BROKE)
 }
 
 export async function grantRoomAccess(room: string, account: string): Promise<void> {

@@ -3,16 +3,23 @@ import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
 import { deviceSession } from '@/cabins/deviceSession'
 import { encodeRoomInvite, inviteBodyText } from '@/cabins/invites/inviteEnvelope'
 import { grantRoomAccess, refuseCircle } from '@/cabins/invites/roomAccess'
+import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { encryption, roomRecipients } from '@/xmpp/ports'
-import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { demandLine, sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+
+/** Whom the user let into a cabin whose name and PIN may not have reached him. */
+const untold = perAccount(() => new Set<string>())
+const guestKey = (room: string, account: string) => `${bareJid(room)} ${bareJid(account)}`
+export const isUntold = (room: string, account: string): boolean => untold().has(guestKey(room, account))
 
 interface CabinAccess {
   pin?: string
@@ -29,6 +36,14 @@ async function deliver(socket: XmppClient, invitation: Element): Promise<void> {
   }
 }
 
+/** The list of who may enter shows him at once. One that isn't known yet comes whole from the room. */
+function noteMember(room: string, jid: string): void {
+  const { contacts, setMucMembers } = useSession.getState()
+  const members = findContact(contacts, room)?.mucMembers ?? []
+  if (members.length > 0 && !members.some((member) => member.jid === jid))
+    setMucMembers(room, [...members, { jid, affiliation: 'member' }])
+}
+
 /** With `access` an invitation into the cabin, else a call into the voice of one that the other may enter. */
 async function sendRoomInvite(toRoom: string, cabinName: string, to: string, access?: CabinAccess): Promise<void> {
   const { local, socket, check } = deviceSession()
@@ -43,13 +58,17 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
   const text = encodeRoomInvite({ v: 1, sender, recipient, room, name, issuedAt, nonce: crypto.randomUUID(), ...kind })
   const sealed = await encryption.encryptMessage(recipient, text)
   check()
-  if (!sealed?.length) throw new Error('Не удалось защитить приглашение')
+  if (!sealed?.length) {
+    await demandLine(socket) // without it nobody's keys come
+    throw new Error('Не удалось защитить приглашение')
+  }
 
   if (access) {
     if (!access.accessGranted) await grantRoomAccess(room, recipient)
     check()
     const confirmed = new Set([...roomRecipients.load(sender, room), sender, recipient])
     roomRecipients.save(sender, room, [...confirmed])
+    noteMember(room, recipient)
     await rememberRoom(room, name, recipient, pin).catch((error: unknown) =>
       log.warn('room', 'catalog save failed', { error }),
     )
@@ -78,7 +97,9 @@ export async function inviteToRoom(
   accessGranted = false,
 ): Promise<void> {
   refuseCircle(room)
+  untold().add(guestKey(room, account))
   await sendRoomInvite(room, name, account, { pin, accessGranted })
+  untold().delete(guestKey(room, account))
 }
 
 /** Calls somebody who may enter into the cabin's voice. */

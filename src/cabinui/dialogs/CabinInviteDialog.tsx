@@ -70,6 +70,7 @@ interface CabinInviteDialogProps {
 export function CabinInviteDialog({ room, name, open, onClose }: CabinInviteDialogProps) {
   const contacts = useSession((session) => (open ? session.contacts : NOBODY))
   const own = useSession((session) => session.jid ?? '')
+  const isOnline = useSession((session) => session.conn === 'online')
   const [invitations, setInvitations] = useState<ReadonlyMap<string, Invitation>>(new Map())
   const latest = useRef(invitations) // two presses may come before the first is drawn
   const candidates = useMemo(
@@ -103,6 +104,7 @@ export function CabinInviteDialog({ room, name, open, onClose }: CabinInviteDial
       description={`Тре! Жду тебя в каюте «${name}»`}
       people={candidates}
       listLabel="Контакты для приглашения"
+      emptyText={isOnline ? undefined : 'Нет связи – контакты появятся после подключения'}
       note="Приглашение придёт в защищённый личный чат."
       onClose={onClose}
       row={(person) => (
