@@ -2,7 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
-import { loadRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { button, mount, send } from '@/look/testMount'
 
 const anna = 'anna@kavinta.test'
@@ -58,6 +58,18 @@ test('one person can be let in alone, and later newcomers only show in the line'
   members('boris', 'gleb', 'clara')
   expect(dialog()).toBeUndefined()
   expect(document.body.textContent).toContain('Вас пока не читают: clara@kavinta.test, gleb@kavinta.test')
+})
+
+test('a cabin, where one person holds up all texts, still asks about each newcomer', () => {
+  const cabin = 'music-1@groups.kavinta.test'
+  useSession.getState().setContacts([{ jid: cabin, name: 'Каюта' }])
+  saveRoomRecipients(anna, cabin, ['boris@kavinta.test'])
+  useSession.getState().setMucMembers(cabin, [{ jid: 'clara@kavinta.test', affiliation: 'member' }])
+  const close = mount(<GroupRecipientsGate account={anna} room={cabin} groupName="Каюта" />)
+  expect(dialog()).toContain('clara')
+  expect(button('Разрешить')).toBeUndefined()
+  expect(document.body.textContent).toContain('Подтвердите участников для обмена сообщениями')
+  close()
 })
 
 test('asks again by itself only when other people wait', () => {

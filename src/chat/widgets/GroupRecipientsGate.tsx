@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { sameBareJid } from '@/core/jid'
+import { isCabinRoom, sameBareJid } from '@/core/jid'
 import { chatKindOf } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -61,7 +61,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
           members={review.members}
           error={error}
           onApprove={() => ifStillOpen(approve)}
-          onApproveOne={(jid) => ifStillOpen(() => approveOne(jid))}
+          onApproveOne={isCabinRoom(room) ? undefined : (jid) => ifStillOpen(() => approveOne(jid))}
           onDismiss={hide}
         />
       )}

@@ -19,8 +19,7 @@ import './screens.css'
 export function RoomEncryptionReview({ room }: { room: string }) {
   const account = useSession((session) => bareJid(session.jid))
   const pending = usePendingRecipients(account, room)
-  const readByOthers = useLeftOut(account, room)
-  const leftOut = isCabinRoom(room) ? '' : readByOthers
+  const leftOut = useLeftOut(account, room)
   const [review, setReview] = useState<RecipientsReview>()
   if (!account || !pending) return null
 

@@ -63,10 +63,13 @@ export function useAllowedPeople(account: string, room: string): ReadonlySet<str
   )
 }
 
-/** Who waits for the user's word while others read him already, by name; empty as long as nobody does. */
+/**
+ * Who waits for the user's word while others read him already, by name; empty as long as nobody does. In a cabin one
+ * who waits keeps the texts from all.
+ */
 export function useLeftOut(account: string, room: string): string {
   const pending = usePendingRecipients(account, room)
-  const anybodyReads = useAllowedPeople(account, room).size > 0
+  const anybodyReads = useAllowedPeople(account, room).size > 0 && !isCabinRoom(room)
   return useSession(({ contacts }) =>
     pending && anybodyReads
       ? (JSON.parse(pending) as string[]).map((jid) => roomMemberName(contacts, room, jid)).join(', ')
