@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { readCatalogBlob } from '@/cabins/catalog/catalogCopies'
 import { loadRoomCatalog } from '@/cabins/catalog/roomCatalog'
+import { unsealRoomCatalog } from '@/cabins/catalog/sealedCatalog'
 import { discoverMusicRooms, joinMusicRoomMuc, knownMusicRooms, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom, destroyMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { isUnfinishedRoom, watchForUnfinishedRooms } from '@/cabins/rooms/unfinishedRooms'
@@ -86,6 +88,7 @@ test('a room whose form fails does not stay, not even when the line is gone by t
   await vi.waitFor(() => expect(isUnfinishedRoom(room)).toBe(false), 20_000)
   expect(await mucRoomExists(room)).toBe(false)
   expect(knownMusicRooms()).toEqual([])
+  expect((await loadRoomCatalog()).rooms).toEqual([])
 })
 
 test('without a line nothing is made, and nobody reads that it stayed open', async () => {
@@ -103,19 +106,24 @@ test('without a line nothing is made, and nobody reads that it stayed open', asy
 test('a cabin whose line breaks once it is closed keeps its name and PIN, and the other devices hear of it', async () => {
   const [anna] = await makePeople('anna', 'boris')
   await signIn(anna!)
-  const { iqCaller } = getXmpp()!
+  const client = getXmpp()!
+  const { iqCaller } = client
   const ask = iqCaller.request.bind(iqCaller)
   let isClosed = false
+  let kept = ''
   vi.spyOn(iqCaller, 'request').mockImplementation(async (iq, ...rest) => {
     if (isClosed) return new Promise(() => {})
     const answer = await ask(iq, ...rest)
     if (!iq.getChild('query', NS.MUC_OWNER)) return answer
     isClosed = true
+    kept = readCatalogBlob(anna!.jid) // what a restart finds while nobody has noticed that the line is dead
     void control('cut', anna!.jid)
     return answer
   })
   const room = await createMusicRoom('Соната', '4729')
-  expect((await loadRoomCatalog()).rooms).toEqual([{ jid: room, name: 'Соната', members: [], pin: '4729' }])
+  const { rooms } = await unsealRoomCatalog(kept, anna!.jid)
+  expect(rooms).toEqual([{ jid: room, name: 'Соната', members: [], pin: '4729' }])
+  await vi.waitFor(() => expect(getXmpp()).not.toBe(client), 10_000)
   await vi.waitFor(
     async () => expect((await scanCabinBookmarks()).rows).toEqual([{ jid: room, name: 'Каюта' }]),
     15_000,

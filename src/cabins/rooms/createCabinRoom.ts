@@ -64,14 +64,19 @@ export async function createMusicRoom(
   const room = musicRoomJidFor()
   const { client, account, sameConnection, sameAccount } = captureSession()
   if (client?.status !== 'online') throw new Error(NO_LINE)
-  const creating = creatingMusicRooms()
-  creating.add(room)
-  setTimeout(() => creating.delete(room), CREATING_MS)
 
   // Until its form arrives a new room is open to everybody: whatever happens before, it must not stay.
   noteUnfinished(account, room)
   let made = false
   const makeClosed = async () => {
+    // Before there is a room: a line that dies in silence afterwards would cost it its name and its PIN.
+    await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
+      log.warn('room', 'catalog save failed', { error }),
+    )
+    if (!sameConnection()) throw new Error('Сеанс сменился')
+    const creating = creatingMusicRooms()
+    creating.add(room)
+    setTimeout(() => creating.delete(room), CREATING_MS)
     await joinMusicRoomMuc(room, pin)
     made = roomInfo(room).occupants.length > 0 // a join also ends when the server stays silent
     if (!sameConnection()) throw new Error('Сеанс сменился')
@@ -86,10 +91,6 @@ export async function createMusicRoom(
     throw new Error(made ? 'Каюту не удалось закрыть. Попробуйте ещё раз.' : NO_LINE, { cause: error })
   }
   forgetUnfinished(account, room)
-  if (!sameAccount()) throw new Error('Сеанс сменился')
-  await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
-    log.warn('room', 'catalog save failed', { error }),
-  )
   if (!sameAccount()) throw new Error('Сеанс сменился')
   setRoomContactName(room, name)
   void bookmarkCabin(room, () => upsertBookmark(room, NAMELESS_CABIN, true))

@@ -1,3 +1,4 @@
+import { forgetRoom } from '@/cabins/catalog/roomCatalog'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -55,6 +56,7 @@ async function destroyUnfinished(account: string, room: string): Promise<void> {
       return
     }
   }
+  await forgetRoom(room).catch((error: unknown) => log.warn('room', 'catalog forget failed', { error }))
   forgetUnfinished(account, room)
 }
 
