@@ -140,11 +140,12 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
       return `TREsic замолчит у всех в «${name}».`
     },
     handOn: () => handMusicTo(party, successorOf(party)),
-    end() {
+    end(next) {
+      if (party.hasEnded) return // by now the room may be his open cabin
       joined.end()
       clearTimeout(timer)
       if (isHeard()) musicPlayer.setTarget(null)
-      if (isGuest) leaveMusicRoomMuc(room).catch(() => {}) // with the connection it ends anyway
+      if (isGuest && room !== next) leaveMusicRoomMuc(room).catch(() => {}) // with the connection it ends anyway
     },
   }
 }

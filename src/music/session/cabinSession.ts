@@ -43,8 +43,8 @@ export interface CabinMusic {
   leaveWarning(): string | null
   /** The host goes: whoever comes next takes over. Settles once the room was told, and at once for everybody else. */
   handOn(): Promise<void>
-  /** Nothing of it may go on. */
-  end(): void
+  /** Nothing of it may go on. `next`: where the user goes, and so stays if he is there already. */
+  end(next?: string): void
 }
 
 /** One attempt to get into the voice. */

@@ -7,7 +7,14 @@ import { log } from '@/core/log/logger'
 import { requestGeneration } from '@/core/requestGeneration'
 import { wait } from '@/core/wait'
 import { musicPlayer } from '@/music/player/musicPlayer'
-import { type CabinMusic, type CabinStay, cabinStay, changed, setCabinStay } from '@/music/session/cabinSession'
+import {
+  type CabinMusic,
+  type CabinStay,
+  cabinStay,
+  changed,
+  musicsOf,
+  setCabinStay,
+} from '@/music/session/cabinSession'
 import { leaveCabinVoice } from '@/music/voice/joinVoice'
 import { distrustRoster } from '@/music/voice/presenceCues'
 
@@ -21,19 +28,19 @@ export const handOnSoon = (music: CabinMusic): Promise<void> =>
 /** The cabin that is being opened; closing ends that too. */
 export const openings = requestGeneration()
 
-/** Closes the open cabin; the user stays in its room. */
-export function closeCabin(): Promise<void> {
+/** Closes the open cabin; the user stays in its room. `next`: the one where he goes. */
+export function closeCabin(next?: string): Promise<void> {
   openings.retire()
   const stay = cabinStay()
   if (!stay) {
     resetCabinModeration()
     return Promise.resolve()
   }
-  stay.closing ??= close(stay)
+  stay.closing ??= close(stay, next)
   return stay.closing
 }
 
-async function close(stay: CabinStay): Promise<void> {
+async function close(stay: CabinStay, next?: string): Promise<void> {
   const { room } = stay
   distrustRoster()
   log.info('music', 'room close', { room })
@@ -43,13 +50,13 @@ async function close(stay: CabinStay): Promise<void> {
   await stopRoomScreens().catch((error: unknown) => log.warn('music', 'screen stop before leave failed', error))
   if (cabinStay() !== stay) return
   await leaveCabinVoice()
-  if (cabinStay() === stay) endStay(stay)
+  if (cabinStay() === stay) endStay(stay, next)
 }
 
 /** Nothing of the stay sounds, listens or ticks any more. */
-function endStay(stay: CabinStay): void {
+function endStay(stay: CabinStay, next?: string): void {
   for (const undo of stay.cleanUps.splice(0)) undo()
-  stay.music.end()
+  for (const music of musicsOf(stay)) music.end(next)
   setCabinStay(null)
   musicPlayer.reset()
   musicPlayer.setMuted(false)

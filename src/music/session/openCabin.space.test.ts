@@ -3,9 +3,11 @@ import { roomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
 import { setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
 import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
 import { forgetCabin } from '@/cabins/list/forgetCabin'
+import { leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { testSecrets } from '@/cabins/testing/testSecrets'
 import { useSettings } from '@/core/settings/settingsStore'
+import { hostCabin } from '@/music/host/hostElsewhere'
 import { cabinStay } from '@/music/session/cabinSession'
 import { closeCabin } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
@@ -59,4 +61,33 @@ test('whoever shows his screen without voice tells its end when he leaves the ca
   const send = vi.spyOn(getXmpp()!, 'send')
   await roomScreenManager.stopAll()
   expect(send.mock.calls.map(String)).toContainEqual(expect.stringMatching(/^<presence.*screen="0"/))
+})
+
+test.each([
+  ['is', false],
+  ['is on its way', true],
+])('whoever goes to the cabin where his music %s gets in, and stays', async (_when, isOnItsWay) => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const [room, kitchen] = [await createMusicRoom('Гостиная'), await createMusicRoom('Кухня')]
+  await leaveMusicRoomMuc(kitchen)
+  await openCabin(room)
+  const { iqCaller } = getXmpp()!
+  const ask = iqCaller.request.bind(iqCaller)
+  let answer = () => {}
+  const asked = new Promise<void>((resolve) => {
+    vi.spyOn(iqCaller, 'request').mockImplementation(async (iq, ...rest) => {
+      if (isOnItsWay && iq.getChild('ping')) {
+        resolve()
+        await new Promise<void>((heard) => (answer = heard))
+      }
+      return ask(iq, ...rest)
+    })
+  })
+  const move = hostCabin(kitchen).then(() => 'moved', String)
+  await (isOnItsWay ? asked : move)
+  await openCabin(kitchen)
+  answer()
+  expect(await move).toContain(isOnItsWay ? 'Каюта или аккаунт сменились' : 'moved')
+  expect([cabinStay()?.room, roomInfo(kitchen).joined]).toEqual([kitchen, true])
 })

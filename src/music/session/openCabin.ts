@@ -27,7 +27,7 @@ export async function openCabin(jid: string, name?: string, pin?: string): Promi
   if (!isCabinRoom(room)) throw new Error('Это не каюта')
   const before = cabinStay()
   if (before && (before.room !== room || before.closing)) {
-    await closeCabin()
+    await closeCabin(room)
     check()
   }
   if (cabinStay()?.room === room) return
