@@ -148,6 +148,15 @@ test('of quick presses the last one counts, whatever is still under way', async 
   expect([camera, toasts]).toEqual([expect.anything(), []])
 })
 
+test('a camera that was still opening when the call ended says nothing', async () => {
+  talk('initiator')
+  opening = wait(100).then(() => Promise.reject(new Error('Звонок уже завершён')))
+  void setCamOn(true)
+  endLocally(call, 'ended')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(toasts).toEqual([])
+})
+
 test('the peer’s message about its own picture leaves ours on, and hears of it', async () => {
   talk('initiator')
   call.video.content = { name: '1', creator: 'initiator', mid: '1' }

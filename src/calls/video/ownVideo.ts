@@ -46,7 +46,8 @@ async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> 
     track = await media.openCamera()
   } catch (error) {
     callReport('warn', 'камера не открылась', errorText(error))
-    return toast(errorText(error))
+    if (isGoing(call)) toast(errorText(error)) // whoever has hung up no longer wants it
+    return
   } finally {
     video.cameraOpening = false
   }

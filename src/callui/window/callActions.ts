@@ -17,6 +17,19 @@ function closeFailed(): boolean {
   return true
 }
 
+const TAPPING_MS = 300
+/** Presses for the camera while it was off, one quickly after the other. */
+let cameraTaps = { count: 0, at: 0 }
+
+/** Whoever taps until the camera comes on doesn't turn it off again with the tap that comes just then. */
+function tapsOn(camOn: boolean): boolean {
+  const at = performance.now()
+  const goesOn = at - cameraTaps.at < TAPPING_MS
+  if (camOn && goesOn && cameraTaps.count > 1) return true
+  cameraTaps = { count: camOn ? 0 : goesOn ? cameraTaps.count + 1 : 1, at }
+  return false
+}
+
 /** What the buttons of a call do. */
 export const callActions = {
   answer: async (): Promise<void> => {
@@ -34,7 +47,9 @@ export const callActions = {
     callController.setMicOn(micOn)
   },
   toggleCam: async (): Promise<void> => {
-    await callController.setCamOn(!view().camOn)
+    const { camOn } = view()
+    if (tapsOn(camOn)) return
+    await callController.setCamOn(!camOn)
     patchCallView({ camOn: callController.isCamOn() })
   },
   flipCamera: async (): Promise<void> => {

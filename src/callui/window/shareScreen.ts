@@ -1,4 +1,5 @@
 import { callController } from '@/calls/lifecycle/callController'
+import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { patchCallView } from '@/callui/callView'
 import type { ScreenShareChoice } from '@/callui/pickers/screenChoice'
 import { showToast } from '@/core/notify/toast'
@@ -14,8 +15,11 @@ export async function startCallScreenShare({ resolution, ...options }: ScreenSha
   patchCallView({ pickerOpen: false })
   const blocked = callController.isScreenSharing() ? null : callController.screenShareBlocked()
   if (blocked) return showToast(blocked)
+  const id = callController.current?.id
   const started = await callController.startScreenShare({ ...options, height: HEIGHTS[resolution] })
   const sharing = callController.isScreenSharing()
   patchCallView({ sharing })
-  if (!started) showToast(callController.screenShareError() || screenShareFailureText(sharing))
+  const { current } = callController
+  const isOver = !isLiveCall(current) || current.id !== id // while the capture opened
+  if (!started && !isOver) showToast(callController.screenShareError() || screenShareFailureText(sharing))
 }

@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { callController } from '@/calls/lifecycle/callController'
+import type { CallSession } from '@/calls/lifecycle/callSession'
+import { newCallView, patchCallView, useCallView } from '@/callui/callView'
+import type { ScreenShareChoice } from '@/callui/pickers/screenChoice'
+import { callActions } from '@/callui/window/callActions'
+import { startCallScreenShare } from '@/callui/window/shareScreen'
+import { wait } from '@/core/wait'
+
+/** How long the camera takes to open. */
+let opensMs: number
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  patchCallView(newCallView())
+  let wanted = false
+  let isOn = false
+  vi.spyOn(callController, 'isCamOn').mockImplementation(() => isOn)
+  vi.spyOn(callController, 'setCamOn').mockImplementation(async (on) => {
+    wanted = on
+    if (on) await wait(opensMs)
+    isOn = wanted
+  })
+  return () => {
+    vi.restoreAllMocks()
+    vi.useRealTimers()
+  }
+})
+
+async function pressAt(...moments: number[]): Promise<boolean> {
+  for (const at of moments) setTimeout(() => void callActions.toggleCam(), at)
+  await vi.advanceTimersByTimeAsync(3000)
+  return useCallView.getState().camOn
+}
+
+test.each([20, 100, 180, 250, 600])('three quick presses leave a camera on that opens in %i ms', async (ms) => {
+  opensMs = ms
+  expect(await pressAt(0, 175, 260)).toBe(true)
+  expect(await pressAt(0)).toBe(false)
+  expect(await pressAt(0, ms + 10)).toBe(false)
+})
+
+test('a screen that doesn’t come says so, unless the call ended meanwhile', async () => {
+  const call = { id: 'a', state: 'active' } as CallSession
+  const current = vi.spyOn(callController, 'current', 'get')
+  vi.spyOn(callController, 'screenShareBlocked').mockReturnValue(null)
+  vi.spyOn(callController, 'startScreenShare').mockImplementation(() => wait(3000).then(() => false))
+  const toastAfter = async (meanwhile: CallSession | null) => {
+    current.mockReturnValue(call)
+    void startCallScreenShare({ resolution: '1080p' } as ScreenShareChoice)
+    current.mockReturnValue(meanwhile)
+    await vi.advanceTimersByTimeAsync(3000)
+    return document.querySelector('.toast-text')?.textContent
+  }
+  expect(await toastAfter(null)).toBeUndefined()
+  expect(await toastAfter(call)).toContain('Экран не показан')
+})
