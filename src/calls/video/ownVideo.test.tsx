@@ -181,3 +181,13 @@ test('a camera shows as off at once; a line that breaks just then holds up nothi
   await sendModify(call)
   expect(sent).toEqual(['content-modify initiator', 'content-modify responder', 'content-modify responder'])
 })
+
+test('what the other one couldn’t hear, since his line was away, he hears once it is back', async () => {
+  talk('initiator')
+  call.video.content = { name: '1', creator: 'initiator', mid: '1' }
+  await setCamOn(true)
+  reply.mockReturnValueOnce(new Promise(() => {}))
+  void setCamOn(false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sent).toEqual(['content-modify initiator', 'content-modify responder', 'content-modify responder'])
+})

@@ -13,6 +13,8 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const LOOK_EVERY_MS = 100
 const STABLE_WAIT_MS = 2000
+const ANSWER_MS = 5000
+const TELL_TRIES = 6
 export const VIDEO_GATHER_MS = 300
 
 /** Waits until nobody else changes the descriptions. */
@@ -29,22 +31,31 @@ export async function untilStable({ media, video }: Call, ms: number): Promise<b
 /** Who sends a picture now, as both sides know it. */
 const sendersNow = (call: Call) => sendersFor(call.role, ownVideoTrack(call) !== null, call.video.peerSends)
 
+/** True once the peer has answered, or there is nothing to tell any more. */
+async function tellSenders(call: Call): Promise<boolean> {
+  const { content } = call.video
+  const client = getXmpp()
+  if (!content || !client || !call.peerFullJid || !isGoing(call)) return true
+  const { creator, name } = content
+  const senders = contentModifySenders(sendersNow(call), call.role)
+  const changed = xml('content', { creator, name, senders })
+  const answer = requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
+  const silence = wait(ANSWER_MS).then(() => 'silence' as const)
+  // A line that breaks may take the answer with it. Once it is back, the peer hears how things stand by then.
+  const heard = await whileConnected(client, Promise.race([answer, silence]), 'line lost').catch(() => null)
+  if (heard === 'silence') return false
+  if (heard && !heard.ok) callReport('warn', `content-modify не принят (${heard.cond})`)
+  return true
+}
+
 /**
  * Tells the peer who sends a picture. One after the other, each as things stand by then: of two quick presses the later
- * one must be heard last.
+ * one must be heard last. What is sent while the peer's own line is broken gets lost, so silence asks for another try.
  */
 export const sendModify = (call: Call): Promise<void> =>
   call.video.inOrder(async () => {
-    const { content } = call.video
-    const client = getXmpp()
-    if (!content || !client || !call.peerFullJid || !isGoing(call)) return
-    const { creator, name } = content
-    const senders = contentModifySenders(sendersNow(call), call.role)
-    const changed = xml('content', { creator, name, senders })
-    const answer = requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
-    // A line that breaks may take the answer with it. Once it is back, the peer hears how things stand by then.
-    const heard = await whileConnected(client, answer, 'line lost').catch(() => null)
-    if (heard && !heard.ok) callReport('warn', `content-modify не принят (${heard.cond})`)
+    for (let tries = 0; tries < TELL_TRIES; tries++) if (await tellSenders(call)) return
+    callReport('warn', 'content-modify остался без ответа')
   })
 
 /** Both sides apply a change of who sends on their own, each with a description that it makes for the other. */
