@@ -7,7 +7,8 @@ import { portBlocks } from '../space/portBlocks'
 import { installProbes } from './probes'
 import { limitRow, median, ratioRow, type Row, RUNS } from './row'
 
-const BROWSER_SETTLES_MS = 700
+/** The browser is busy with a new tab for a while, and whatever opens in it then comes late. */
+const TAB_SETTLES_MS = 700
 
 declare global {
   var formStands: Promise<number>
@@ -23,6 +24,7 @@ function watchForm(): void {
 async function opened(page: Page, address: string): Promise<number> {
   await page.addInitScript(installProbes)
   await page.addInitScript(watchForm)
+  await page.waitForTimeout(TAB_SETTLES_MS)
   await page.goto(address, { waitUntil: 'commit' })
   return page.evaluate(() => formStands)
 }
@@ -46,7 +48,6 @@ async function visit(world: World, bareForm: string, name: string) {
   await world.space.addPeople([person, { name: 'friend', password: 'secret' }])
   const { context: profile, address } = await world.newProfile('web')
   const other = await profile.newPage()
-  await other.waitForTimeout(BROWSER_SETTLES_MS)
   const bareTime = await opened(other, bareForm)
   await other.close()
   const page = await profile.newPage()
