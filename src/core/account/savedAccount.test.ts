@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { loadProfile, saveAccount } from '@/core/account/savedAccount'
+import { isProfileAwaited, loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { openSecret, sealSecret } from '@/core/account/secretSeal'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
@@ -55,6 +55,16 @@ test('an account forgotten while its password is being sealed stays forgotten', 
 test('two windows that seal at once share one key', async () => {
   const sealed = await Promise.all([sealSecret('a'), sealSecret('b')])
   expect(await Promise.all(sealed.map((text) => openSecret(text!)))).toEqual(['a', 'b'])
+})
+
+test('only a saved account or a shell is worth waiting for', async () => {
+  expect(isProfileAwaited()).toBe(false)
+  await saveAccount(alice)
+  expect(isProfileAwaited()).toBe(true)
+  await saveAccount(null)
+  expect(isProfileAwaited()).toBe(false)
+  bridge.profileLoad = () => Promise.resolve({})
+  expect(isProfileAwaited()).toBe(true)
 })
 
 test('the radar learns the full address', async () => {

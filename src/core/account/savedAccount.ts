@@ -45,6 +45,15 @@ async function readAccount(): Promise<SavedAccountRecord | null> {
   return password ? { ...account, password } : { ...account, rememberPassword: false }
 }
 
+/** Whether the profile takes time: a shell has to bring it, or there is an account whose password has to be opened. */
+export function isProfileAwaited(): boolean {
+  try {
+    return profileBridge() !== undefined || localStorage.getItem(ACCOUNT_KEY) !== null
+  } catch {
+    return false
+  }
+}
+
 /** The saved account and settings of this device. Never fails; at worst the profile is empty. */
 export async function loadProfile(): Promise<SavedProfile> {
   const bridge = profileBridge()

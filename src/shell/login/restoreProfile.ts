@@ -1,5 +1,5 @@
 import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
-import { loadProfile, type SavedProfile } from '@/core/account/savedAccount'
+import { isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
 import { appConfig, isLegacyAccount, pickDomain } from '@/core/config'
 import { jidDomain } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -24,7 +24,7 @@ export const emptyLogin = (): LoginState => {
     domain,
     cutover: isLegacyAccount('', domain),
     profilePath: '',
-    profileLoaded: false,
+    profileLoaded: !isProfileAwaited(), // a new visitor sees the form at once
     autoLogin: 'none',
   }
 }
