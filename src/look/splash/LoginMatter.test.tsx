@@ -18,13 +18,13 @@ vi.mock('@/look/backdrops/skySurface', () => ({
 
 const KEY = 'tremzor-login-form'
 
-function show(stored: string) {
+async function show(stored: string) {
   sessionStorage.setItem(KEY, stored)
   const place = document.createElement('div')
   const root = createRoot(place)
   onTestFinished(() => root.unmount())
   flushSync(() => root.render(<LoginMatter />))
-  const canvas = place.querySelector('canvas')!
+  const canvas = await vi.waitUntil(() => place.querySelector('canvas'))
   return () => [canvas.dataset.form, sessionStorage.getItem(KEY)]
 }
 
@@ -36,13 +36,13 @@ it.each([
   ['7', ['ripple', '7']],
   ['25', ['lissajous', '12']],
   ['seven', ['lissajous', '12']],
-])('starts from the stored figure %s, or from a random one', (stored, expected) => {
+])('starts from the stored figure %s, or from a random one', async (stored, expected) => {
   vi.spyOn(Math, 'random').mockReturnValue(0.5)
-  expect(show(stored)()).toEqual(expected)
+  expect((await show(stored))()).toEqual(expected)
 })
 
-it('begins anew after the last figure, and remembers the one it is becoming', () => {
-  const figure = show('24')
+it('begins anew after the last figure, and remembers the one it is becoming', async () => {
+  const figure = await show('24')
   const { draw } = vi.mocked(animateSurface).mock.lastCall![1]
   const drawn = vi.mocked(vi.mocked(matterSurface).mock.results.at(-1)!.value.draw)
   const drawnAfter = (seconds: number) => {

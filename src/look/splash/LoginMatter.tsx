@@ -83,9 +83,25 @@ function startMatter(place: HTMLElement, centered: boolean): () => void {
   }
 }
 
+/** Starting takes a moment, and whatever stands before the picture comes first. The answer ends what was started. */
+function afterPainting(start: () => () => void): () => void {
+  let undo = () => {}
+  const frame = requestAnimationFrame(() => {
+    const timer = setTimeout(() => (undo = start()))
+    undo = () => clearTimeout(timer)
+  })
+  return () => {
+    cancelAnimationFrame(frame)
+    undo()
+  }
+}
+
 /** A cloud of particles that keeps becoming something else. */
 export function LoginMatter({ centered = false }: { centered?: boolean }) {
   const place = useRef<HTMLDivElement>(null)
-  useEffect(() => (place.current && canDrawElsewhere() ? startMatter(place.current, centered) : undefined), [centered])
+  useEffect(
+    () => (canDrawElsewhere() ? afterPainting(() => startMatter(place.current!, centered)) : undefined),
+    [centered],
+  )
   return <div ref={place} className="sky" aria-hidden />
 }
