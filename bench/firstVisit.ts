@@ -4,7 +4,7 @@ import { listen } from '../devshell/pageServer'
 import { signIn } from '../e2e/support/signIn'
 import { createWorld, type World } from '../soak/world'
 import { portBlocks } from '../space/portBlocks'
-import { installProbes } from './probes'
+import { installProbes, stopLocatingErrors } from './probes'
 import { limitRow, median, ratioRow, type Row, RUNS } from './row'
 
 /** The browser is busy with a new tab for a while, and whatever opens in it then comes late. */
@@ -24,6 +24,7 @@ function watchForm(): void {
 async function opened(page: Page, address: string): Promise<number> {
   await page.addInitScript(installProbes)
   await page.addInitScript(watchForm)
+  await stopLocatingErrors(page)
   await page.waitForTimeout(TAB_SETTLES_MS)
   await page.goto(address, { waitUntil: 'commit' })
   return page.evaluate(() => formStands)
@@ -47,9 +48,14 @@ async function visit(world: World, bareForm: string, name: string) {
   const person = { name, password: 'secret' }
   await world.space.addPeople([person, { name: 'friend', password: 'secret' }])
   const { context: profile, address } = await world.newProfile('web')
-  const other = await profile.newPage()
-  const bareTime = await opened(other, bareForm)
-  await other.close()
+  const openBareForm = async () => {
+    const other = await profile.newPage()
+    const time = await opened(other, bareForm)
+    await other.close()
+    return time
+  }
+  await openBareForm() // a browser takes longer for its first page than for any other
+  const bareTime = await openBareForm()
   const page = await profile.newPage()
   await page.emulateMedia({ reducedMotion: 'no-preference' })
   const asked = new Set<string>()

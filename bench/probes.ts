@@ -41,15 +41,28 @@ export function installProbes(): void {
   }
 }
 
+/** The developer tools that Playwright itself has attached to the page. */
+function attachedTools(page: Page): CDPSession {
+  interface Inside {
+    _connection: { toImpl(page: Page): { delegate: { _mainFrameSession: { _client: CDPSession } } } }
+  }
+  return (page as unknown as Inside)._connection.toImpl(page).delegate._mainFrameSession._client
+}
+
 /**
  * Playwright has every frame of every socket copied to itself, megabytes with each saved key, and offers no switch for
  * that. It would count as the page's own work.
  */
 export async function stopWatchingNetwork(page: Page): Promise<void> {
-  interface Inside {
-    _connection: { toImpl(page: Page): { delegate: { _mainFrameSession: { _client: CDPSession } } } }
-  }
-  await (page as unknown as Inside)._connection.toImpl(page).delegate._mainFrameSession._client.send('Network.disable')
+  await attachedTools(page).send('Network.disable')
+}
+
+/**
+ * With tools attached, each Error notes its line in the source. React makes some while it loads, and for their lines
+ * the browser parses the program a second time: 35 ms that nobody else waits for.
+ */
+export async function stopLocatingErrors(page: Page): Promise<void> {
+  await attachedTools(page).send('Runtime.setMaxCallStackSizeToCapture', { size: 0 })
 }
 
 export async function untilMarker(page: Page, name: string): Promise<number> {
