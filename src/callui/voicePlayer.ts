@@ -16,7 +16,8 @@ export class VoicePlayer {
   /** Also starts again what the browser held back until a press. */
   async play(stream: MediaStream): Promise<void> {
     const { element } = this
-    if (!element.isConnected) document.body.append(element)
+    // Beside the body: its listeners would be told four times a second how far the sound is.
+    if (!element.isConnected) document.documentElement.append(element)
     if (element.srcObject !== stream) element.srcObject = stream
     element.muted = false
     element.volume = volume()

@@ -18,8 +18,12 @@ export class VoiceMeter {
     if (this.analyser) {
       this.analyser.getByteTimeDomainData(this.samples)
       let sum = 0
-      for (const sample of this.samples) sum += ((sample - 128) / 128) ** 2
-      return Math.min(1, 4 * Math.sqrt(sum / SAMPLES))
+      // Whole numbers in a plain loop take a tenth of the time where the browser hasn't compiled it.
+      for (let i = 0; i < SAMPLES; i++) {
+        const swing = this.samples[i]! - 128
+        sum += swing * swing
+      }
+      return Math.min(1, Math.sqrt(sum / SAMPLES) / 32)
     }
     const passed = Math.min(1, Math.max(0, (performance.now() - this.at) / CALL_QUALITY_POLL_MS))
     return this.from + (this.to - this.from) * passed
