@@ -19,7 +19,7 @@ import {
   sdpUfrags,
 } from '@/calls/sdp/restartRules'
 import { sdpToTransportContents } from '@/calls/sdp/sdpToJingle'
-import { cancelContentAdd } from '@/calls/video/addVideoContent'
+import { cancelContentAdd, endOwnOffer } from '@/calls/video/addVideoContent'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 const MAX_PEER_RESTARTS = 6
@@ -77,7 +77,7 @@ async function answerRestart(call: Call, action: string, jingle: Element): Promi
   )
   const isCurrent = () => isGoing(call) && call.media === media && restart.token === token
   try {
-    if (verdict === 'rollback-apply') await media.rollback()
+    if (verdict === 'rollback-apply') await endOwnOffer(call, media)
     const { currentRemoteDescription, remoteDescription, localDescription } = media.pc
     const remote = (currentRemoteDescription ?? remoteDescription)!.sdp
     const setup = restartSetup(remote, localDescription?.sdp) ?? 'actpass'

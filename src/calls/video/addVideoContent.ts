@@ -61,16 +61,20 @@ function answerTo(call: Call, media: PeerMediaSession, contents: Element[]): Sdp
 }
 
 /**
- * Ends our offer with an answer that takes nothing new. After a rollback Chromium would keep the section's place for
- * the dropped transceiver, and no later picture of ours would get one.
+ * Ends our offer with an answer that takes nothing new. After a rollback Chromium would show no meter how loud the peer
+ * is, and would keep the section's place for a dropped transceiver: no later picture of ours would get one.
  */
-async function takeBack(call: Call, media: PeerMediaSession, transceiver: RTCRtpTransceiver): Promise<void> {
-  media.dropTransceiver(transceiver)
+export async function endOwnOffer(call: Call, media: PeerMediaSession): Promise<void> {
   try {
     if (media.pc.signalingState === 'have-local-offer') await media.setRemoteDescription(answerTo(call, media, []))
   } catch {
     await media.rollback().catch(() => {}) // closed meanwhile
   }
+}
+
+async function takeBack(call: Call, media: PeerMediaSession, transceiver: RTCRtpTransceiver): Promise<void> {
+  media.dropTransceiver(transceiver)
+  await endOwnOffer(call, media)
   call.video.negotiating = false
 }
 
