@@ -73,8 +73,8 @@ function onConnected(call: Call): void {
     watchNetwork(call)
     startStatsHeartbeat(call)
   }
-  const { state, error } = call.session
-  if (state !== 'active' || error) setState(call, { state: 'active', error: undefined })
+  // Also when it is active already: a way is found before the voice may pass, and until then the tone of waiting goes on.
+  setState(call, { state: 'active', error: undefined })
 }
 
 /** Nothing can be sealed any more while a page goes. */
