@@ -15,7 +15,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 /** The others talk on meanwhile: better few addresses at once than all of them later. */
 const MESH_RESTART_GATHER_MS = 300

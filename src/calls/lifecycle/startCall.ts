@@ -21,7 +21,7 @@ import { isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { getLastEncryptError, getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 export const MIC_WAIT_MS = 30_000
 export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы'

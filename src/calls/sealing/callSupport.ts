@@ -7,7 +7,7 @@ import { callSession, type CallSupport } from '@/calls/sealing/callMemory'
 import { deviceRoute } from '@/calls/sealing/callParties'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 const DISCOVERY_TIMEOUT_MS = 10_000
 

@@ -13,7 +13,7 @@ import { isConfirmedWithOtherKey, pinDeviceIdentity, seedDeviceBaseline } from '
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 const DEVICE_LIST_MAX_AGE_MS = 5 * 60_000
 /** A list that couldn't be read is asked for again after this time. */

@@ -1,6 +1,6 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
-import { decisionCopy } from '@/crypto/trust/decisionCopy'
+import { decisionCopy } from '@/core/decisionCopy'
 
 export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071

@@ -1,6 +1,6 @@
 import { profileBridge } from '@/core/account/profileFolder'
 import { areSettingsStored, useSettings } from '@/core/settings/settingsStore'
-import { decisionCopy } from '@/crypto/trust/decisionCopy'
+import { decisionCopy } from '@/core/decisionCopy'
 
 /**
  * Every decision about devices, by key. `jid` is bare and `id` decimal:

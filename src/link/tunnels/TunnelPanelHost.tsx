@@ -13,7 +13,7 @@ import {
 } from '@/link/tunnels/serviceStates'
 import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 import { TunnelPlateView } from '@/link/tunnels/TunnelPlateView'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 const SHELL_ANSWERS_MS = 10_000
 

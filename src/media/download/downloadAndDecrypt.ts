@@ -16,7 +16,7 @@ import { decryptAesGcm } from '@/media/transport/attachmentCipher'
 import { type EncryptedLink, parseAesgcmUrl } from '@/media/transport/encryptedLink'
 import { abortError, isAbortError, MediaKeyError } from '@/media/transport/mediaErrors'
 import { type FetchedMedia, fetchMediaBytes, type StepListener } from '@/media/transport/mediaFetch'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 /** As long as for an upload: a shell that fetches by itself tells nothing on its way. */
 const MEDIA_DOWNLOAD_TIMEOUT_MS = 30 * 60 * 1000

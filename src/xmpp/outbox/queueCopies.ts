@@ -1,6 +1,6 @@
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 import {
   isSameQueue,
   loadItems,

@@ -6,7 +6,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 import { keepNames } from '@/xmpp/roster/keptNames'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 

@@ -28,7 +28,7 @@ import {
   setLocalJid,
   setXmpp,
 } from '@/xmpp/client/sessionRuntime'
-import { type PendingCheck, withTimeout } from '@/xmpp/client/withTimeout'
+import { type PendingCheck, withTimeout } from '@/core/withTimeout'
 import {
   flushLocalHistoryNow,
   listStoredChats,

@@ -1,6 +1,6 @@
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
-import { withTimeout } from '@/xmpp/client/withTimeout'
+import { withTimeout } from '@/core/withTimeout'
 
 /** As long as waiting texts wait for theirs: a busy device takes ten seconds right after a start. */
 const PATIENCE_MS = 30_000
@@ -42,7 +42,7 @@ export function decisionCopy<Value extends object>(name: string, read: () => Val
       number = Math.max(number, copy.number)
       if (copy.value && copy.number > numberAtStart) putBack(copy.value)
     } catch (error) {
-      log.warn('omemo', 'decisions not compared with their second copy', { name, error })
+      log.warn('settings', 'decisions not compared with their second copy', { name, error })
     }
   }
 
@@ -61,7 +61,7 @@ export function decisionCopy<Value extends object>(name: string, read: () => Val
       await withTimeout(writing, PATIENCE_MS, 'no answer')
       return true
     } catch (error) {
-      log.warn('omemo', 'decisions have no second copy', { name, error })
+      log.warn('settings', 'decisions have no second copy', { name, error })
       return false
     }
   }
