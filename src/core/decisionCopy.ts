@@ -18,9 +18,14 @@ function parseCopy<Value>(stored: unknown): Copy<Value> {
 
 /**
  * The second copy of decisions that lie in local storage, which forgets its last minute when the browser is killed. A
- * refused device would be trusted again. `read` answers what is there, `putBack` replaces it.
+ * refused device would be trusted again. `read` answers what is there; `putBack` replaces it, and answers whether local
+ * storage has it.
  */
-export function decisionCopy<Value extends object>(name: string, read: () => Value, putBack: (value: Value) => void) {
+export function decisionCopy<Value extends object>(
+  name: string,
+  read: () => Value,
+  putBack: (value: Value) => boolean,
+) {
   const numberKey = `${name}.number`
   const numberInStorage = (): number => {
     try {
@@ -29,25 +34,35 @@ export function decisionCopy<Value extends object>(name: string, read: () => Val
       return 0
     }
   }
+  const noteNumber = (newest: number): void => {
+    try {
+      localStorage.setItem(numberKey, String(newest))
+    } catch {
+      // The copy then counts as the newer one, and holds the same.
+    }
+  }
   let number = 0
-  let restoring: Promise<void> | undefined
+  let restoring: Promise<boolean> | undefined
   let waiting: Promise<boolean> | undefined
   let written = Promise.resolve(true)
 
-  async function takeNewer(numberAtStart: number): Promise<void> {
+  async function takeNewer(numberAtStart: number): Promise<boolean> {
     let copy: Copy<Value> = { number: 0 }
     try {
       const reading = changeRecord(name, (stored) => void (copy = parseCopy(stored)))
       await withTimeout(reading, PATIENCE_MS, 'no answer')
       number = Math.max(number, copy.number)
-      if (copy.value && copy.number > numberAtStart) putBack(copy.value)
+      // Without the number, what an older version of the program decides next would be undone at the next start.
+      if (copy.value && copy.number > numberAtStart && putBack(copy.value)) noteNumber(number)
+      return true
     } catch (error) {
       log.warn('settings', 'decisions not compared with their second copy', { name, error })
+      return false
     }
   }
 
-  /** Settles once local storage has the newest decisions. Without an answer, what it has counts. */
-  const restored = (): Promise<void> => (restoring ??= takeNewer(numberInStorage()))
+  /** Settles once local storage has the newest decisions. False: nobody knows, and what it has counts. */
+  const restored = (): Promise<boolean> => (restoring ??= takeNewer(numberInStorage()))
 
   /** What changes before the first look at the copy must not replace a newer one. */
   async function write(): Promise<boolean> {
@@ -72,11 +87,7 @@ export function decisionCopy<Value extends object>(name: string, read: () => Val
     save(isInStorage: boolean): void {
       waiting ??= written = write()
       number = Math.max(number, numberInStorage()) + 1
-      try {
-        if (isInStorage) localStorage.setItem(numberKey, String(number))
-      } catch {
-        // The copy then counts as the newer one, and holds the same.
-      }
+      if (isInStorage) noteNumber(number)
     },
     /** Whether the database has the last change. */
     kept: (): Promise<boolean> => written,

@@ -55,8 +55,12 @@ test('what was decided in the last minute outlives a killed browser', async () =
   expect(second.loadRoomRecipients(ME, ROOM)).toEqual([boris])
 
   second.setDeviceTrust(boris, 8, 'untrusted')
+  // A version without second copies decides too, and its word is the newest.
+  const [list] = Object.entries<string>(localStorage).find(([, text]) => text === `["${boris}"]`)!
+  localStorage.setItem(list, '[]')
   const third = await openPage()
   await third.restored()
+  expect(third.loadRoomRecipients(ME, ROOM)).toEqual([])
   expect(third.canEncryptToDevice(boris, 7)).toBe(false)
   expect(third.canEncryptToDevice(boris, 8)).toBe(false)
 })

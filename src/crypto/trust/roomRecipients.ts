@@ -26,6 +26,7 @@ const copy = decisionCopy('tremzor.omemo.roomRecipients', storedLists, (lists) =
     const [account = '', room = ''] = key.slice(PREFIX.length).split(':')
     announce('tremzor-room-recipients', { account, room, recipients: loadRoomRecipients(account, room) })
   }
+  return true
 })
 
 /** Settles once the newest lists are there. */
