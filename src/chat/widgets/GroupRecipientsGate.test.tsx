@@ -1,7 +1,8 @@
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
+import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { button, mount, send } from '@/look/testMount'
 
@@ -35,6 +36,8 @@ const press = (text: string) => send(button(text)!, new MouseEvent('click', { bu
 const dialog = () => document.querySelector('[role=dialog]')?.textContent
 
 test('approves exactly the people whom the user saw', () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   members('boris')
   expect(dialog()).toContain('Боряboris@kavinta.testЖдёт разрешения')
   members('boris', 'clara')
@@ -42,6 +45,9 @@ test('approves exactly the people whom the user saw', () => {
   expect(loadRoomRecipients(anna, room)).toEqual([])
   expect(dialog()).toContain('Состав группы изменился. Проверьте новый список.')
   expect(dialog()).toContain('clara')
+  press('Разрешить всем') // of impatient hands: nobody has read the new list yet
+  expect(loadRoomRecipients(anna, room)).toEqual([])
+  vi.advanceTimersByTime(1000)
   press('Разрешить всем')
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'clara@kavinta.test'])
   expect(dialog()).toBeUndefined()
@@ -58,6 +64,28 @@ test('one person can be let in alone, and later newcomers only show in the line'
   members('boris', 'gleb', 'clara')
   expect(dialog()).toBeUndefined()
   expect(document.body.textContent).toContain('Вас пока не читают: clara@kavinta.test, gleb@kavinta.test')
+})
+
+test.each([
+  ['dialog', <GroupRecipientsGate account={anna} room={room} groupName="Дача" />, 'Проверить участников'],
+  ['notice', <RoomEncryptionReview room={room} />, 'Посмотреть список'],
+])('whoever comes between two presses gets under neither of them: %s', (_where, asks, open) => {
+  unmount()
+  unmount = mount(asks)
+  members('boris', 'gleb')
+  if (!document.querySelector('li')) press(open)
+  const allow = () => {
+    const place = document.querySelector('li:first-child button')
+    if (place) send(place, new MouseEvent('click', { bubbles: true }))
+  }
+  allow()
+  members('adam', 'boris', 'gleb')
+  allow()
+  expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test'])
+  expect([...document.querySelectorAll('li')].map((row) => row.textContent)).toEqual([
+    'Боряboris@kavinta.testРазрешено',
+    'gleb@kavinta.testЖдёт разрешенияРазрешить',
+  ])
 })
 
 test('a cabin, where one person holds up all texts, still asks about each newcomer', () => {

@@ -7,8 +7,10 @@ import {
   groupRecipientsReview,
   type RecipientsReview,
   sameMembers,
+  useHaste,
   useLeftOut,
   usePendingRecipients,
+  withAllowed,
 } from '@/crypto/screens/recipientsReview'
 import { addRoomRecipient, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { Button } from '@/look/controls/Button'
@@ -21,6 +23,8 @@ export function RoomEncryptionReview({ room }: { room: string }) {
   const pending = usePendingRecipients(account, room)
   const leftOut = useLeftOut(account, room)
   const [review, setReview] = useState<RecipientsReview>()
+  const isHasty = useHaste()
+  if (!pending && review) setReview(undefined)
   if (!account || !pending) return null
 
   const warnUnsaved = () => showToast('Не удалось сохранить проверенный список – отправка остаётся защищённой')
@@ -28,14 +32,14 @@ export function RoomEncryptionReview({ room }: { room: string }) {
   function approveOne(jid: string): void {
     try {
       addRoomRecipient(account, room, jid)
-      const left = groupRecipientsReview(account, room)
-      setReview(left.members.some(({ pending }) => pending) ? left : undefined)
+      setReview((shown) => shown && withAllowed(shown, jid))
     } catch {
       warnUnsaved()
     }
   }
 
   function approve(shown: RecipientsReview): void {
+    if (isHasty()) return
     setReview(undefined)
     const current = groupRecipientsReview(account, room)
     if (!sameMembers(current, shown)) return showToast('Участники изменились. Проверьте список ещё раз.')

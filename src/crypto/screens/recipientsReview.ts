@@ -1,4 +1,4 @@
-import { useMemo, useState, useSyncExternalStore } from 'react'
+import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { onAnnounced } from '@/core/appBus'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
@@ -39,6 +39,27 @@ export function groupRecipientsReview(account: string, room: string): Recipients
   const members = ids.map((jid) => ({ jid, name: roomMemberName(contacts, room, jid), pending: pending.has(jid) }))
   return { ids, members }
 }
+
+const HASTE_MS = 1000
+
+/**
+ * Whether a press follows another one too soon to be about anything new on the screen. Strangers can come between the
+ * two, and nothing takes back what they were allowed.
+ */
+export function useHaste(): () => boolean {
+  const last = useRef(-Infinity)
+  return () => {
+    const before = last.current
+    last.current = performance.now()
+    return last.current - before < HASTE_MS
+  }
+}
+
+/** The list as it stands, with one more who may read. Read anew, it could put somebody else under a second press. */
+export const withAllowed = (shown: RecipientsReview, jid: string): RecipientsReview => ({
+  ...shown,
+  members: shown.members.map((member) => (member.jid === jid ? { ...member, pending: false } : member)),
+})
 
 export const sameMembers = (a: RecipientsReview, b: RecipientsReview): boolean =>
   JSON.stringify(a.ids) === JSON.stringify(b.ids)
@@ -87,6 +108,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
   const pending = usePendingRecipients(account, room)
   const [review, setReview] = useState<RecipientsReview>()
   const [error, setError] = useState('')
+  const isHasty = useHaste()
 
   function show(why = ''): void {
     setReview(groupRecipientsReview(account, room))
@@ -108,7 +130,8 @@ export function useRecipientsApproval(account: string, room: string, changedText
   function approveOne(jid: string): void {
     try {
       addRoomRecipient(account, room, jid)
-      show()
+      setReview((shown) => shown && withAllowed(shown, jid))
+      setError('')
     } catch {
       failToSave()
     }
@@ -116,6 +139,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
 
   /** Saves exactly what was shown; the answer names what prevented it. */
   function approve(): ReviewFailure | undefined {
+    if (isHasty()) return undefined
     const ids = reviewedIds(account, room)
     if (JSON.stringify(ids) !== JSON.stringify(review?.ids)) {
       show(changedText)
