@@ -1,3 +1,4 @@
+import { withinShares } from '@/core/fairShares'
 import { conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
@@ -41,6 +42,7 @@ export function keepCalls(account: string, before: Chats, now: Chats): void {
     const others = readMessages(stored).filter(
       (call) => !has(were, call) && !has(added, call) && !removed.includes(chatKeyOf(call)),
     )
-    return [...others, ...are].toSorted((a, b) => a.ts - b.ts).slice(-KEPT)
+    const calls = [...others, ...are].toSorted((a, b) => a.ts - b.ts)
+    return withinShares(calls, KEPT, chatKeyOf)
   }).catch((error: unknown) => log.warn('history', 'missed calls not kept', error))
 }
