@@ -1,6 +1,6 @@
 import { expect } from '@playwright/test'
 import type { Space } from '../../space/server'
-import { addSong, gatherInCabin, openCabin } from './cabin'
+import { addSong, gatherInCabin } from './cabin'
 import type { Visitor } from './journey'
 import { expectTogether, giveSongEar, noiseSong } from './songEar'
 import { expectAllHear, type Member } from './voiceRoom'
@@ -11,7 +11,9 @@ export async function talkOverRestart(people: readonly Visitor[], space: Space):
     await giveSongEar(page)
     await page.reload()
   })
-  for (const member of members) await openCabin(member, room)
+  // With a PIN, as every cabin of the form: the return is quicker then, and may overtake the voice.
+  for (const { page } of members)
+    await page.evaluate((where) => window.cabinSession.open(where, 'Гостиная', '4729'), room)
   await expectAllHear(members)
   const song = noiseSong(240)
   await addSong(members[0]!, song)

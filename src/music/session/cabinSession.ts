@@ -78,7 +78,7 @@ export interface CabinStay {
   /** Until it runs out nobody but the user tries again. */
   retryTimer?: ReturnType<typeof setTimeout>
   deafened: boolean
-  /** The microphone is off only because nobody knows at the moment who may speak. */
+  /** The user wants to speak, and is silent only because nobody knows at the moment whether he may. */
   micHeld: boolean
   /** Who is in the room is known for sure, so coming and going may be heard. */
   rosterReady: boolean

@@ -19,7 +19,7 @@ import { type CabinStay, changed, isCabinOpen, musicsOf } from '@/music/session/
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
-import { followModerator, keepMicClosed, syncCabinPresence } from '@/music/voice/microphoneRules'
+import { followModerator, giveMicBack, keepMicClosed, syncCabinPresence } from '@/music/voice/microphoneRules'
 import { distrustRoster, feedCues, setPageAsleep, stopCues } from '@/music/voice/presenceCues'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -127,6 +127,7 @@ function followVoice(stay: CabinStay, event: RoomCallEvent): void {
     silenceVoices()
     stopCues()
   }
+  giveMicBack(stay)
   feedCues()
   syncCabinPresence(stay)
   changed()

@@ -15,19 +15,25 @@ const MODERATION_NOTICE = 'Микрофон пока недоступен: пр�
 
 const settings = () => useSettings.getState()
 const maySpeak = ({ room }: CabinStay) => mayUseMicrophone(room, nickOf(room))
+/** After a lost line the moderation and the voice itself come back one by one, in any order. */
+const canSpeak = (stay: CabinStay) => maySpeak(stay) && !roomCallManager.isReconnecting(stay.room)
 
 /** A moderator's mute stays when he lifts it: the user decides himself when he speaks again. */
 export function keepModeratorMute({ room, account }: CabinStay): void {
   if (isVoiceMutedByModerator(room, account) && !settings().cabinMicMuted) settings().patch({ cabinMicMuted: true })
 }
 
-export function startsMuted(stay: CabinStay): boolean {
+function isMutedByUser({ deafened }: CabinStay): boolean {
   const { cabinMicMuted, cabinPtt } = settings()
-  return !maySpeak(stay) || cabinMicMuted || cabinPtt || stay.deafened
+  return cabinMicMuted || cabinPtt || deafened
 }
 
-/** "Off" also ends an opening that still runs. */
-function switchMic(on: boolean): void {
+export const startsMuted = (stay: CabinStay): boolean => !maySpeak(stay) || isMutedByUser(stay)
+
+/** What can't be on yet comes on as soon as it can. "Off" also ends an opening that still runs. */
+function switchMic(stay: CabinStay, wanted: boolean): void {
+  const on = wanted && canSpeak(stay)
+  stay.micHeld = wanted && !on
   if (!on || !roomCallManager.isMicOn) roomCallManager.setMicOn(on)
 }
 
@@ -35,16 +41,16 @@ function switchMic(on: boolean): void {
 let talking = false
 
 /** The user is in voice: his microphone becomes what he wants by now. */
-export const syncMicAfterEntry = (stay: CabinStay): void => switchMic(!stay.listenOnly && !startsMuted(stay))
+export const syncMicAfterEntry = (stay: CabinStay): void => switchMic(stay, !stay.listenOnly && !isMutedByUser(stay))
 
 /** Whoever holds a key to speak, or hears nobody, isn't heard either. */
-export function keepMicClosed({ deafened }: CabinStay): void {
-  if (deafened || settings().cabinPtt) switchMic(false)
+export function keepMicClosed(stay: CabinStay): void {
+  if (stay.deafened || settings().cabinPtt) switchMic(stay, false)
 }
 
 function restoreMic(stay: CabinStay, wanted: boolean): void {
   if (stay.voice !== 'on') return
-  switchMic(wanted && maySpeak(stay) && !stay.listenOnly && !settings().cabinMicMuted)
+  switchMic(stay, wanted && !stay.listenOnly && !settings().cabinMicMuted)
 }
 
 /**
@@ -54,13 +60,15 @@ function restoreMic(stay: CabinStay, wanted: boolean): void {
 export function followModerator(stay: CabinStay): void {
   keepModeratorMute(stay)
   const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
-  if (isThere && !maySpeak(stay)) {
-    stay.micHeld ||= roomCallManager.isMicOn
-    switchMic(false)
-  } else if (stay.micHeld) {
-    stay.micHeld = false
-    if (!startsMuted(stay)) restoreMic(stay, true)
-  }
+  if (isThere && !maySpeak(stay)) switchMic(stay, stay.micHeld || roomCallManager.isMicOn)
+  else giveMicBack(stay)
+}
+
+/** Ask whenever the moderation or the voice may have come back. */
+export function giveMicBack(stay: CabinStay): void {
+  if (!stay.micHeld || stay.voice !== 'on' || !canSpeak(stay)) return
+  if (talking && settings().cabinPtt && !stay.deafened) switchMic(stay, true)
+  else restoreMic(stay, !isMutedByUser(stay))
 }
 
 /** Tells the others what the user's tile shows. */
@@ -88,7 +96,7 @@ export function setMicOn(on: boolean): void {
   settings().patch({ cabinMicMuted: !on })
   if (!stay) return
   // One that is to open during an entry opens at its end.
-  if (stay.voice === 'on' || (!on && roomCallManager.joiningRoom === stay.room)) switchMic(on)
+  if (stay.voice === 'on' || (!on && roomCallManager.joiningRoom === stay.room)) switchMic(stay, on)
   changed()
 }
 
@@ -116,17 +124,18 @@ export function setPtt(on: boolean): void {
 /** Holding the key says what he wants, also to whoever muted himself before. */
 export function pttDown(): void {
   const stay = cabinStay()
-  if (stay?.voice !== 'on' || !settings().cabinPtt || stay.deafened || !maySpeak(stay)) return
+  if (stay?.voice !== 'on' || !settings().cabinPtt || stay.deafened) return
   talking = true
-  switchMic(true)
+  switchMic(stay, true)
   changed()
 }
 
 export function pttUp(): void {
   const wasTalking = talking
   talking = false
-  if (!wasTalking || cabinStay()?.voice !== 'on' || !settings().cabinPtt) return
-  switchMic(false)
-  playRadioBlip()
+  const stay = cabinStay()
+  if (!wasTalking || stay?.voice !== 'on' || !settings().cabinPtt) return
+  switchMic(stay, false)
+  if (canSpeak(stay)) playRadioBlip()
   changed()
 }
