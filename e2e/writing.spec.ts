@@ -1,5 +1,6 @@
 import { truncateSync, writeFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -157,8 +158,24 @@ test('on a phone a locked recording goes on through the list, other chats and th
   await here.getByRole('button', { name: 'Dodizo' }).click()
   await expect(here.getByText('Здесь начнётся ваша следующая идея.')).toBeVisible()
   await expect(bar).toContainText(/0:(0[3-9]|[1-5]\d)/)
-  await bar.getByRole('button', { name: 'Отправить голосовое' }).click()
-  await expect(bar).toHaveCount(0)
+  await here.getByRole('button', { name: 'Назад' }).click()
+  await here.getByRole('button', { name: 'Чаты' }).click()
+  await open(here, boris.name)
+
+  // On a slow line the recording is still leaving when the chat is opened again: texts overtake it.
+  let lineIsFree = () => {}
+  const slowLine = new Promise<void>((resolve) => (lineIsFree = resolve))
+  await here.route('https://share.kavinta.test/**', (route) => slowLine.then(() => route.continue()))
+  await here.getByRole('button', { name: 'Отправить голосовое' }).click()
+  await expect(here.getByRole('button', { name: 'Голосовое', exact: true })).toBeDisabled()
+  await here.getByRole('button', { name: 'Назад к списку' }).click()
+  await open(here, boris.name)
+  await field(here).fill('Послушай, когда придёт')
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  await confirmDevices(here)
+  await expect(chat(there, anna.name).getByText('Послушай, когда придёт')).toBeVisible()
+  await expect(chat(there, anna.name).locator('audio')).toHaveCount(0)
+  lineIsFree()
   await expect(chat(there, anna.name).locator('audio')).toHaveCount(1)
   await expect(chat(there, anna.name)).toContainText(/0:(0[3-9]|[1-5]\d)/) // all of it
 })

@@ -82,7 +82,8 @@ export function MessageForm({
   const typing = useTyping(to)
 
   const recording = useVoice(({ running }) => running !== undefined)
-  const sendingVoice = useVoice(({ sendingTo }) => sendingTo === to)
+  const [sentBefore] = useState(() => useVoice.getState().sending) // whoever comes back may write on meanwhile
+  const sendingVoice = useVoice(({ sending: voice }) => voice?.chat === to && voice !== sentBefore)
   const busy = sending !== undefined || sendingVoice
   const going = pending.filter((attachment) => goesWith(to, attachment))
   const sendsPlain = plain.on && !reply && going.length === 0

@@ -1,13 +1,42 @@
+import { act, useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
+import { Composer } from '@/chat/composer/Composer'
+import { recordVoiceMessage, runningVoice, showComposer, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { accountReset } from '@/core/account/accountReset'
 import { useSession } from '@/core/session/sessionStore'
+import { mount } from '@/look/testMount'
 
 vi.mock('@/chat/composer/voiceRecording')
 
+const [anna, boris] = ['anna@kavinta.test', 'boris@kavinta.test']
+
+test('whoever comes back to a chat writes on while a recording is on its way there', async () => {
+  let finish = (_nothing: null) => {}
+  const finished = new Promise<null>((resolve) => (finish = resolve))
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => finished, discard: () => {} })
+  useSession.getState().setOnline(`${anna}/here`)
+  let open = (_chat: string) => {}
+  function Chats() {
+    const [chat, setChat] = useState(boris)
+    open = setChat
+    return <Composer to={chat} />
+  }
+  const close = mount(<Chats />)
+  const blocked = () => document.querySelector<HTMLButtonElement>('[aria-label="Файл"]')!.disabled
+  await act(() => recordVoiceMessage(anna, boris, { locked: true }))
+  let sent: Promise<void> | undefined
+  act(() => void (sent = stopAndSendVoice()))
+  expect(blocked()).toBe(true)
+  act(() => open(anna))
+  act(() => open(boris))
+  expect(blocked()).toBe(false)
+  finish(null)
+  await act(() => sent)
+  close()
+})
+
 test('the microphone of a held recording closes with the composer, that of a locked one with the account', async () => {
-  const [anna, boris] = ['anna@kavinta.test', 'boris@kavinta.test']
   const discard = vi.fn<() => void>()
   vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard })
   useSession.getState().setOnline(`${anna}/here`)

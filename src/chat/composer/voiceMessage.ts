@@ -22,8 +22,8 @@ interface Running {
 
 interface VoiceState {
   running?: Running
-  /** The chat that a finished message is on its way to. */
-  sendingTo?: string
+  /** The finished message that is on its way; the next one gets an object of its own. */
+  sending?: Pick<Running, 'chat'>
   /** How many composers are on the screen. Each shows the recording. */
   composers: number
 }
@@ -76,10 +76,10 @@ export async function stopAndSendVoice(): Promise<void> {
   const running = runningVoice()
   const voice = takeRecording()
   if (!running || !voice) return
-  useVoice.setState({ sendingTo: running.chat })
+  useVoice.setState({ sending: running })
   const file = await voice.finish()
   if (file) await sendVoice(running, file)
-  useVoice.setState({ sendingTo: undefined })
+  useVoice.setState(({ sending }) => ({ sending: sending === running ? undefined : sending }))
 }
 
 /** Also one whose microphone is just being opened. */
