@@ -67,11 +67,11 @@ test('one person can be let in alone, and later newcomers only show in the line'
 })
 
 test.each([
-  ['dialog', <GroupRecipientsGate account={anna} room={room} groupName="Дача" />, 'Проверить участников'],
-  ['notice', <RoomEncryptionReview room={room} />, 'Посмотреть список'],
+  ['dialog', () => <GroupRecipientsGate account={anna} room={room} groupName="Дача" />, 'Проверить участников'],
+  ['notice', () => <RoomEncryptionReview room={room} />, 'Посмотреть список'],
 ])('whoever comes between two presses gets under neither of them: %s', (_where, asks, open) => {
   unmount()
-  unmount = mount(asks)
+  unmount = mount(asks())
   members('boris', 'gleb')
   if (!document.querySelector('li')) press(open)
   const allow = () => {

@@ -7,18 +7,15 @@ test('nobody pushes the missed calls of others out, however often he calls', asy
   vi.stubGlobal('indexedDB', new IDBFactory())
   const me = 'ivan@a.test'
   const callsOf = (from: string, count: number, ts: number) =>
-    Array.from(
-      { length: count },
-      (_, n): ChatMessage => ({
-        id: `${from} ${n}`,
-        from,
-        to: me,
-        body: '',
-        ts: ts + n,
-        mine: false,
-        callEvent: 'missed',
-      }),
-    )
+    Array.from({ length: count }, (_, n): ChatMessage => ({
+      id: `${from} ${n}`,
+      from,
+      to: me,
+      body: '',
+      ts: ts + n,
+      mine: false,
+      callEvent: 'missed',
+    }))
   const [olga, pest] = [callsOf('olga@a.test', 2, 1), callsOf('pest@a.test', 300, 10)]
   keepCalls(me, {}, { olga, pest })
   const kept = await readCalls(me)
