@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newCall } from '@/calls/lifecycle/call'
 import { currentCall, endLocally, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
 import { addParticipant, continueInCabin, moveOf, talkOnInCabin } from '@/callui/more/callToCabin'
-import { useCallView } from '@/callui/callView'
+import { newCallView, useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { onAnnounced } from '@/core/appBus'
 import { toastRoot } from '@/core/notify/toast'
@@ -118,6 +118,7 @@ test('without a line the call goes on, and when the peer ends it the cabin stays
   useSession.setState({ conn: 'online' })
   useCallView.setState({ micOn: false })
   endLocally(currentCall()!, 'ended')
+  useCallView.setState(newCallView()) // he has closed its report
   toastRoot().querySelector<HTMLButtonElement>('.toast:last-child .toast-action')!.click()
   await expect.poll(() => done.slice(2)).toEqual(['open', 'voice'])
   expect(useSettings.getState().cabinMicMuted).toBe(true) // he was silent in the call

@@ -134,17 +134,20 @@ function invitedMeanwhile({ peerJid, startedAt }: CallSession): string[] {
 }
 
 /** Whoever was heard in the call is heard in the cabin, and whoever was silent is silent there. */
-const keepMicrophone = (): void => useSettings.getState().patch({ cabinMicMuted: !useCallView.getState().micOn })
+const keepMicrophone = (micOn: boolean): void => useSettings.getState().patch({ cabinMicMuted: !micOn })
+/** Ask when the call ends: its view soon tells of nothing, or of the next one. */
+const isHeard = () => useCallView.getState().micOn
 
 /** The call is over. Whoever has followed the peer's invitation by then, and only waited for that, talks on there. */
 export async function talkOnInCabin(call: CallSession): Promise<void> {
   const rooms = invitedMeanwhile(call)
   if (rooms.length === 0) return
+  const micOn = isHeard()
   try {
     const { joinVoice, snapshot } = await loadCabins()
     const { room, voice } = snapshot()
     if (callController.current || voice !== 'off' || !room || !rooms.includes(room)) return
-    keepMicrophone()
+    keepMicrophone(micOn)
     await joinVoice()
   } catch (error) {
     log.warn('call', 'the talk doesn’t go on in the cabin', error)
@@ -157,12 +160,12 @@ function offerAfterCall(callId: string, cabin: string): void {
     if (event.type !== 'state' || event.session.id !== callId || isLiveCall(event.session)) return
     stop()
     if (!moveOf(callId).running && invitedMeanwhile(event.session).length === 0)
-      offerCabin(cabin, 'Звонок завершён. Разговор можно продолжить в каюте.')
+      offerCabin(cabin, 'Звонок завершён. Разговор можно продолжить в каюте.', isHeard())
   })
 }
 
-const offerCabin = (cabin: string, text: string): void =>
-  showToast(text, { action: { label: 'Продолжить в каюте', onClick: () => void enterCabin(cabin) } })
+const offerCabin = (cabin: string, text: string, micOn: boolean): void =>
+  showToast(text, { action: { label: 'Продолжить в каюте', onClick: () => void enterCabin(cabin, micOn) } })
 
 /** Invites somebody to the talk. The move tells how it went. */
 export async function addParticipant(callId: string, peer: string, contact: string): Promise<void> {
@@ -178,9 +181,9 @@ export async function addParticipant(callId: string, peer: string, contact: stri
 }
 
 /** Opens the cabin with its voice. Only another account or connection stops it. */
-async function enterCabin(cabin: string): Promise<void> {
+async function enterCabin(cabin: string, micOn: boolean): Promise<void> {
   const { sameConnection, sameAccount } = captureSession()
-  keepMicrophone()
+  keepMicrophone(micOn)
   try {
     const { open, joinVoice, snapshot } = await loadCabins()
     await open(cabin, NAME)
@@ -191,7 +194,7 @@ async function enterCabin(cabin: string): Promise<void> {
   } catch (error) {
     const { conn } = useSession.getState()
     if (sameConnection() && conn === 'online') showToast(userErrorText(error) || 'Не удалось войти в каюту')
-    else if (sameAccount()) offerCabin(cabin, 'Связь прервалась. Разговор можно продолжить в каюте.')
+    else if (sameAccount()) offerCabin(cabin, 'Связь прервалась. Разговор можно продолжить в каюте.', micOn)
   }
 }
 
@@ -205,8 +208,9 @@ export async function continueInCabin(callId: string): Promise<void> {
     if (!isActive(callId)) throw new Error(OVER)
     // The call needs no server, the cabin does.
     if (useSession.getState().conn !== 'online') throw new Error('Нет соединения с сервером')
+    const micOn = isHeard()
     void callController.hangup()
-    await enterCabin(cabin)
+    await enterCabin(cabin, micOn)
   } catch (error) {
     tell({ error: errorText(error) || 'Не удалось войти в каюту' })
   } finally {
