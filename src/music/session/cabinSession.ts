@@ -4,6 +4,7 @@ import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicR
 import type { Contact } from '@/core/session/contact'
 import type { JoinedMusic } from '@/music/host/joinMusic'
 import type { MusicParty } from '@/music/host/musicParty'
+import type { Goodbye } from '@/music/session/absentPeople'
 
 /** What the snapshot tells of the shared music. */
 export type MusicView = Pick<
@@ -84,6 +85,10 @@ export interface CabinStay {
   rosterReady: boolean
   /** The room as it was when the line broke, until it is known anew who is there and who may speak. */
   lastSeen?: Contact
+  /** Who left in the last seconds. */
+  goodbyes: readonly Goodbye[]
+  /** The room as it was when the line broke, while others may still be on their way back. */
+  awaited?: { room: Contact; until: number }
   /** Whom the moderation let speak when that was last known, by nick. */
   readonly allowed: Map<string, boolean>
   error: string | null

@@ -14,6 +14,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { applyMusicVolume } from '@/music/player/musicVolume'
+import { forgetLastSeen, keepLastSeen, noteGoodbyes } from '@/music/session/absentPeople'
 import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, changed, isCabinOpen, musicsOf } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
@@ -136,11 +137,13 @@ function followVoice(stay: CabinStay, event: RoomCallEvent): void {
 function followSession(stay: CabinStay, now: SessionState, before: SessionState, forget: () => void): void {
   if (bareJid(now.jid) !== stay.account) return forget()
   if (now.conn !== 'online' && before.conn === 'online') {
-    stay.lastSeen ??= findContact(before.contacts, stay.room)
+    keepLastSeen(stay, findContact(before.contacts, stay.room))
+    applyVoiceGate(stay)
     distrustRoster()
     stay.music.lineLost()
     changed()
-  }
+  } else if (now.conn === 'online')
+    noteGoodbyes(stay, findContact(now.contacts, stay.room), findContact(before.contacts, stay.room))
   const isChanged = (room: string) => findContact(now.contacts, room) !== findContact(before.contacts, room)
   if ([...roomsOf(stay)].some(isChanged)) followPeople(stay)
   if (now.conn === 'online' && before.conn !== 'online') void returnToCabin(stay)
@@ -165,7 +168,7 @@ async function lookAnew(stay: CabinStay, sameConnection: SameConnection): Promis
   // Who asks before the room knows him is refused.
   if (cabinModerationState().status === 'unavailable') await refreshCabinModeration()
   if (!isCabinOpen(stay) || !sameConnection()) return
-  stay.lastSeen = undefined
+  forgetLastSeen(stay)
   applyVoiceGate(stay)
   changed()
 }

@@ -69,6 +69,7 @@ function newStay(room: string, name?: string, pin?: string): CabinStay {
     deafened: false,
     micHeld: false,
     rosterReady: isListedIn(room),
+    goodbyes: [],
     allowed: new Map<string, boolean>(),
     error: null,
     notice: null,

@@ -11,6 +11,7 @@ import { sameData } from '@/core/session/contactList'
 import { useSettings } from '@/core/settings/settingsStore'
 import { decodedTrack, trackError } from '@/music/player/decodedTracks'
 import { musicVolume } from '@/music/player/musicVolume'
+import { withAwaited } from '@/music/session/absentPeople'
 import { cabinContact, isCutOff } from '@/music/session/cabinPeople'
 import { type CabinStay, cabinStay, changeCount, type MusicView } from '@/music/session/cabinSession'
 import { CABIN_RECONNECT_NOTICE } from '@/music/voice/recipientWait'
@@ -62,7 +63,7 @@ const keepMembers = (before: readonly MusicMember[], now: readonly MusicMember[]
 
 function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
   const { room, voice, name, deafened, uploads, error, notice } = stay
-  const cabin = stay.lastSeen ?? cabinContact(room)
+  const cabin = stay.lastSeen ?? withAwaited(stay, cabinContact(room))
   const { mucNick = '', callNicks = [], callVoicePairs = {} } = cabin ?? {}
   const isOn = voice === 'on'
   const music = stay.music.view()
