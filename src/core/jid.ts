@@ -59,13 +59,30 @@ export function isLikelyMucJid(jid: string | null | undefined): boolean {
 export const isCabinRoom = (jid: string | null | undefined): boolean =>
   bareJid(jid).startsWith(CABIN_ROOM_PREFIX) && isLikelyMucJid(jid)
 
+const LONGEST_ROOM_NAME = 40
+
+/** The signs of a name like "❤️❤️" or "Οικογένεια", each by its number in four places; none of mere punctuation. */
+const numbersOfSigns = (name: string): string =>
+  Array.from(
+    name
+      .toLowerCase()
+      .normalize()
+      .replaceAll('\uFE0F', '') // not every keyboard asks for the coloured picture
+      .replace(/[\p{P}\p{Z}\p{C}\p{ASCII}]+/gu, '-')
+      .replace(/^-|-$/g, ''),
+  )
+    .slice(0, LONGEST_ROOM_NAME)
+    .map((sign) => sign.codePointAt(0)!.toString(36).padStart(4, '0'))
+    .join('')
+
 /** The local part that a group of this name gets: whoever types the name again is led to the same one. */
 export function localPartOf(name: string): string {
   const local = name
     .toLowerCase()
     .replace(/[^a-z0-9а-яё_-]+/g, '-')
     .replace(/^-+|-+$/g, '')
-    .slice(0, 40)
+    .slice(0, LONGEST_ROOM_NAME)
   // A name like a cabin's would make the group one.
-  return local.startsWith(CABIN_ROOM_PREFIX) ? `group-${local}` : local || `room-${Date.now().toString(36)}`
+  if (local.startsWith(CABIN_ROOM_PREFIX)) return `group-${local}`
+  return local || `room-${numbersOfSigns(name) || Date.now().toString(36)}`
 }
