@@ -33,7 +33,7 @@ import { accountIceServers } from '@/calls/ice/accountServers'
 import { callController } from '@/calls/lifecycle/callController'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
-import { bareJid, isCabinRoom } from '@/core/jid'
+import { bareJid, CABIN_VOICE_LIMIT, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
 import { findContact } from '@/core/session/contactList'
@@ -56,7 +56,8 @@ const contactOf = (room: string) => findContact(useSession.getState().contacts, 
 
 function requirePlace({ room, myNick }: Stay): void {
   const { callNicks = [], callPreparingNicks = [] } = contactOf(room) ?? {}
-  if (!hasCabinVoiceRoom(callNicks, callPreparingNicks, myNick)) throw new Error('В звонке уже 10 участников')
+  if (!hasCabinVoiceRoom(callNicks, callPreparingNicks, myNick))
+    throw new Error(`В звонке уже ${CABIN_VOICE_LIMIT} участников`)
 }
 
 /** Enters the voice of a room that the user is in. Rejects with a text for the user; settles quietly when overtaken. */

@@ -100,7 +100,7 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   }
   const { groups, channels } = countMyCreatedRooms()
   if (kind === 'channel' && channels >= QUOTA_CHANNELS) throw new Error('Лимит: не больше 1 канала')
-  if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error('Лимит: не больше 3 чатов/групп')
+  if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error(`Лимит: не больше ${QUOTA_GROUPS} чатов/групп`)
   const exists = await mucRoomExists(room)
   if (exists === null) throw new Error(LINE_BROKE)
   const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`
