@@ -18,11 +18,16 @@ export const linkReconnectWindow = new ReconnectWindow({
     if (!runs()) return
     if (work.trusted?.grant) return endLinkSession()
     if (linkSessionDisplay(getLinkSession()) === 'plaque') return goIdle('Связь не вернулась за 30 с. Сеанс закрыт.')
-    clearSessionWork()
-    patchLinkSession({ phase: 'ask', sid: '', lost: false, note: 'Связь не вернулась за 30 с.' })
-    watchLinkPair(getLinkSession().peer)
+    offerRetry('Связь не вернулась за 30 с.')
   },
 })
+
+/** The connection is gone for good, but its window stays and asks whether to try again. */
+export function offerRetry(note: string): void {
+  clearSessionWork()
+  patchLinkSession({ phase: 'ask', sid: '', lost: false, note })
+  watchLinkPair(getLinkSession().peer)
+}
 
 /** The remote desktop says how its connection does. */
 export function noteDeskLink(event: 'down' | 'up'): void {

@@ -117,13 +117,13 @@ describe('by request', () => {
     await hears(anna, `deny sidhostile ${why('closed')}`)
   })
 
-  test('a session whose screens never meet frees the computer', async () => {
+  test('a session whose screens never meet frees the computer, and leaves no helper waiting', async () => {
     stopClock()
     await runSession()
     vi.advanceTimersByTime(60_000)
-    expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Канал Link не открылся.' })
-    vi.useRealTimers()
-    await reaches(anna, { phase: 'idle' })
+    const note = 'Канал Link не открылся.'
+    expect(boris.session()).toMatchObject({ phase: 'idle', note })
+    expect(anna.session()).toMatchObject({ phase: 'ask', note }) // before a word of his could reach her
   })
 
   test('another line to the server leaves it alone', async () => {

@@ -6,14 +6,15 @@ import { hasDeskTransport, startDeskTransport } from '@/link/desk/transport'
 import type { TrustedMode } from '@/link/frames/packetBodies'
 import { endLinkSession, endSessionWith } from '@/link/session/endSession'
 import { type IncomingPacket, isSessionPacket } from '@/link/session/incoming'
-import { linkReconnectWindow } from '@/link/session/reconnect'
+import { linkReconnectWindow, offerRetry } from '@/link/session/reconnect'
 import { sendFromHere } from '@/link/session/send'
+import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { getLinkSession } from '@/link/session/sessionState'
 import { captureWork, sessionRoute, whileSessionRuns, work } from '@/link/session/sessionWork'
 import { isTrustedContextValid } from '@/link/session/trustedContext'
 
 const MAX_QUEUED_SIGNALS = 40
-/** A session that nobody sees would keep everybody else out of this computer. */
+/** A session that nobody sees would keep everybody else out of the computer, or wait for one that has died. */
 const OPENING_MS = 60_000
 
 function trustedDesk(mode: TrustedMode): TrustedDeskContext {
@@ -27,8 +28,11 @@ function trustedDesk(mode: TrustedMode): TrustedDeskContext {
 function endUnlessOpened(): void {
   const isCurrent = captureWork()
   const timer = setTimeout(() => {
-    if (isCurrent() && getLinkSession().phase === 'up' && !getDeskState().open)
-      endSessionWith('Канал Link не открылся.')
+    const session = getLinkSession()
+    if (!isCurrent() || session.phase !== 'up' || getDeskState().open) return
+    const note = 'Канал Link не открылся.'
+    if (session.caller && linkSessionDisplay(session) === 'window') offerRetry(note)
+    else endSessionWith(note)
   }, OPENING_MS)
   whileSessionRuns('opening', () => clearTimeout(timer))
 }
@@ -40,7 +44,7 @@ export async function startLinkDesk(): Promise<void> {
   const { auto, trusted } = work
   work.auto = false
   if (mode && !isTrustedContextValid(trusted)) return endLinkSession()
-  if (!caller) endUnlessOpened()
+  endUnlessOpened()
   await startDeskTransport({ sid, peerKind, caller, auto, ...(mode && { trusted: trustedDesk(mode) }) })
   while (isCurrent() && getLinkSession().phase === 'up' && work.signals.length) {
     const signal = work.signals.shift()!
