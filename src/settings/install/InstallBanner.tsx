@@ -24,6 +24,17 @@ function installBannerHidden(): boolean {
 const notificationPermission = (): NotificationPermission | undefined =>
   typeof Notification === 'undefined' ? undefined : Notification.permission
 
+/** Somebody else may ask the browser's question, too, and only one of them gets the answer. */
+function followNotificationPermission(tell: () => void): () => void {
+  const listening = new AbortController()
+  const follow = async () => {
+    const permission = await navigator.permissions.query({ name: 'notifications' })
+    permission.addEventListener('change', tell, listening)
+  }
+  follow().catch(() => {}) // an older browser tells nobody
+  return () => listening.abort()
+}
+
 interface BannerProps {
   atLogin: boolean
   title: string
@@ -50,6 +61,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
     initInstallWatch()
     return onInstallStateChange(drawAnew)
   }, [])
+  useEffect(() => followNotificationPermission(() => setPermission(notificationPermission())), [])
   if (!__WEB_SHELL__) return null
 
   const ios = isIos()

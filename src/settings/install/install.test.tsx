@@ -20,7 +20,8 @@ afterEach(() => {
   close()
   close = () => {}
   vi.unstubAllGlobals()
-  for (const name of ['userAgent', 'standalone', 'maxTouchPoints']) Reflect.deleteProperty(navigator, name)
+  for (const name of ['userAgent', 'standalone', 'maxTouchPoints', 'permissions'])
+    Reflect.deleteProperty(navigator, name)
 })
 
 test('an iPhone is led to the home screen step by step, and then left alone', async () => {
@@ -61,5 +62,18 @@ test.each([
 test('a computer gets no invitation', () => {
   onDevice('Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)')
   open()
+  expect(text()).toBe('')
+})
+
+test('the question goes once it was answered, even if the answer went to somebody else', async () => {
+  const notification = { permission: 'default', requestPermission: () => Promise.resolve('default') }
+  vi.stubGlobal('Notification', notification)
+  const status = new EventTarget()
+  onDevice(IPHONE, { standalone: true, permissions: { query: () => Promise.resolve(status) } })
+  open()
+  await press('Разрешить')
+  expect(text()).toContain('Разрешите уведомления')
+  notification.permission = 'granted'
+  act(() => void status.dispatchEvent(new Event('change')))
   expect(text()).toBe('')
 })
