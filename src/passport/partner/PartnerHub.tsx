@@ -4,6 +4,7 @@ import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Choice } from '@/look/controls/Choice'
 import { Icon } from '@/look/icons/Icon'
+import { useRelayConfigured } from '@/passport/binding/relayAddress'
 import { HubPage } from '@/passport/hub/HubPage'
 import { formatCount, formatPartnerPeriod, formatStars, formatUtc } from '@/passport/partner/campaigns'
 import { Campaigns, type CampaignView } from '@/passport/partner/Campaigns'
@@ -93,6 +94,7 @@ function Links({ links, onDone }: { links: PartnerSnapshot['links']; onDone: (me
 }
 
 function Nothing({ loading, message, cabinet }: { loading: boolean; message?: string; cabinet: string }) {
+  const canBind = useRelayConfigured() // without a relay the passport has no such button
   return (
     <section className="partner-empty">
       <Icon name="ingot" size={40} />
@@ -102,7 +104,7 @@ function Nothing({ loading, message, cabinet }: { loading: boolean; message?: st
         Открыть веб-кабинет
       </a>
       <ol>
-        <li>Подтвердите привязку в Паспорте</li>
+        {canBind && <li>Подтвердите привязку в Паспорте</li>}
         <li>Откройте кабинет и получите ссылку</li>
         <li>Здесь появится подтверждённая статистика</li>
       </ol>
