@@ -93,3 +93,17 @@ export function decisionCopy<Value extends object>(
     kept: (): Promise<boolean> => written,
   }
 }
+
+/** The same for decisions in items of their own, whose keys begin alike. `putBack` gets each that is another one now. */
+export const itemsCopy = (name: string, keyPrefix: string, putBack: (key: string, text: string) => void) =>
+  decisionCopy<Record<string, string>>(
+    name,
+    () => {
+      const keys = Object.keys(localStorage).filter((key) => key.startsWith(keyPrefix))
+      return Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key) ?? '']))
+    },
+    (items) => {
+      for (const [key, text] of Object.entries(items)) if (localStorage.getItem(key) !== text) putBack(key, text)
+      return true
+    },
+  )

@@ -1,6 +1,7 @@
 import { profileBridge } from '@/core/account/profileFolder'
 import { openSecret, sealSecret } from '@/core/account/secretSeal'
 import { pickDomain } from '@/core/config'
+import { decisionCopy } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { readStoredState } from '@/core/observableStore'
 import type { PlatformBridge, SavedAccountRecord } from '@/core/platform/bridgeTypes'
@@ -29,7 +30,21 @@ function tellRadar({ user, domain }: SavedAccountRecord): void {
 const writeAccount = ({ user, domain, rememberPassword, autoLogin }: SavedAccountRecord, sealedPassword?: string) =>
   localStorage.setItem(ACCOUNT_KEY, JSON.stringify({ user, domain, rememberPassword, autoLogin, sealedPassword }))
 
+/** Whoever signed out, or had his password forgotten, mustn't be signed in again after a crash. */
+const copy = decisionCopy<{ text: string | null }>(
+  ACCOUNT_KEY,
+  () => ({ text: localStorage.getItem(ACCOUNT_KEY) }),
+  ({ text }) => {
+    if (changes > 0) return true // what was decided on this page is newer
+    if (text === null) localStorage.removeItem(ACCOUNT_KEY)
+    else localStorage.setItem(ACCOUNT_KEY, text)
+    return true
+  },
+)
+
 async function readAccount(): Promise<SavedAccountRecord | null> {
+  if (localStorage.getItem(ACCOUNT_KEY) === null) return null // a new visitor waits for no database
+  await copy.restored()
   const text = localStorage.getItem(ACCOUNT_KEY)
   const stored = JSON.parse(text ?? 'null') as StoredAccount | null
   if (!stored) return null
@@ -99,10 +114,13 @@ export async function saveAccount(account: SavedAccountRecord | null): Promise<v
   const change = ++changes
   if (!account) {
     localStorage.removeItem(ACCOUNT_KEY)
+    copy.save(true)
     return
   }
   tellRadar(account)
   const { password, rememberPassword } = account
   const sealed = rememberPassword && password ? await sealSecret(password) : undefined
-  if (change === changes) writeAccount(account, sealed)
+  if (change !== changes) return
+  writeAccount(account, sealed)
+  copy.save(true)
 }

@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const ME = 'anna@kavinta.test'
 const ROOM = 'yard@conference.kavinta.test'
@@ -11,18 +12,10 @@ async function openPage() {
   const trust = await import('@/crypto/trust/deviceTrust')
   const rooms = await import('@/crypto/trust/roomRecipients')
   const { trustMapRestored } = await import('@/crypto/trust/trustMap')
-  const { changeRecord } = await import('@/core/recordDatabase')
   return {
     ...trust,
     ...rooms,
     restored: () => Promise.all([trustMapRestored(), rooms.roomRecipientsRestored()]),
-    /** Settles when the database has this text. */
-    inDatabase: (name: string, text: string) =>
-      vi.waitFor(async () => {
-        let record: unknown
-        await changeRecord(name, (stored) => void (record = stored))
-        expect(JSON.stringify(record)).toContain(text)
-      }),
   }
 }
 
@@ -39,14 +32,13 @@ test('what was decided in the last minute outlives a killed browser', async () =
   const first = await openPage()
   first.setDeviceTrust(boris, 7, 'blind')
   first.saveRoomRecipients(ME, ROOM, [boris, 'vera@kavinta.test'])
-  const onDisk = Object.entries<string>(localStorage)
+  const browserDies = localStorageOnDisk()
   first.setDeviceTrust(boris, 7, 'untrusted')
   first.saveRoomRecipients(ME, ROOM, [boris])
-  await first.inDatabase('tremzor.omemo.deviceTrust', 'untrusted')
-  await first.inDatabase('tremzor.omemo.roomRecipients', `["${boris}"]`.replaceAll('"', '\\"'))
+  await untilInDatabase('tremzor.omemo.deviceTrust', 'untrusted')
+  await untilInDatabase('tremzor.omemo.roomRecipients', `["${boris}"]`.replaceAll('"', '\\"'))
 
-  localStorage.clear()
-  for (const [key, text] of onDisk) localStorage.setItem(key, text)
+  browserDies()
   const second = await openPage()
   expect(second.canEncryptToDevice(boris, 7)).toBe(true)
   second.seedDeviceBaseline(boris, [7]) // the server tells a device list before the keys are there
@@ -68,7 +60,7 @@ test('what was decided in the last minute outlives a killed browser', async () =
 test('newer settings stand, and so do those of a database that never answers', async () => {
   const first = await openPage()
   first.setDeviceTrust(boris, 7, 'blind')
-  await first.inDatabase('tremzor.omemo.deviceTrust', 'blind')
+  await untilInDatabase('tremzor.omemo.deviceTrust', 'blind')
   const database = indexedDB
   vi.stubGlobal('indexedDB', undefined)
   const second = await openPage()

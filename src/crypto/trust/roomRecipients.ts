@@ -1,6 +1,6 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
-import { decisionCopy } from '@/core/decisionCopy'
+import { itemsCopy } from '@/core/decisionCopy'
 
 export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071
@@ -13,20 +13,10 @@ const storageKey = (account: string, room: string) => `${PREFIX}${bareJid(accoun
 
 const distinctBare = (jids: readonly string[]) => [...new Set(jids.map(bareJid))]
 
-/** The stored lists of all rooms, by their keys. */
-function storedLists(): Record<string, string> {
-  const keys = Object.keys(localStorage).filter((key) => key.startsWith(PREFIX))
-  return Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key) ?? '[]']))
-}
-
-const copy = decisionCopy('tremzor.omemo.roomRecipients', storedLists, (lists) => {
-  for (const [key, text] of Object.entries(lists)) {
-    if (localStorage.getItem(key) === text) continue
-    localStorage.setItem(key, text)
-    const [account = '', room = ''] = key.slice(PREFIX.length).split(':')
-    announce('tremzor-room-recipients', { account, room, recipients: loadRoomRecipients(account, room) })
-  }
-  return true
+const copy = itemsCopy('tremzor.omemo.roomRecipients', PREFIX, (key, text) => {
+  localStorage.setItem(key, text)
+  const [account = '', room = ''] = key.slice(PREFIX.length).split(':')
+  announce('tremzor-room-recipients', { account, room, recipients: loadRoomRecipients(account, room) })
 })
 
 /** Settles once the newest lists are there. */
