@@ -3,7 +3,7 @@ import { conversationKey } from '@/core/jid'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import { bundleNode, DEVICE_LIST_NODE } from '@/crypto/manager/pepNodes'
 import { openTestDevice, prepareTestDevices, publishedIds } from '@/crypto/manager/testDevice'
-import { makePeople } from '@/xmpp/testing/people'
+import { makePeople, type Person } from '@/xmpp/testing/people'
 
 prepareTestDevices()
 
@@ -48,7 +48,14 @@ it('texts still reach people after a restore, and what was written is back', asy
   const device = here.omemo.deviceId
 
   await arrives('После копии')
+  const answer = async (text: string) => {
+    const message = await here.receives(await there.sends(anna, text))
+    expect(await here.decryptMessage(message)).toBe(text)
+    return message
+  }
+  await answer('Ответ')
   await arrives('И ещё раз')
+  const last = await answer('Уже под ключами, которых в копии нет')
   here.useSession.setState({ messages: {} })
   const opened = await backup.openBackup(PASSWORD, backup.parseBackupFile(file))
   const catchUp = vi.fn(() => Promise.resolve())
@@ -61,24 +68,54 @@ it('texts still reach people after a restore, and what was written is back', asy
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')
   await arrives('Ничего не пропало')
+  expect(await here.decryptMessage(last, { historyReplay: true })).not.toBeNull()
 })
 
-it('whoever began as a new device and restores his old one later has only that on his list', async () => {
-  const [anna] = await makePeople('anna')
-  const before = await openTestDevice(anna!)
+/** Somebody makes a backup, begins as a new device on another computer, and restores it there later. */
+async function laterRestore(person: Person, beforeCopy: () => Promise<void> = async () => {}) {
+  const before = await openTestDevice(person)
   await before.start()
+  await beforeCopy()
   const { deviceId } = before.omemo
   const envelope = await (await import('./createBackup')).createBackup(PASSWORD)
   before.pauseAutomaticRepair({ forget: true })
 
-  testBrowser() // another computer
-  const here = await openTestDevice(anna!)
+  testBrowser()
+  const here = await openTestDevice(person)
   await here.start()
-  const listed = () => publishedIds(here, anna!.jid, DEVICE_LIST_NODE, 'device')
-  expect(await listed()).toHaveLength(2)
   const { openBackup } = await import('./restoreBackup')
-  await (await import('./replaceKeysInUse')).replaceKeysInUse(await openBackup(PASSWORD, envelope))
+  const { replaceKeysInUse } = await import('./replaceKeysInUse')
+  return {
+    deviceId,
+    here,
+    listed: () => publishedIds(here, person.jid, DEVICE_LIST_NODE, 'device'),
+    restore: async () => replaceKeysInUse(await openBackup(PASSWORD, envelope)),
+  }
+}
+
+it('whoever began as a new device and restores his old one later has only that on his list', async () => {
+  const [anna] = await makePeople('anna')
+  const { deviceId, listed, restore } = await laterRestore(anna!)
+  expect(await listed()).toHaveLength(2)
+  await restore()
   expect(await listed()).toEqual([String(deviceId)])
+})
+
+it('what the new device wrote meanwhile can be read by its owner, and by others once they confirm it', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const there = await openTestDevice(boris!)
+  await there.start()
+  const { here, restore } = await laterRestore(anna!, async () => {
+    await there.listContactDevices(anna!.jid) // from now on a further one is new to Boris
+  })
+  const { deviceId } = here.omemo
+  const message = await there.receives(await here.sends(boris!.jid, 'С нового'))
+  expect(await there.decryptMessage(message)).toBeNull()
+  await restore()
+  expect(await here.decryptMessage(message, { historyReplay: true })).toBe('С нового')
+  const device = (await there.listContactDevices(anna!.jid)).find((listed) => listed.deviceId === deviceId)
+  there.setContactDeviceTrust(anna!.jid, device!.deviceId, 'verified', device!.fingerprint)
+  expect(await there.decryptMessage(message)).toBe('С нового')
 })
 
 it('encryption goes on with the old keys when the file is somebody else’s', async () => {

@@ -45,12 +45,25 @@ export async function restoreIdentitySnapshot(account: string, snapshot: unknown
   await runWorkerOperation(async () => {
     const inShell = hasShellStore()
     if (!inShell) await step(ownBrowserStores(owner))
-    await step(workerRequest({ op: 'loadSnapshot', snapshot: withoutSendingChains(snapshot) }))
+    const replaced = await step(loadDurableSnapshot(owner).catch(() => ({}))) // a backup is the way out of broken keys
+    const keys = withOpenedTexts(withoutSendingChains(snapshot), replaced)
+    await step(workerRequest({ op: 'loadSnapshot', snapshot: keys }))
     await step(workerRequest({ op: 'ensureIdentity' }))
     const restored = await step(workerRequest({ op: 'dumpSnapshot' }))
     await step(commitSnapshot(owner, restored, inShell ? persistDurableNow : replaceStoredIdentity))
     markHydrated(owner)
   })
+}
+
+/** A page without a local history reads its texts again at every start, also those that came since the backup. */
+function withOpenedTexts(snapshot: OmemoSnapshot, { keycache, keycacheOrder }: OmemoSnapshot): OmemoSnapshot {
+  if (!Array.isArray(keycacheOrder)) return snapshot
+  const order = Array.isArray(snapshot.keycacheOrder) ? (snapshot.keycacheOrder as unknown[]) : []
+  return {
+    ...snapshot,
+    keycache: { ...(snapshot.keycache as object | undefined), ...(keycache as object | undefined) },
+    keycacheOrder: [...new Set([...order, ...keycacheOrder])],
+  }
 }
 
 /** Not through the queue of ordinary saves: what fails here must not be written later. */
