@@ -44,8 +44,7 @@ test('a backup file brings keys and texts to a new browser, and people read what
 
   await moved.getByRole('button', { name: boris.name }).click()
   await expect(moved.getByRole('region', { name: boris.name }).getByText('До копии')).toBeVisible()
-  await send(moved, 'Один')
-  await confirmDevices(moved)
+  await send(moved, 'Один') // whom she confirmed came along
   await send(moved, 'Два')
   await send(moved, 'Три')
   for (const text of ['Один', 'Два', 'Три']) await expect(read.getByText(text, { exact: true })).toBeVisible()

@@ -1,5 +1,6 @@
 import { accountGuard } from '@/core/session/accountGuard'
 import { openJson, sealJson } from '@/crypto/backup/backupBlock'
+import { withDecisions } from '@/crypto/backup/backupDecisions'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
 import { hasNotes, readableNotes } from '@/crypto/backup/backupNotes'
 import { exportIdentitySnapshot } from '@/crypto/keys/identityBackup'
@@ -36,7 +37,7 @@ export async function createBackup(password: string): Promise<BackupEnvelope> {
     if (!snapshotHasIdentity(snapshot)) throw new Error('На этом устройстве ещё нет ключа шифрования')
     const { chats } = await step(exportAllHistory())
 
-    const keys = await seal(snapshot)
+    const keys = await seal(await step(withDecisions(snapshot)))
     if (!snapshotHasIdentity(keys.proof)) throw new Error('Проверка бэкапа не прошла')
     const texts = Object.keys(chats).length > 0 ? await seal(chats) : undefined
 

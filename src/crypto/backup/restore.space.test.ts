@@ -118,6 +118,18 @@ it('what the new device wrote meanwhile can be read by its owner, and by others 
   expect(await there.decryptMessage(message)).toBe('С нового')
 })
 
+it('a device that was refused before the backup is refused on the new computer', async () => {
+  const [anna] = await makePeople('anna')
+  const phone = ['boris@kavinta.test', 7] as const
+  const { restore } = await laterRestore(anna!, async () =>
+    (await import('@/crypto/trust/deviceTrust')).setDeviceTrust(...phone, 'untrusted'),
+  )
+  const { canEncryptToDevice } = await import('@/crypto/trust/deviceTrust')
+  expect(canEncryptToDevice(...phone)).toBe(true)
+  await restore()
+  expect(canEncryptToDevice(...phone)).toBe(false)
+})
+
 it('encryption goes on with the old keys when the file is somebody else’s', async () => {
   const { anna, here, ...backup } = await twoPeople()
   const opened = await backup.openBackup(PASSWORD, await backup.createBackup(PASSWORD))

@@ -3,18 +3,21 @@ import { log } from '@/core/log/logger'
 import { accountGuard } from '@/core/session/accountGuard'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { type BackupBlock, openJson } from '@/crypto/backup/backupBlock'
+import { splitDecisions, takeDecisions } from '@/crypto/backup/backupDecisions'
 import { type BackupEnvelope, parseBackupFile, pickBackupFile } from '@/crypto/backup/backupFile'
 import { type NotesOutcome, restoreNotes } from '@/crypto/backup/backupNotes'
 import { restoreIdentitySnapshot } from '@/crypto/keys/identityBackup'
 import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { type NotesVault, notesVault } from '@/crypto/notesPorts'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
+import type { TrustMap } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
 export interface OpenedBackup {
   account: string
   deviceId?: number
   identity: OmemoSnapshot
+  decisions: TrustMap
   chats: Record<string, ChatMessage[]>
   notes?: NotesVault
   /** The file has notes that can't be read. */
@@ -38,13 +41,15 @@ async function openNotes(
 }
 
 export async function openBackup(password: string, envelope: BackupEnvelope): Promise<OpenedBackup> {
-  const identity = await openJson(password, envelope.id)
-  if (!snapshotHasIdentity(identity)) throw new Error('В файле нет ключа устройства')
+  const keys = await openJson(password, envelope.id)
+  if (!snapshotHasIdentity(keys)) throw new Error('В файле нет ключа устройства')
+  const { identity, decisions } = splitDecisions(keys)
   const deviceId = envelope.deviceId ?? identity.deviceId
   return {
     account: bareJid(envelope.account),
     ...(typeof deviceId === 'number' && { deviceId }),
     identity,
+    decisions,
     chats: envelope.hist ? ((await openJson(password, envelope.hist)) as OpenedBackup['chats']) : {},
     ...(envelope.syn && (await openNotes(bareJid(envelope.account), password, envelope.syn))),
   }
@@ -65,6 +70,9 @@ export async function restoreBackup(backup: OpenedBackup): Promise<NotesOutcome>
   try {
     if (account && backup.account !== account)
       throw new Error(`Файл от ${backup.account}, а вход как ${account}. Сначала тот же аккаунт.`)
+    // First, or a crash in between would leave keys with which people write to those whom the user refused.
+    await takeDecisions(backup.decisions)
+    check()
     await restoreIdentitySnapshot(backup.account, backup.identity)
     check()
     if (Object.keys(backup.chats).length > 0) takeOverHistory(backup.account, backup.chats)

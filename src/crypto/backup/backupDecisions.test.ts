@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { useSettings } from '@/core/settings/settingsStore'
+import { takeDecisions } from '@/crypto/backup/backupDecisions'
+
+const device = 'boris@kavinta.test:7'
+const met = { [`roster:${device}`]: 'blind', [`${device}:fp:aa`]: 'blind' }
+const refused = { ...met, [`${device}:fp:aa`]: 'untrusted', [`refused:${device}`]: '1700000000000' }
+const refusedUnseen = { [device]: 'untrusted', [`refused:${device}`]: '1700000000000' }
+const confirmed = { [`roster:${device}`]: 'verified', [`${device}:fp:aa`]: 'verified' }
+const distrusted = { ...met, [`${device}:fp:aa`]: 'untrusted' }
+
+test.each([
+  { what: 'comes to a new computer', backup: refused, here: {}, after: refused },
+  { what: 'replaces a mere meeting as a whole', backup: refusedUnseen, here: met, after: refusedUnseen },
+  { what: 'of an earlier version comes too', backup: distrusted, here: met, after: distrusted },
+  { what: 'leaves a later confirmation alone', backup: refused, here: confirmed, after: confirmed },
+  { what: 'made here since outlives a confirmation', backup: confirmed, here: refused, after: refused },
+  { what: 'of an earlier version, made here, outlives a meeting', backup: met, here: distrusted, after: distrusted },
+])('a refusal $what', async ({ backup, here, after }) => {
+  useSettings.getState().patch({ omemoDeviceTrust: here })
+  await takeDecisions(backup)
+  expect(useSettings.getState().omemoDeviceTrust).toEqual(after)
+})
