@@ -15,6 +15,7 @@ import {
   tellScreen,
 } from '@/cabinmedia/screen/screenPeer'
 import { takeLinkEnd } from '@/cabinmedia/screen/openScreenLink'
+import { followViewers } from '@/cabinmedia/screen/missingViewers'
 import { readScreenRef } from '@/cabinmedia/screen/screenRef'
 import {
   acceptWatch,
@@ -35,6 +36,7 @@ import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** Ends what the user shows and what he watches. */
@@ -144,3 +146,4 @@ onMujiPresence((room, nick, { thrownOut }) => {
   for (const peer of ended) dropLink(peer)
   if (ended.length > 0) void fitQuality()
 })
+useSession.subscribe(followViewers)

@@ -27,6 +27,8 @@ export interface ScreenPeer extends SignalledEnd {
   readonly sameAccount: SameAccount
   connectTimer?: ReturnType<typeof setTimeout>
   candidateTimer?: ReturnType<typeof setTimeout>
+  /** Runs while a viewer is missing from the room. */
+  awayTimer?: ReturnType<typeof setTimeout>
 }
 
 export const screenPeers = new Map<string, ScreenPeer>()
@@ -89,6 +91,7 @@ export function dropLink(peer: ScreenPeer): void {
   const watched = peer.role === 'recv' && isCurrentLink(peer)
   clearTimeout(peer.connectTimer)
   clearTimeout(peer.candidateTimer)
+  clearTimeout(peer.awayTimer)
   screenPeers.delete(peer.sid)
   if (watched) {
     raiseWatchTurn()

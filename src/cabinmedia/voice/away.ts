@@ -7,7 +7,7 @@ import { connectionStats, numberIn, ofType, type Stat } from '@/calls/stats/read
 import { log } from '@/core/log/logger'
 
 const AWAY_CHECK_MS = 4000
-const LONGEST_AWAY_MS = 60_000
+export const LONGEST_AWAY_MS = 60_000
 export const AWAY_FLAT_CHECKS = 3
 
 const usedPairs = (stats: readonly Stat[]) =>

@@ -1,0 +1,25 @@
+import { fitQuality } from '@/cabinmedia/screen/fitQuality'
+import { dropLink, linksOf, type ScreenPeer } from '@/cabinmedia/screen/screenPeer'
+import { LONGEST_AWAY_MS } from '@/cabinmedia/voice/away'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+
+/** The room names the user last: without him its list isn't complete, and nobody is missed. */
+function isMissing({ room, nick }: ScreenPeer): boolean {
+  const { mucNick = '', mucOccupants = [] } = findContact(useSession.getState().contacts, room) ?? {}
+  return mucOccupants.includes(mucNick) && !mucOccupants.includes(nick)
+}
+
+/** Whoever stays away may have been put out while the user's line or his own was broken, and no removal tells it. */
+export function followViewers(): void {
+  for (const peer of linksOf('send')) {
+    if (!isMissing(peer)) {
+      clearTimeout(peer.awayTimer)
+      peer.awayTimer = undefined
+    } else
+      peer.awayTimer ??= setTimeout(() => {
+        dropLink(peer)
+        void fitQuality()
+      }, LONGEST_AWAY_MS)
+  }
+}
