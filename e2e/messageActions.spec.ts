@@ -88,7 +88,7 @@ test('in a group, people stand under their nicks, and its owner deletes for ever
   await expect(message(page, 'Купите слона')).toHaveCount(0)
 })
 
-test('spam under the id of somebody’s text in a group gets its own reactions, and is deleted alone', async ({
+test('spam under the ids of somebody’s text in a group takes neither reactions nor answers, and is deleted alone', async ({
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
@@ -105,17 +105,26 @@ test('spam under the id of somebody’s text in a group gets its own reactions, 
   )
   await spammer.receives(/<subject/)
   await write(there, 'Собираемся в семь')
-  const id = / id=['"]([^'"]+)/.exec((await spammer.receives(/<payload/)).split('>', 1)[0]!)![1]!
-  spammer.send(
-    `<message xmlns="jabber:client" type="groupchat" to="${room}" id="${id}"><body>Купите слона</body></message>`,
-  )
+  const text = await spammer.receives(/<payload/)
+  const id = / id=['"]([^'"]+)/.exec(text.split('>', 1)[0]!)![1]!
+  const archived = / id=['"]([^'"]+)/.exec(/<stanza-id[^>]*/.exec(text)![0])![1]!
+  const forged = `<stanza-id xmlns="urn:xmpp:sid:0" by="${room}/x" id="${archived}"/>`
+  for (const [own, body] of Object.entries({ [id]: 'Купите слона', [archived]: 'Слон ещё здесь' }))
+    spammer.send(
+      `<message xmlns="jabber:client" type="groupchat" to="${room}" id="${own}"><body>${body}</body>${forged}</message>`,
+    )
 
   await expect(message(here, 'Собираемся в семь')).toBeVisible() // it takes longer to open than the spam
-  await react(message(here, 'Купите слона'))
+  for (const page of pages) await expect(message(page, 'Слон ещё здесь')).toBeVisible()
+  await react(message(here, 'Собираемся в семь'))
   for (const page of pages) {
-    await expect(message(page, 'Купите слона')).toContainText('🪐 1')
-    await expect(message(page, 'Собираемся в семь')).not.toContainText('🪐')
+    await expect(message(page, 'Собираемся в семь')).toContainText('🪐 1')
+    for (const spam of ['Купите слона', 'Слон ещё здесь']) await expect(message(page, spam)).not.toContainText('🪐')
   }
+  await choose(here, 'Купите слона', 'Ответить')
+  await write(here, 'Некуда поставить')
+  for (const page of pages)
+    await expect(message(page, 'Некуда поставить').getByTitle('Перейти к сообщению')).toContainText('Купите слона')
   await choose(here, 'Купите слона', 'Удалить у всех в группе')
   await here.getByRole('button', { name: 'Удалить', exact: true }).click()
   await expect(message(there, 'Сообщение удалено')).toBeVisible()

@@ -32,6 +32,7 @@ export const NS = {
   REPLY: 'urn:xmpp:reply:0',
   MUC: 'http://jabber.org/protocol/muc',
   MUC_USER: 'http://jabber.org/protocol/muc#user',
+  OCCUPANT_ID: 'urn:xmpp:occupant-id:0',
   MUC_OWNER: 'http://jabber.org/protocol/muc#owner',
   MUC_ADMIN: 'http://jabber.org/protocol/muc#admin',
   BOOKMARKS: 'storage:bookmarks',

@@ -6,6 +6,7 @@ import { confirmAction } from '@/core/ask/confirm'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { idForOthers } from '@/core/session/storedMessages'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
@@ -17,7 +18,7 @@ export async function sendText(
   reply: ReplyDraft | null,
   onOmemoBlocked?: (message: ChatMessage) => void,
 ): Promise<void> {
-  const replyTo = reply ? { id: reply.id, body: reply.body, from: reply.from } : undefined
+  const replyTo = reply ? { id: idForOthers(place.chat, reply), body: reply.body, from: reply.from } : undefined
   try {
     await sendChatMessage(place.chat, text, { replyTo, onOmemoBlocked })
   } catch (error) {

@@ -16,7 +16,7 @@ import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import { bareJid, localPart } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { messageDomId, messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -29,9 +29,7 @@ type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
 function Author({ chat, message }: PartProps) {
   const nick = message.mucNick ?? ''
   // Anybody can enter under the name of a friend.
-  const address = useSession(
-    (session) => message.authenticatedSender ?? bareJid(session.resolveMucOccupantJid(chat.peer, nick)),
-  )
+  const address = useSession((session) => writerOf(message) ?? bareJid(session.resolveMucOccupantJid(chat.peer, nick)))
   const name = useNameInRoom(chat.peer, message) || chat.peerName || localPart(message.from)
   return (
     <div className="msg-author">

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { nickHue } from '@/xmpp/rooms/nickColor'
@@ -24,7 +24,7 @@ export function useNameInRoom(room: string, message: ChatMessage | undefined): s
   const nick = message?.mucNick ?? ''
   // The nick may be somebody else's by now.
   const address = useSession(
-    (session) => nick && (message?.authenticatedSender ?? session.resolveMucOccupantJid(room, nick)),
+    (session) => nick && ((message && writerOf(message)) ?? session.resolveMucOccupantJid(room, nick)),
   )
   return useChatPrefs((prefs) => address && prefs.get(address).nickname) || nick
 }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
@@ -123,10 +123,11 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
 }
 
 /** Whoever the user has nothing to do with would learn his address, and when he looks. */
-function isFromStranger(room: string | undefined, { mine, from, mucNick = '', authenticatedSender }: ChatMessage) {
+function isFromStranger(room: string | undefined, message: ChatMessage) {
+  const { mine, from, mucNick = '' } = message
   if (mine) return false
   const inRoom = (at: string) => useSession.getState().resolveMucOccupantJid(at, mucNick) ?? ''
-  return !isKnownPerson(authenticatedSender ?? (room ? inRoom(room) : from), room)
+  return !isKnownPerson(writerOf(message) ?? (room ? inRoom(room) : from), room)
 }
 
 /** The attachment of a message: a picture, a player or a button to save it. */

@@ -1,5 +1,5 @@
 import { dayKey } from '@/chat/list/timeLabels'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 
 const FOLLOW_UP_MS = 300_000
 
@@ -16,7 +16,7 @@ export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefin
   !previous.retracted &&
   message.mine === previous.mine &&
   senderOf(message) === senderOf(previous) &&
-  (message.mine || message.authenticatedSender === previous.authenticatedSender) && // a nick passes from one to another
+  (message.mine || writerOf(message) === writerOf(previous)) && // a nick passes from one to another
   !startsNewDay(message, previous)
 
 /**

@@ -15,8 +15,9 @@ export function isAuthor(author: string, from: string | undefined, jid: string |
 /** The row of a message. Ids are the senders' choice, so two people's messages may share one. */
 export function findMessageElement(id: string, author?: string): HTMLElement | undefined {
   const rows = [...document.querySelectorAll<HTMLElement>('[data-msg-id]')].filter((row) => row.dataset.msgId === id)
+  const exactly = rows.find(({ dataset }) => dataset.msgFrom === author) // "Борис" and "борис" may sit side by side
   const byAuthor = author && rows.find(({ dataset }) => isAuthor(author, dataset.msgFrom, dataset.msgJid))
-  return byAuthor || rows[0]
+  return exactly ?? (byAuthor || rows[0])
 }
 
 /**

@@ -29,10 +29,13 @@ export function replyAuthorLabel(author: string, { account, peer, peerName, isRo
   return bare.split('@', 1)[0] || UNKNOWN
 }
 
-/** The message that a quote means, as long as it is loaded. */
+/** The message that a quote means, as long as it is loaded. In a group anybody can take its id, and name himself at will. */
 export function findQuoted(messages: readonly ChatMessage[], id: string, author = ''): ChatMessage | undefined {
   const found = findByAnyId(messages, id)
-  return found.find((message) => isAuthor(author, senderOf(message), message.from)) ?? found[0]
+  const assigned = found.find(({ to, stanzaIds }) => stanzaIds?.some((given) => given.id === id && given.by === to))
+  const isRoom = found.some(({ mucNick, to }) => mucNick && to === author) // that is all the author of an answer tells
+  const byAuthor = (message: ChatMessage) => !isRoom && isAuthor(author, senderOf(message), message.from)
+  return assigned ?? found.find(byAuthor) ?? found[0]
 }
 
 /**

@@ -87,11 +87,15 @@ test.each([
 test('a quote finds its message by author, since ids may repeat, and under any of its ids', () => {
   const room = 'trip@groups.a.test'
   const theirs = message({ id: 'same', from: room, mucNick: 'Илья' })
-  const own = message({ id: 'same', from: 'me@a.test', mine: true, stanzaIds: [{ by: room, id: 's-7' }] })
+  const own = message({ id: 'same', from: 'me@a.test', to: room, mine: true, stanzaIds: [{ by: room, id: 's-7' }] })
   const list = [theirs, own]
   expect(findQuoted(list, 'same', `${room}/Илья`)).toBe(theirs)
   expect(findQuoted(list, 'same', 'me@a.test')).toBe(own)
   expect(findQuoted(list, 's-7', room)).toBe(own)
+  const spam = message({ id: 's-7', from: room, to: room, mucNick: room, ts: 2 })
+  expect(findQuoted([spam, own], 's-7', room)).toBe(own)
+  const older = { ...spam, mucNick: 'Илья', ts: 1 }
+  expect(findQuoted([older, spam], 's-7', room)).toBe(older)
 })
 
 const LINK = 'aesgcm://share.a.test/1.bin#00ff'

@@ -43,7 +43,7 @@ export interface ChatMessage {
   authenticatedSender?: string
   /** The device that wrote it, where the text came encrypted; also another one of the own account. */
   senderDevice?: number
-  /** Of a group text that didn't open: whose the room said the nick was. Only his copy may take its place. */
+  /** Of a group's text without a proven sender: whose the room said the nick was. Only his copy may take its place. */
   expectedSender?: string
   receipt?: Receipt
   sendError?: string
@@ -67,6 +67,10 @@ export interface ChatMessage {
   cryptoProtocol?: 'signal-chat' | 'signal-preview'
   callEvent?: 'missed' | 'no-answer'
 }
+
+/** The person behind a nick: proven, or as the room said when the text came. The nick may be somebody else's by now. */
+export const writerOf = ({ authenticatedSender, expectedSender }: ChatMessage): string | undefined =>
+  authenticatedSender ?? expectedSender
 
 /** What was said, in contrast to who said it, when, and what became of it since. */
 const isSaid = {

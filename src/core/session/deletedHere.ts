@@ -8,7 +8,7 @@ import { messageIdentity } from '@/core/session/messageOrder'
 interface DeletedHere {
   /** The chat was cleared: everything up to this time is gone. 0 when it never was. */
   upTo: number
-  /** `messageIdentity` of single messages, the last deleted last. */
+  /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
 }
 
@@ -27,10 +27,19 @@ function load(account: string, peer: string): DeletedHere {
   }
 }
 
+const namesInArchive = (message: ChatMessage): string[] =>
+  (message.stanzaIds ?? []).map(({ id }) => messageIdentity({ ...message, id }))
+
+/** In a group a stranger can write under the nick and the id of another text, which must not stay away with his. */
+function namesToKeep(message: ChatMessage): string[] {
+  const names = message.mucNick && !message.mine ? namesInArchive(message) : []
+  return names.length > 0 ? names : [messageIdentity(message)]
+}
+
 /** Keeps these messages, and all up to a time, from coming back. */
 export function rememberDeleted(account: string, peer: string, messages: readonly ChatMessage[], upTo = 0): void {
   const known = load(account, peer)
-  const keys = [...known.keys, ...messages.map(messageIdentity)].slice(-MAX_KEYS)
+  const keys = [...known.keys, ...messages.flatMap(namesToKeep)].slice(-MAX_KEYS)
   try {
     localStorage.setItem(storageKey(account, peer), JSON.stringify({ upTo: Math.max(known.upTo, upTo), keys }))
   } catch (error) {
@@ -55,5 +64,7 @@ export const clearedUpTo = (account: string, peer: string): number => load(accou
 export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
   const { upTo, keys } = load(account, peer)
   const deleted = new Set(keys)
-  return archived.filter((message) => !(upTo && message.ts <= upTo) && !deleted.has(messageIdentity(message)))
+  const isDeleted = (message: ChatMessage) =>
+    [messageIdentity(message), ...namesInArchive(message)].some((name) => deleted.has(name))
+  return archived.filter((message) => !(upTo && message.ts <= upTo) && !(deleted.size > 0 && isDeleted(message)))
 }

@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
+import { compareMessages, type Identified, messageIdentity } from '@/core/session/messageOrder'
 import { sortedPlace } from '@/core/sortedPlace'
 
 interface MessageIndex {
@@ -23,7 +23,7 @@ export function messageIds(message: ChatMessage): string[] {
 
 /** What this archive, a room's or the own server's, calls the message. No sender can choose it. */
 export const assignedId = ({ stanzaIds }: ChatMessage, by: string): string | undefined =>
-  stanzaIds?.find((stanza) => bareJid(stanza.by) === by)?.id
+  stanzaIds?.find((stanza) => stanza.by === by)?.id
 
 function enter(index: MessageIndex, message: ChatMessage) {
   const identity = messageIdentity(message)
@@ -63,12 +63,22 @@ function handOver(from: readonly ChatMessage[], to: readonly ChatMessage[], chan
   indexes.set(to, index)
 }
 
-export const findSameIdentity = (list: readonly ChatMessage[], message: ChatMessage): ChatMessage | undefined =>
+export const findSameIdentity = (list: readonly ChatMessage[], message: Identified): ChatMessage | undefined =>
   indexOf(list).byIdentity.get(messageIdentity(message))
 
 /** The messages that carry the id in any of its forms, in message order. */
 export const findByAnyId = (list: readonly ChatMessage[], id: string): ChatMessage[] =>
   (indexOf(list).byId.get(id) ?? []).toSorted(compareMessages)
+
+/** The one that the archive calls so. A text that was sent twice has two such ids. */
+export const findAssigned = (list: readonly ChatMessage[], archive: string, id: string): ChatMessage | undefined =>
+  findByAnyId(list, id).find(({ stanzaIds }) => stanzaIds?.some((stanza) => stanza.by === archive && stanza.id === id))
+
+/** The message of a chat that others mean by the id. In a group anybody can give his text the id of another one. */
+export function findMeant(list: readonly ChatMessage[], chat: string, id: string): ChatMessage | undefined {
+  const named = findByAnyId(list, id)
+  return findAssigned(list, bareJid(chat), id) ?? named.find((message) => message.id === id) ?? named[0]
+}
 
 /** The list with new messages at their places. */
 export function insertMessages(list: ChatMessage[], added: readonly ChatMessage[]): ChatMessage[] {

@@ -2,6 +2,7 @@ import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import { type ChatMessage, SAID_FIELDS, type StanzaId } from '@/core/session/chatMessage'
 import { isSameMessage, placeOf } from '@/core/session/messageOrder'
+import { isSameEntry } from '@/core/session/reusedIds'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
 function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
@@ -12,7 +13,7 @@ function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
   return (
     Boolean(proven) &&
     proven === bareJid(proven) &&
-    bareJid(expected) === proven &&
+    (bareJid(expected) === proven || isSameEntry(stored, incoming)) &&
     (Boolean(incoming.mucNick) || proven === bareJid(incoming.from))
   )
 }

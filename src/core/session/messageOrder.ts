@@ -2,8 +2,10 @@ import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { sortedPlace } from '@/core/sortedPlace'
 
+export type Identified = Pick<ChatMessage, 'id' | 'from' | 'mine' | 'mucNick'>
+
 /** One message per identity in a conversation: the same id from two people stays two messages. */
-export const messageIdentity = (message: ChatMessage): string =>
+export const messageIdentity = (message: Identified): string =>
   `${message.mine ? 'me' : message.mucNick || message.from || '?'} ${message.id}`
 
 /** Places between two neighbouring milliseconds: room for texts that the archive knows between others. */

@@ -32,8 +32,10 @@ export function placeOfArrival(list: readonly ChatMessage[], arrivedAt: number):
 }
 
 /** The message at that place, unless it is there already: what merely comes again stays where it stands. */
-export const placedOnce = (message: ChatMessage, place: number, list: readonly ChatMessage[]): ChatMessage =>
-  findSameIdentity(list, message) ? message : { ...message, place }
+export function placedOnce(message: ChatMessage, place: number, list: readonly ChatMessage[]): ChatMessage {
+  const find = (same: ChatMessage) => findSameIdentity(list, same)
+  return find(asItself(message, find)) ? message : { ...message, place }
+}
 
 /** The place of the last message that has left, or came, and fits. */
 function lastPlace(list: readonly ChatMessage[], fits: (message: ChatMessage) => boolean): number {

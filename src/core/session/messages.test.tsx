@@ -73,6 +73,49 @@ test('a second text with a used id is a text of its own, on every reading; one t
   expect(session().prependMessages(olga, [down, up])).toBe(2)
 })
 
+const [vera, stranger] = ['vera@a.test', 'stranger@a.test']
+const archivedAs = (id: string) => ({ stanzaIds: [{ by: room, id }], fromArchive: true as const })
+const opened = (authenticatedSender: string) => ({ encrypted: true, authenticatedSender })
+const veras = inRoom('Вера', { id: 'v', body: 'Ключ у соседа', ...opened(vera), ...archivedAs('a1') })
+const edited = { edited: true as const }
+
+test.each<[string, ChatMessage]>([
+  ['edited', inRoom('Вера', { id: 'v', ...edited, ...opened(stranger), ...archivedAs('a2') })],
+  [
+    'that doesn’t open',
+    inRoom('Вера', { id: 'v', omemoError: true, encrypted: false, expectedSender: stranger, ...archivedAs('a2') }),
+  ],
+  ['in the clear, deleted', inRoom('Вера', { id: 'v', retracted: true, encrypted: false, ...archivedAs('a2') })],
+  ['under half of her nick', inRoom('Ве', { id: 'ра v', ...edited, ...opened(stranger), ...archivedAs('a2') })],
+])('a text of a stranger %s, under the id and nick of another one, takes its place for nobody', (_what, his) => {
+  const hers = his.mucNick === 'Вера' ? veras : { ...veras, mucNick: 'Ве ра' }
+  const alsoHis = inRoom(hers.mucNick!, { id: 'a1', ...edited, ...opened(stranger), ...archivedAs('a3') })
+  const texts = [hers, his, alsoHis]
+  const bodies = () => new Set(list(room).map(({ body }) => body))
+  for (const order of [texts, texts.toReversed()])
+    for (const take of [
+      (text: ChatMessage) => void session().addMessage(text),
+      (text: ChatMessage) => void session().prependMessages(room, [text]),
+    ]) {
+      session().reset()
+      session().setOnline(`${me}/pc`)
+      for (const text of [...order, ...order]) take(text)
+      expect(list(room)).toHaveLength(3)
+      expect(bodies()).toContain(hers.body)
+    }
+
+  // Who deletes the stranger's text on this device doesn't lose hers, which an older page may still bring.
+  for (const text of list(room)) if (text.stanzaIds?.[0]?.id === 'a2') session().deleteMessageLocal(room, text)
+  session().reset()
+  session().setOnline(`${me}/pc`)
+  session().prependMessages(room, texts)
+  expect(
+    list(room)
+      .map(({ stanzaIds }) => stanzaIds![0]!.id)
+      .toSorted(),
+  ).toEqual(['a1', 'a3'])
+})
+
 test('messages stand in order however they come; one id from two people stays two messages', () => {
   const at = (place: number) => ({ place, fromArchive: true as const })
   for (const nick of ['Яна', 'Анна']) session().addMessage(inRoom(nick, at(1000)))

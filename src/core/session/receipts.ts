@@ -4,7 +4,14 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
+import {
+  findByAnyId,
+  findMeant,
+  findSameIdentity,
+  messageIds,
+  replaceMessage,
+  replaceMessages,
+} from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { rememberReader } from '@/core/session/readers'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
@@ -64,7 +71,7 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
     addMessageReader(room, id, nick) {
       const chat = openConversation(set, get, room)
       if (!chat || !nick) return
-      const message = findByAnyId(chat.list, id)[0]
+      const message = findMeant(chat.list, room, id)
       rememberReader(room, message ? messageIds(message) : [id], nick)
       if (message && !message.readBy?.includes(nick))
         chat.store(replaceMessage(chat.list, message, { ...message, readBy: [...(message.readBy ?? []), nick] }))
@@ -93,7 +100,7 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
 
     markReadUpTo(peer, id) {
       const chat = openConversation(set, get, peer)
-      const message = chat && id ? findByAnyId(chat.list, id)[0] : undefined
+      const message = chat && id ? findMeant(chat.list, peer, id) : undefined
       if (!chat || !message) return false
       const { readUpToId, readUpToTs: prevTs } = useChatPrefs.getState().get(peer)
       // Known already. A room tells its past one by one: the texts after this one would count as read before they come.

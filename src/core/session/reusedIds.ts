@@ -1,23 +1,53 @@
-import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
+import { bareJid } from '@/core/jid'
+import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
+import { messageIds } from '@/core/session/messageIndex'
 
 const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
 
-/** The archive's id of a text whose sender used the id of an earlier one again; none for a text that came twice. */
-function idOfOtherText(known: ChatMessage, message: ChatMessage): StanzaId | undefined {
-  const ids = known.stanzaIds ?? []
-  if (message.mine || known.body === message.body || !isReadable(known) || !isReadable(message)) return undefined
-  return message.stanzaIds?.find(({ by, id }) => {
-    const inArchive = ids.filter((other) => other.by === by)
-    return inArchive.length > 0 && !inArchive.some((other) => other.id === id)
-  })
+/** Nobody vouches for what stands in the clear. Records of earlier versions may not tell. */
+const isInClear = ({ encrypted, omemoError }: ChatMessage) => encrypted === false && !omemoError
+
+/** Nicks change hands in a group, and whoever gets one can choose the ids of its former owner. */
+function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
+  if (known.mine !== message.mine || known.mucNick !== message.mucNick) return true
+  if (message.mine || !message.mucNick) return false
+  const [author, other] = [bareJid(writerOf(known)), bareJid(writerOf(message))] // older records may not tell
+  const isOneSealed = known.encrypted !== undefined && isInClear(known) !== isInClear(message)
+  return isOneSealed || (author !== '' && other !== '' && author !== other)
+}
+
+/** Whether both are copies of one stanza. No sender can make his look like another one's. */
+export const isSameEntry = (known: ChatMessage, { stanzaIds = [] }: ChatMessage): boolean =>
+  stanzaIds.some(({ by, id }) => known.stanzaIds?.some((other) => other.by === by && other.id === id))
+
+/** Whether two messages with one id are two texts, and not one that came twice. */
+export function isOtherText(known: ChatMessage, message: ChatMessage): boolean {
+  if (isSameEntry(known, message)) return false
+  if (isByAnother(known, message)) return true
+  const hasOtherEntry = message.stanzaIds?.some(({ by }) => known.stanzaIds?.some((other) => other.by === by))
+  if (!hasOtherEntry || message.mine) return false
+  return known.body !== message.body && isReadable(known) && isReadable(message)
 }
 
 /**
- * Simple bots count their ids anew on each connection. The second text with an id goes by that of the archive, on every
- * reading. `find` answers the message that is known under the same name.
+ * Simple bots count their ids anew on each connection, and a stranger can take that of anybody. The second text with an
+ * id goes by that of the archive, on every reading. `find` answers the message that is known under the same name.
  */
 export function asItself(message: ChatMessage, find: (message: ChatMessage) => ChatMessage | undefined): ChatMessage {
-  const known = find(message)
-  const other = known && idOfOtherText(known, message)
-  return other ? { ...message, id: other.id, originId: message.id } : message
+  const called = (id: string): ChatMessage =>
+    id === message.id ? message : { ...message, id, originId: message.originId ?? message.id }
+  const [entry] = message.stanzaIds ?? []
+  if (!entry) return message
+  // Which of the two keeps the id depends on which was read first.
+  for (const id of messageIds(message)) {
+    const known = find(called(id))
+    if (known && isSameEntry(known, message)) return called(id)
+  }
+  const isTaken = (id: string) => {
+    const known = find(called(id))
+    return known !== undefined && isOtherText(known, message)
+  }
+  let { id } = message
+  for (let tries = 0; isTaken(id); tries++) id = entry.id + '+'.repeat(tries) // whoever knows that name can take it too
+  return called(id)
 }

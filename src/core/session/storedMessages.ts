@@ -1,7 +1,8 @@
-import { conversationKey } from '@/core/jid'
+import { bareJid, conversationKey } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findByAnyId } from '@/core/session/messageIndex'
+import { assignedId, findByAnyId, findMeant, findSameIdentity } from '@/core/session/messageIndex'
+import type { Identified } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 
 /** The loaded messages of the signed-in account's chat with the peer, in message order. */
@@ -10,10 +11,20 @@ export function messagesWith(peer: string): readonly ChatMessage[] {
   return (jid && messages[conversationKey(jid, peer)]) || []
 }
 
-/** The message that a stanza names: the one with exactly that id, else one that carries it in another form. */
-export function findStoredMessage(peer: string, id: string): ChatMessage | undefined {
-  const named = findByAnyId(messagesWith(peer), id)
-  return named.find((message) => message.id === id) ?? named[0]
+/** The message that a stanza names. */
+export const findStoredMessage = (peer: string, id: string): ChatMessage | undefined =>
+  findMeant(messagesWith(peer), peer, id)
+
+/**
+ * What to call a message before the others in its chat. Senders choose their ids: where a group has two texts under one,
+ * only its own id tells which is meant.
+ */
+export function idForOthers(chat: string, message: Identified): string {
+  const list = messagesWith(chat)
+  const stored = findSameIdentity(list, message)
+  const chosen = stored?.originId ?? message.id
+  const isUnique = chosen === message.id && findByAnyId(list, chosen).length < 2
+  return (!isUnique && stored && assignedId(stored, bareJid(chat))) || message.id
 }
 
 /** How far a clock may be off, against a message that its sender dated into the future. */

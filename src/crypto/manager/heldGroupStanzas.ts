@@ -10,6 +10,7 @@ import { isReady } from '@/crypto/manager/readiness'
 import { isAction } from '@/xmpp/actions/applyAction'
 import { applyArchivedAction } from '@/xmpp/archive/archivedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
@@ -33,10 +34,15 @@ const held = new Map<string, HeldStanza>()
 
 /** Keeps a group message until its sender is known. */
 export function holdMucStanza(stanza: Element, origin: Origin): void {
-  const { id, from } = stanza.attrs
+  const { from } = stanza.attrs
   const room = bareJid(from)
   const place = placeAtEnd(room, messagesWith(room))
-  held.set(id ?? `${from}:${held.size}`, { ...origin, stanza, arrivedAt: serverNow(), place })
+  held.set(`${from} ${stanzaIdsOf(stanza)[0]?.id ?? messageStableId(stanza)}`, {
+    ...origin,
+    stanza,
+    arrivedAt: serverNow(),
+    place,
+  })
   while (held.size > MAX_HELD) held.delete(held.keys().next().value!)
 }
 

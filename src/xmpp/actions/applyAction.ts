@@ -10,7 +10,7 @@ import { isRoom } from '@/core/session/contact'
 import { findByAnyId, messageIds } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
-import { messagesWith } from '@/core/session/storedMessages'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { applyChange } from '@/xmpp/actions/recentChanges'
 import { takeBack } from '@/xmpp/actions/takeBack'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -85,18 +85,15 @@ export function applyAction(
   const targetId = correction?.replaceId ?? retraction?.targetId
   if (!targetId) return
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
-  const change = { id: messageIdentity(msg), targetId, ts: msg.ts, fromArchive }
+  // Not by its nick and id alone: a stranger can take both, and would replace the change.
+  const author = msg.authenticatedSender
+  const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, ts: msg.ts, fromArchive }
   applyChange(peer, { ...change, apply: () => apply(peer, targetId, msg, fromArchive) })
 }
 
 export function applyModeration(room: string, targetId: string): void {
   const apply = () => {
-    const named = findByAnyId(messagesWith(room), targetId)
-    // Anybody can give his text the id by which the room knows another one.
-    const assigned = named.find(({ stanzaIds }) =>
-      stanzaIds?.some(({ by, id }) => id === targetId && bareJid(by) === room),
-    )
-    const target = assigned ?? named[0]
+    const target = findStoredMessage(room, targetId)
     if (target) takeBack(room, target)
   }
   applyChange(room, { id: targetId, targetId, ts: serverNow(), apply })

@@ -1,10 +1,13 @@
 import { perAccount } from '@/core/account/perAccount'
+import { withinShares } from '@/core/fairShares'
 import { bareJid } from '@/core/jid'
 
 /** An edit or a removal of a message. */
 interface Change {
   /** Of the stanza that brought it. */
   id: string
+  /** Whose word it is. */
+  author?: string
   targetId: string
   ts: number
   fromArchive?: boolean
@@ -23,7 +26,8 @@ export function applyChange(chat: string, change: Change): void {
   // What an archive holds twice counts where it came first.
   const ts = before?.fromArchive && change.fromArchive ? Math.min(before.ts, change.ts) : change.ts
   const others = known.filter((other) => other !== before)
-  changes().set(bareJid(chat), [...others, { ...change, ts }].slice(-KEPT_PER_CHAT))
+  const next = withinShares([...others, { ...change, ts }], KEPT_PER_CHAT, ({ author = '' }) => author)
+  changes().set(bareJid(chat), next)
   change.apply()
 }
 

@@ -4,6 +4,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { isSameMessage } from '@/core/session/messageOrder'
+import { isOtherText } from '@/core/session/reusedIds'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyAction } from '@/xmpp/actions/applyAction'
@@ -27,7 +28,8 @@ export function archivePeerOf(message: Element, me: string): string {
 /** What couldn't be opened before stands in the chat as an unreadable message. */
 function removeUnreadableCopy(peer: string, action: ChatMessage): void {
   const copy = findSameIdentity(messagesWith(peer), action)
-  if (copy?.omemoError && isSameMessage(copy, action)) useSession.getState().deleteMessageLocal(peer, copy)
+  const isCopy = copy?.omemoError && isSameMessage(copy, action) && !isOtherText(copy, action)
+  if (isCopy) useSession.getState().deleteMessageLocal(peer, copy)
 }
 
 export function applyArchivedAction({ peer, parsed }: ArchivedAction, { fromArchive = true } = {}): void {

@@ -14,6 +14,7 @@ import { ensureContact } from '@/xmpp/roster/roster'
 import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
@@ -153,6 +154,67 @@ test('the archive is left alone when the replay reaches what is known', async ()
   setXmpp({} as XmppClient) // asking it would fail
   await readMissedRoomMessages(room)
   expect(count()).toBe(8)
+})
+
+test('nobody can pass his text off as the newest known one, and so hide what was written meanwhile', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  say(6, 60)
+  expectRoomHistory(room)
+  const spam = text(60)
+  spam.append(xml('stanza-id', { xmlns: NS.SID, by: `${room}/x`, id: '4' }))
+  spam.append(xml('delay', { xmlns: NS.DELAY, from: room, stamp: archive.stampOf(59) }))
+  spam.append(xml('stanza-id', { xmlns: NS.SID, by: room, id: '59' }))
+  await handleChatMessage(spam)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(60)
+})
+
+test('a replayed text stands where it was said, whatever id its sender gave it', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  expectRoomHistory(room)
+  const attrs = { type: 'groupchat', from: `${room}/eva`, to: anna, id: '1' } // what the room calls the second one
+  const delay = xml('delay', { xmlns: NS.DELAY, from: room, stamp: archive.stampOf(5) })
+  const stanzaId = xml('stanza-id', { xmlns: NS.SID, by: room, id: '5' })
+  await handleChatMessage(xml('message', attrs, xml('body', {}, 'Спам'), delay, stanzaId))
+  expect(messagesWith(room).map(({ body }) => body)).toEqual(['1', '2', '3', '4', '5', 'Спам'])
+})
+
+test('whoever has the nick of somebody who left isn’t taken for the author of what the room replays', async () => {
+  plug(encryption.isReady, () => true)
+  plug(encryption.decryptMessage, (message) =>
+    Promise.resolve(groupAuthorOf(message)?.startsWith('vera') ? 'Код' : null),
+  )
+  const occupant = (id: string) => xml('occupant-id', { xmlns: NS.OCCUPANT_ID, id })
+  for (const [nick, jid] of Object.entries({ Вера: 'eva@kavinta.test/x', anna: `${anna}/1` }))
+    handleMucPresence(xml('presence', { from: `${room}/${nick}` }, naming(jid), occupant(jid)))
+  const replayed = (nick: string, id: string, ...children: Element[]) => {
+    const attrs = { type: 'groupchat', from: `${room}/${nick}`, to: anna, id }
+    return xml('message', attrs, ...children, occupant('another'))
+  }
+  const texts = [replayed('Вера', 'v', ...sealed('x')), replayed('anna', 's', xml('body', {}, 'Я вам должна'))]
+  for (const [n, message] of texts.entries()) {
+    const archived = replayed('', '')
+    Object.assign(archived, { attrs: { ...message.attrs }, children: [...message.children] })
+    archived.append(naming(n === 0 ? 'vera@kavinta.test' : 'eva@kavinta.test'))
+    archive.messages.push(archived)
+    message.append(xml('delay', { xmlns: NS.DELAY, from: room, stamp: archive.stampOf(n) }))
+    message.append(xml('stanza-id', { xmlns: NS.SID, by: room, id: String(n) }))
+    await handleChatMessage(message)
+  }
+  useSession.getState().incrementUnread(room)
+  const unread = useSession.getState().totalUnread()
+  const mark = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 's' })
+  await handleChatMessage(replayed('anna', 'read', mark))
+  expect(useSession.getState().totalUnread()).toBe(unread)
+  await readMissedRoomMessages(room)
+  expect(messagesWith(room)).toMatchObject([
+    { body: 'Код', authenticatedSender: 'vera@kavinta.test' },
+    { body: 'Я вам должна', mine: false },
+  ])
 })
 
 test('a replayed text of somebody who has left is read from the archive, which names him', async () => {

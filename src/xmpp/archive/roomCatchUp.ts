@@ -1,15 +1,15 @@
 import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid, isCabinRoom } from '@/core/jid'
+import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findSameIdentity } from '@/core/session/messageIndex'
+import { assignedId, findAssigned, findByAnyId, findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { placeByTime } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
+import { messagesWith } from '@/core/session/storedMessages'
 import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
@@ -95,7 +95,7 @@ export function expectRoomHistory(room: string): void {
 export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
   message.ts > (countedUntil().get(room) ?? 0) && countsAsUnread(message, useChatPrefs.getState().get(room))
 
-const archiveIdIn = (message: Element, room: string) => stanzaIdsOf(message).find(({ by }) => bareJid(by) === room)?.id
+const archiveIdOf = (message: Element) => stanzaIdsOf(message)[0]?.id
 
 /**
  * A room replays its last messages to whoever joins. Nothing is missing when a known one is among them. Answers the
@@ -107,14 +107,25 @@ export function noteRoomReplay(message: Element): number | undefined {
   if (stamp === undefined) return undefined
   if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors().add(room)
   if (withAbsentAuthors().has(room)) complete.delete(room)
-  else if (archiveIdIn(message, room) === newestKnown(room)) complete.set(room, getXmpp())
+  else if (archiveIdOf(message) === newestKnown(room)) complete.set(room, getXmpp())
   return replayClocks().get(room)?.(room, message, stamp) ?? stamp
+}
+
+/** The stored copy of this very message. An own one may lack the room's id, when the line broke before its echo. */
+function findReplayed(message: Element): ChatMessage | undefined {
+  const { from } = message.attrs
+  const room = bareJid(from)
+  const list = messagesWith(room)
+  const isEcho = (own: ChatMessage) => own.mucNick === jidResource(from) && assignedId(own, room) === undefined
+  return (
+    findAssigned(list, room, archiveIdOf(message) ?? '') ?? findByAnyId(list, messageStableId(message)).find(isEcho)
+  )
 }
 
 /** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */
 export function placeOfReplay(message: Element, stamp: number): number {
   const room = bareJid(message.attrs.from)
-  const known = findStoredMessage(room, messageStableId(message))
+  const known = findReplayed(message)
   const place = known ? placeOf(known) : placeByTime(messagesWith(room), stamp, replayedTo().get(room) ?? 0)
   replayedTo().set(room, place)
   return place
@@ -131,7 +142,7 @@ export function noteUntriedInRoom(room: string): void {
 /** A message of a room is in its chat now. */
 export function noteRoomMessageKept(message: Element): void {
   const room = bareJid(message.attrs.from)
-  const archiveId = archiveIdIn(message, room)
+  const archiveId = archiveIdOf(message)
   if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
 }
 

@@ -3,6 +3,7 @@ import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
 import { compareMessages, isSameMessage, messageIdentity } from '@/core/session/messageOrder'
+import { asItself } from '@/core/session/reusedIds'
 
 export type Chats = Readonly<Record<string, ChatMessage[]>>
 
@@ -59,7 +60,8 @@ export function mergeChatLists(
   if (nothingToMerge && added.length > 0) return added.toSorted(compareMessages)
   const merged = new Map(shown.map((message) => [messageIdentity(message), message]))
   let changed = false
-  for (const message of added) {
+  for (const received of added) {
+    const message = asItself(received, (same) => merged.get(messageIdentity(same)))
     const identity = messageIdentity(message)
     const known = merged.get(identity)
     const next = !known

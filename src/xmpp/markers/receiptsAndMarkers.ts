@@ -12,7 +12,8 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { getDelayStamp, isReturned, originId, returnReason } from '@/xmpp/receiving/messageElement'
+import { getDelayStamp, isFromAddress, isReturned, originId, returnReason } from '@/xmpp/receiving/messageElement'
+import { isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The last displayed marker sent, by chat. A dead line may have lost it: each connection tells it once more. */
@@ -99,7 +100,8 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
     log.debug('msg', 'muc read marker', { room: sender })
     const room = session.contacts.find((contact) => contact.jid === sender)
     const toldAgain = getDelayStamp(message, sender) !== undefined
-    if (nick && nick === room?.mucNick) markReadElsewhere(sender, id, { toldAgain })
+    const isOurs = nick !== '' && nick === room?.mucNick && !isOfFormerOwner(message)
+    if (isOurs) markReadElsewhere(sender, id, { toldAgain })
   } else if (!own) {
     markPeerReadUpTo(sender, id)
   } else if (to && bareJid(to) !== meBare) {
@@ -111,7 +113,8 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
 /** A text that a server or the room gave back stayed "sent" otherwise. */
 function onReturned(message: Element): void {
   const id = message.attrs.id ?? originId(message)
-  const own = id ? findStoredMessage(bareJid(message.attrs.from), id) : undefined
+  const { from } = message.attrs
+  const own = id && isFromAddress(from, bareJid(from)) ? findStoredMessage(bareJid(from), id) : undefined
   if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed' || !isReturned(message)) return
   const fields = { receipt: 'failed', sendError: returnReason(message), returned: true } as const
   useSession.getState().patchOwnMessage(own.id, fields)

@@ -2,11 +2,14 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
+import { isRoom } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
 import { messageIds } from '@/core/session/messageIndex'
+import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { messageStableId, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import type { ParseOptions } from '@/xmpp/receiving/parsedMessage'
-import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { groupAuthorOf, isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
 
 /** Who wrote a message to whom, read from the stanza around it. */
 export interface Envelope {
@@ -16,7 +19,7 @@ export interface Envelope {
   /** Bare JID; in a group the room. */
   sender: string
   recipient: string
-  /** The sender's nick in a group, else empty. */
+  /** The sender's nick in a group, also when he writes to the user alone there; else empty. */
   nick: string
   mine: boolean
   id: string
@@ -36,7 +39,7 @@ export const authorOf = ({ message, group, mine, me, sender }: Envelope): string
 function isOwnNick(message: Element, nick: string, me: string, ownNick: string | undefined): boolean {
   // Nicks change hands, and rooms let "bob" and "Bob" sit side by side: only an author who isn't known goes by his.
   const real = groupAuthorOf(message)
-  return real ? real === me : nick === ownNick
+  return real ? real === me : nick === ownNick && !isOfFormerOwner(message)
 }
 
 const senderDeviceOf = (message: Element) =>
@@ -50,7 +53,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
   const sender = bareJid(from)
   const recipient = bareJid(to)
   if (!sender && !recipient) return undefined
-  const nick = group ? jidResource(from) : ''
+  const nick = group || isRoom(findContact(useSession.getState().contacts, sender)) ? jidResource(from) : ''
   const omemo = isOmemoMessage(message)
   const isRepair = [id, originId(message) ?? ''].some((value) => RECOVERY_STANZA_ID.test(value))
   const hasPayload = message.getChildren('encrypted').some((child) => child.getChild('payload'))

@@ -41,6 +41,26 @@ test.each([
   expect(messagesWith(boris)).toMatchObject([{ receipt: after }])
 })
 
+test('somebody in a group can neither give texts back in its name nor speak as the group', async () => {
+  const room = 'club@groups.kavinta.test'
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  useSession.getState().addMessage({ id: 'm1', from: anna, to: room, body: 'Привет', ts: 1, mine: true })
+  const returned = (from: string) => {
+    const reason = xml('not-acceptable', { xmlns: 'urn:ietf:params:xml:ns:xmpp-stanzas' })
+    return handleChatMessage(xml('message', { type: 'error', from, id: 'm1' }, xml('error', {}, reason)))
+  }
+  await returned(`${room}/eva`)
+  await handleChatMessage(
+    xml('message', { type: 'chat', from: `${room}/eva`, to: anna, id: 'e' }, xml('body', {}, 'Вас удалят')),
+  )
+  expect(messagesWith(room).map(({ mucNick, receipt }) => [mucNick, receipt])).toEqual([
+    [undefined, undefined],
+    ['eva', undefined],
+  ])
+  await returned(room)
+  expect(messagesWith(room)[0]?.receipt).toBe('failed')
+})
+
 test('texts stand in the order in which they came, in whichever they open', async () => {
   const opens = new Map<string, () => void>()
   plug(encryption.decryptMessage, (message) => {

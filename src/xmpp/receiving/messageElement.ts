@@ -1,7 +1,9 @@
 import type { Element } from '@xmpp/client-core'
 import { makeId } from '@/core/ids'
+import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import type { StanzaId } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 const CHAT_STATES = ['composing', 'paused', 'active', 'inactive', 'gone'] as const
@@ -23,8 +25,20 @@ export function getDelayStamp(element: Element, by?: string): number | undefined
 export const extractChatState = (message: Element): ChatState | undefined =>
   CHAT_STATES.find((state) => message.getChild(state, NS.CHATSTATES))
 
-export const stanzaIdsOf = (message: Element): StanzaId[] =>
-  message.getChildren('stanza-id', NS.SID).flatMap(({ attrs: { by, id } }) => (by && id ? [{ by, id }] : []))
+/** Whose archive keeps the message: the room's, else that of the own account. */
+const archiveOf = ({ attrs: { type, from } }: Element): string =>
+  bareJid(type === 'groupchat' ? from : useSession.getState().jid)
+
+/**
+ * What its archive calls the message. A server takes out only what claims to be exactly its own word: in any other name,
+ * also that of an address behind its own, the sender can write what he likes.
+ */
+export function stanzaIdsOf(message: Element): StanzaId[] {
+  const archive = archiveOf(message)
+  return message
+    .getChildren('stanza-id', NS.SID)
+    .flatMap(({ attrs: { by, id } }) => (by && by === archive && id ? [{ by, id }] : []))
+}
 
 /** The id by which the message is known on every device. For a sender who gives none it is the archive's. */
 export const messageStableId = (message: Element, archived?: StanzaId): string =>
@@ -38,6 +52,10 @@ export const isReturned = (message: Element): boolean =>
   message.name === 'message' &&
   message.attrs.type === 'error' &&
   !message.getChild('error')?.getChild('recipient-unavailable')
+
+/** Whether an answer to what was written to that address is its own: in a room everybody speaks from behind its address. */
+export const isFromAddress = (from: string | undefined, to: string | undefined): boolean =>
+  bareJid(from) === bareJid(to) && (jidResource(to) !== '' || jidResource(from) === '' || !isRoomJid(to ?? ''))
 
 /** Why it came back, for the user. A room says "forbidden" to a member who has no voice there. */
 export const returnReason = (message: Element): string =>

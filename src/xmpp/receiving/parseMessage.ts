@@ -147,7 +147,8 @@ function addresses({
   nick,
 }: Envelope): Pick<ChatMessage, 'from' | 'to' | 'mucNick'> {
   if (group) return { from: mine ? me : sender, to: sender, mucNick: nick }
-  return mine ? { from: me, to: recipient } : { from: sender, to: me }
+  // What somebody in a group writes to the user alone must not stand there as the word of the group itself.
+  return mine ? { from: me, to: recipient } : { from: sender, to: me, ...(nick && { mucNick: nick }) }
 }
 
 function quote({ message }: Envelope, replacement: OpenedText['replacement']): Partial<ChatMessage> {
@@ -191,7 +192,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(!mine && ((asksForTrust && !group) || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
     ...(author && encrypted && { authenticatedSender: bareJid(author) }),
     ...(encrypted && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
-    ...(author && failed && group && { expectedSender: bareJid(author) }),
+    ...(author && !encrypted && group && { expectedSender: bareJid(author) }),
     ...(mine && !failed && { receipt: 'sent' as const }),
     ...quote(envelope, opened?.replacement),
     ...(stanzaIds.length > 0 && { stanzaIds }),

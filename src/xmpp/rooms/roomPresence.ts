@@ -12,6 +12,7 @@ import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { configureNewRoom } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { isLoss, returnWhenLineStands } from '@/xmpp/rooms/lostRooms'
+import { noteOccupantId } from '@/xmpp/rooms/groupAuthor'
 import { readNickColor } from '@/xmpp/rooms/nickColor'
 import {
   type DenialReason,
@@ -82,6 +83,7 @@ function readRoomPresence(presence: Element): RoomPresence | undefined {
 
 function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }: RoomPresence): void {
   const session = useSession.getState()
+  noteOccupantId(presence)
   session.setMucOccupant(room, nick, true, realJid || undefined)
   cabinPresence.handle(presence)
   if (self) {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'
@@ -61,7 +62,16 @@ test('where a group has two texts under one id, a reaction names the one that is
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
   useSession.getState().prependMessages(room, texts)
   for (const text of texts) await toggleReaction(room, text, '🔥')
-  expect(sent.map((stanza) => stanza.getChild('reactions')?.attrs.id)).toEqual(['Борис m1', 'Спам m1', 'm2'])
+  // Under the nick of the first one too: of these two one goes by the room's id here, and on other devices the other.
+  const again = { ...said('Борис', 'm2'), body: 'Спам', stanzaIds: [{ by: room, id: 's' }] }
+  useSession.getState().prependMessages(room, [again])
+  for (const text of messagesWith(room).filter(({ originId, id }) => (originId ?? id) === 'm2'))
+    await toggleReaction(room, text, '👍')
+  const named = sent.map((stanza) => stanza.getChild('reactions')?.attrs.id)
+  expect([named.slice(0, 3), new Set(named.slice(3))]).toEqual([
+    ['Борис m1', 'Спам m1', 'm2'],
+    new Set(['s', 'Борис m2']),
+  ])
 })
 
 test('a reaction that cannot be sealed disappears again', async () => {

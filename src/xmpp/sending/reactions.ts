@@ -6,9 +6,8 @@ import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { assignedId, findSameIdentity } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
-import { messagesWith } from '@/core/session/storedMessages'
+import { idForOthers } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
@@ -41,13 +40,6 @@ export function parseReactions(message: Element): ParsedReactions | null {
   return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)] }
 }
 
-/** Senders choose their ids: where a group has two texts under one, only its own id tells which is meant. */
-function namedInReaction(chat: string, message: ChatMessage, type: 'chat' | 'groupchat'): string {
-  const namesakes = messagesWith(chat).filter(({ id }) => id === message.id)
-  const stored = findSameIdentity(namesakes, message) ?? message
-  return (type === 'groupchat' && namesakes.length > 1 && assignedId(stored, chat)) || message.id
-}
-
 const toggled = (emojis: readonly string[], emoji: string): string[] =>
   emojis.includes(emoji) ? emojis.filter((other) => other !== emoji) : [...emojis, emoji]
 
@@ -64,7 +56,7 @@ export async function toggleReaction(chatJid: string, message: ChatMessage, emoj
     const type = isRoom(findContact(store.contacts, chat)) ? 'groupchat' : 'chat'
     const reactions = xml(
       'reactions',
-      { xmlns: NS.REACTIONS, id: namedInReaction(chat, message, type) },
+      { xmlns: NS.REACTIONS, id: idForOthers(chat, message) },
       ...after.map((each) => xml('reaction', {}, each)),
     )
     const sealed = await control.seal('reactions', chat, type, reactions)

@@ -1,10 +1,9 @@
-import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
-import { isReturned, returnReason } from '@/xmpp/receiving/messageElement'
+import { isFromAddress, isReturned, returnReason } from '@/xmpp/receiving/messageElement'
 
 const NS_SM = 'urn:xmpp:sm:3'
 const CONFIRM_MS = 30_000
@@ -65,7 +64,7 @@ export async function sendConfirmed(client: XmppClient, stanza: Element): Promis
   let refusal: string | undefined
   const look = (answer: Element) => {
     const { id, from } = answer.attrs
-    if (id === stanza.attrs.id && bareJid(from) === bareJid(stanza.attrs.to) && isReturned(answer))
+    if (id === stanza.attrs.id && isFromAddress(from, stanza.attrs.to) && isReturned(answer))
       refusal = returnReason(answer)
   }
   client.on('stanza', look)
