@@ -1,3 +1,4 @@
+import { itemsCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { isLinkDeviceNumber, newDeviceNumber } from '@/link/device/deviceNumber'
 import { isLinkPin, parsePinHash } from '@/link/device/pinHash'
@@ -24,10 +25,9 @@ const LEGACY_PIN_KEYS = ['tremzor.link.pin', 'tremzor.link.password']
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 
-/** Without making one. */
-export function readEnrollment(owner: string): LinkEnrollment | null {
+function parseEnrollment(text: string | null): LinkEnrollment | null {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY + owner) ?? 'null')
+    const stored: unknown = JSON.parse(text ?? 'null')
     if (!stored || typeof stored !== 'object') return null
     const { id, hash, sealed, legacy, allowPassword } = stored as Record<string, unknown>
     if (!isLinkDeviceNumber(id)) return null
@@ -43,9 +43,28 @@ export function readEnrollment(owner: string): LinkEnrollment | null {
   }
 }
 
+/** Without making one. */
+export function readEnrollment(owner: string): LinkEnrollment | null {
+  try {
+    return parseEnrollment(localStorage.getItem(KEY + owner))
+  } catch {
+    return null
+  }
+}
+
+/** A password that was switched off or changed mustn't open the computer again. The number in use stays. */
+const copy = itemsCopy('tremzor.link.enrollments', KEY, (key, text) => {
+  const inUse = parseEnrollment(localStorage.getItem(key))
+  if (inUse && inUse.id === parseEnrollment(text)?.id) localStorage.setItem(key, text)
+})
+
+/** Settles once the newest passwords are there. */
+export const enrollmentsRestored = copy.restored
+
 /** Throws when the storage refuses it. */
 export function writeEnrollment(owner: string, enrollment: LinkEnrollment): void {
   localStorage.setItem(KEY + owner, JSON.stringify(enrollment))
+  copy.save(true)
 }
 
 /** The password that older versions kept readable. */

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { TrustedAccessState } from '@/link/grants/grantRules'
 import {
   findUsableGrant,
@@ -8,6 +9,7 @@ import {
   recordGrantConnected,
   revokeTrustedAccess,
   subscribeTrustedAccess,
+  trustedGrantsRestored,
 } from '@/link/grants/trustedGrants'
 import { cacheLinkPair, getLinkPair } from '@/link/pairing/pairCache'
 import { linkPairScope } from '@/link/pairing/pairScope'
@@ -35,6 +37,10 @@ const usable = () => findUsableGrant(ME, HERE, BORIS, getLinkPair(ME, BORIS, HER
 const events = () => getGrantAudit(ME, HERE).map(({ event }) => event)
 const stored = () => JSON.parse(localStorage.getItem(KEY)!) as TrustedAccessState
 
+beforeAll(async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  await trustedGrantsRestored()
+})
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_767_000_000_000 })
   localStorage.clear()

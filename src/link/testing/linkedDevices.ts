@@ -95,6 +95,7 @@ export async function startDevice(name: string, desktop: boolean) {
   runtime.setLocalJid(full)
   useSession.getState().setOnline(full)
   const number = enrolledLinkId(jid)!
+  await engine.loadLinkPairs(jid, number)
   await passwords.initializeLinkEnrollment(jid, desktop, () => true)
 
   /** What reached this device, once it was opened: "action sid body". */
