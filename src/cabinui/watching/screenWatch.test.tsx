@@ -109,6 +109,22 @@ test('one that was asked for while the line broke is tried again with the next o
   expect(asked).toEqual(['boris', 'boris'])
 })
 
+test.each([
+  ['ended while the line was broken comes back with the next one', false, ['boris', 'boris']],
+  ['was closed then stays closed', true, ['boris', 'stop']],
+])('a screen that %s', async (_what, isClosed, all) => {
+  const { watch } = screens()
+  await look(watch, true, ['boris'])
+  await look(watch, true, ['boris'])
+  useSession.setState({ conn: 'reconnecting' })
+  if (isClosed) await watch.close()
+  else publishCabinScreenState({ watchingNick: null })
+  await look(watch, true, ['boris'])
+  useSession.setState({ conn: 'online' })
+  await look(watch, true, ['boris'])
+  expect(asked).toEqual(all)
+})
+
 test('nothing is asked for a cabin that closed while the parts were loading', async () => {
   const { watch, end } = screens()
   watch.follow(['boris'], false)

@@ -36,6 +36,8 @@ export class ScreenWatch {
   /** Watched by no wish of the user. */
   #automatic: string | null = null
   #manager: Screens | undefined
+  /** Whose screen was there at the last look. */
+  #seen: string | null = null
   #sharers: readonly string[] = []
   #disabled = false
 
@@ -64,10 +66,19 @@ export class ScreenWatch {
     this.#sharers = sharers
     this.#disabled = disabled
     for (const nick of this.#attempted) if (!sharers.includes(nick)) this.#attempted.delete(nick)
+    this.#noteLostScreen()
     if (this.#automatic && (disabled || !isPageVisible())) {
       this.#attempted.delete(this.#automatic)
       this.#endAutomatic()
     } else this.#watchFirst()
+  }
+
+  /** Who shows a screen ends it for whoever is away for long: it is asked for again with the next line. */
+  #noteLostScreen(): void {
+    const { watchingNick } = cabinScreenState()
+    const isLost = !watchingNick && useSession.getState().conn !== 'online'
+    if (this.#seen && isLost) this.#attempted.delete(this.#seen)
+    this.#seen = watchingNick
   }
 
   readonly request = async (nick: string, expand = false, automatic = false): Promise<void> => {
@@ -100,7 +111,7 @@ export class ScreenWatch {
   /** Nobody is watched by himself until somebody shows anew. */
   readonly close = async (): Promise<void> => {
     for (const nick of this.#sharers) this.#attempted.add(nick)
-    this.#pending = this.#automatic = null
+    this.#pending = this.#automatic = this.#seen = null
     const isWanted = this.#begin()
     this.#set(START)
     try {
