@@ -1,3 +1,4 @@
+import { itemsCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
@@ -16,7 +17,13 @@ const MAX_KEYS = 1000
 /** The newest messages of a cleared chat are known by name: the archive may have later times for them. */
 const NAMED_WHEN_CLEARED = 100
 
-const storageKey = (account: string, peer: string) => `tremzor.deletedHere.v1:${bareJid(peer)}:${bareJid(account)}`
+const PREFIX = 'tremzor.deletedHere.v1:'
+const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}:${bareJid(account)}`
+
+const copy = itemsCopy('tremzor.deletedHere', PREFIX, (key, text) => localStorage.setItem(key, text))
+
+/** Settles once the newest deletions are known. The archive must wait for it. */
+export const deletionsRestored = copy.restored
 
 function load(account: string, peer: string): DeletedHere {
   try {
@@ -42,6 +49,7 @@ export function rememberDeleted(account: string, peer: string, messages: readonl
   const keys = [...known.keys, ...messages.flatMap(namesToKeep)].slice(-MAX_KEYS)
   try {
     localStorage.setItem(storageKey(account, peer), JSON.stringify({ upTo: Math.max(known.upTo, upTo), keys }))
+    copy.save(true)
   } catch (error) {
     log.warn('history', 'deletion not stored', error)
   }

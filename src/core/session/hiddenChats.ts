@@ -1,3 +1,4 @@
+import { itemsCopy } from '@/core/decisionCopy'
 import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
 import { isServerTimeKnown } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -26,6 +27,14 @@ if (typeof window !== 'undefined')
   window.addEventListener('storage', ({ key }) => {
     if (!key || key.startsWith(STORAGE_PREFIX)) cached = undefined // another tab's removed chats stay away, too
   })
+
+const copy = itemsCopy('tremzor.noReturn', STORAGE_PREFIX, (key, text) => {
+  localStorage.setItem(key, text)
+  cached = undefined
+})
+
+/** Settles once the chats that were removed last are known. The archive must wait for it. */
+export const hiddenChatsRestored = copy.restored
 
 let archiveCatchUpActive = false
 
@@ -70,6 +79,7 @@ function save(account: string, markers: Markers) {
     entries.length > MAX_PEERS ? entries.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX_PEERS) : entries
   try {
     localStorage.setItem(STORAGE_PREFIX + account, JSON.stringify(Object.fromEntries(latest)))
+    copy.save(true)
   } catch {
     // A full storage: the chat stays away until the next start.
   }

@@ -1,6 +1,7 @@
 import { profileBridge, saveSettingsToDisk } from '@/core/account/profileFolder'
 import { isSealed } from '@/core/account/secretSeal'
 import { chosenWebsocketUrl, cleanTelegramBotToken } from '@/core/config'
+import { decisionCopy } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
 import { changedFields, followOtherTab, keepRecord } from '@/core/otherTab'
@@ -78,6 +79,7 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
       platformBridge()?.setOpenAtLogin?.(get().openAtLogin)
     }
     if (typeof radarEnabled === 'boolean') setRadarEnabled(radarEnabled)
+    if (!profileBridge() && DECISIONS.some((key) => key in changes)) decisions.save(areSettingsStored())
   },
   resetMediaToSystemDefault() {
     set({ audioInputId: 'default', audioOutputId: 'default', videoInputId: 'default', audioOutputExplicit: false })
@@ -166,6 +168,37 @@ followOtherTab(STORAGE_KEY, (before, after) => {
 
 /** Whether the last change outlives this run. */
 export const areSettingsStored = (): boolean => !storageFailed || profileBridge() !== undefined
+
+/** Who sees, hears and reaches the user, and what his screen shows to others. A crash mustn't undo a "no". */
+const DECISIONS = [
+  'showNotifications',
+  'geoShare',
+  'geoDeny',
+  'linkDeny',
+  'omemoBlindTrust',
+  'cabinMicMuted',
+  'cabinListenOnly',
+  'cabinPtt',
+] as const
+
+const decisions = decisionCopy<Partial<Settings>>(
+  STORAGE_KEY,
+  () => {
+    const settings = useSettings.getState()
+    return Object.fromEntries(DECISIONS.map((key) => [key, settings[key]]))
+  },
+  (copy) => {
+    const settings = useSettings.getState()
+    const known = DECISIONS.filter((key) => key in copy && settings[key] === loaded[key]) // else decided since the start
+    // Whoever signs in next may be somebody else, who never wished to be seen.
+    const taken = known.filter((key) => key !== 'geoShare' || !copy.geoShare)
+    useSettings.setState(Object.fromEntries(taken.map((key) => [key, normalizeSetting(key, copy[key])])))
+    return areSettingsStored()
+  },
+)
+
+/** Settles once the newest decisions are there. A shell's profile folder has them without a second copy. */
+export const settingsRestored = async (): Promise<boolean> => (profileBridge() ? true : decisions.restored())
 
 let mirrorTimer: ReturnType<typeof setTimeout> | undefined
 let mirrored = Promise.resolve()

@@ -5,7 +5,9 @@ import { jidDomain } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
 import type { SavedAccountRecord } from '@/core/platform/bridgeTypes'
-import { useSettings } from '@/core/settings/settingsStore'
+import { deletionsRestored } from '@/core/session/deletedHere'
+import { hiddenChatsRestored } from '@/core/session/hiddenChats'
+import { settingsRestored, useSettings } from '@/core/settings/settingsStore'
 import { connectWhenReady, type LoginForm, showLoginError } from '@/shell/login/submitLogin'
 
 export interface LoginState extends LoginForm {
@@ -78,6 +80,8 @@ async function restoreAccount(account: SavedAccountRecord, settings: SavedProfil
 /** Fills the login form with what this device remembers, and signs in when it may. Once for each login screen. */
 export async function restoreProfile(update: Update, isOpen: () => boolean): Promise<void> {
   try {
+    // What was decided in the last moment before a crash counts from the first stanza on.
+    await Promise.all([settingsRestored(), deletionsRestored(), hiddenChatsRestored()])
     const profile = await loadProfile()
     if (!isOpen()) return
     if (profile.path) update({ profilePath: profile.path })

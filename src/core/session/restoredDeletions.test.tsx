@@ -1,0 +1,27 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
+
+const me = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+
+async function openPage() {
+  vi.resetModules()
+  return { ...(await import('@/core/session/deletedHere')), ...(await import('@/core/session/hiddenChats')) }
+}
+
+test('a chat that was cleared and removed stays so after a crash', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  const first = await openPage()
+  const browserDies = localStorageOnDisk()
+  first.rememberDeleted(me, boris, [], 5000)
+  first.hideChat(me, boris, { at: 5000 })
+  await untilInDatabase('tremzor.deletedHere', '5000')
+  await untilInDatabase('tremzor.noReturn', '5000')
+
+  browserDies()
+  const second = await openPage()
+  expect(second.hiddenChatMarker(me, boris)).toBeUndefined()
+  await Promise.all([second.deletionsRestored(), second.hiddenChatsRestored()])
+  expect([second.clearedUpTo(me, boris), second.hiddenChatMarker(me, boris)]).toEqual([5000, { at: 5000 }])
+})
