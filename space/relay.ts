@@ -13,7 +13,8 @@ export interface Relay {
 interface RelayOptions {
   folder: string
   port: number
-  secret: string
+  /** A file of coturn's own with the secret in it, or the secret. */
+  login: { config: string } | { secret: string }
 }
 
 /** For the relayed streams: eight people who talk to each other take most of them. */
@@ -22,7 +23,7 @@ const RELAY_PORTS = 150
 const firstRelayPort = (port: number) => 20_000 + Math.floor((port - 15_200) / 10) * RELAY_PORTS
 
 /** Resolves when it answers: a silent one would let every call wait for it. */
-export async function startRelay({ folder, port, secret }: RelayOptions): Promise<Relay> {
+export async function startRelay({ folder, port, login }: RelayOptions): Promise<Relay> {
   const lowest = firstRelayPort(port)
   const options = {
     'listening-ip': '127.0.0.1',
@@ -30,14 +31,16 @@ export async function startRelay({ folder, port, secret }: RelayOptions): Promis
     'listening-port': port,
     'min-port': lowest,
     'max-port': lowest + RELAY_PORTS - 1,
-    'static-auth-secret': secret,
-    realm: 'space',
     userdb: join(folder, 'turn.sqlite'),
     pidfile: join(folder, 'turn.pid'),
     'log-file': 'stdout',
   }
-  const flags = ['use-auth-secret', 'allow-loopback-peers', 'no-tls', 'no-dtls', 'no-cli', 'no-multicast-peers']
-  const args = ['-n', ...flags.map((flag) => `--${flag}`)]
+  const flags = ['allow-loopback-peers', 'no-tls', 'no-dtls', 'no-cli', 'no-multicast-peers']
+  const known =
+    'config' in login
+      ? ['-c', login.config]
+      : ['-n', '--use-auth-secret', `--static-auth-secret=${login.secret}`, '--realm=space']
+  const args = [...known, ...flags.map((flag) => `--${flag}`)]
   for (const [name, value] of Object.entries(options)) args.push(`--${name}=${value}`)
 
   let server: ChildProcess

@@ -75,7 +75,7 @@ export async function startSpace({
   makeCertificate(join(folder, 'certs', domain))
   const code = import.meta.dirname
   const secret = randomBytes(16).toString('hex')
-  const relay = turn ? await startRelay({ folder, port: port + 4, secret }) : undefined
+  const relay = turn ? await startRelay({ folder, port: port + 4, login: { secret } }) : undefined
   const [command, args] = tiedToUs('prosody', ['-F', '--config', join(code, 'prosody.cfg.lua')])
   const env = {
     ...process.env,
@@ -142,10 +142,10 @@ export function namesForBrowser(port: number, { outside }: { outside: 'reachable
 }
 
 /** @param path without the ending */
-function makeCertificate(path: string) {
+export function makeCertificate(path: string, name = domain): void {
   if (existsSync(`${path}.crt`)) return
   const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', `${path}.key`]
-  const names = ['-subj', `/CN=${domain}`, '-addext', `subjectAltName=DNS:${domain},DNS:*.${domain}`]
+  const names = ['-subj', `/CN=${name}`, '-addext', `subjectAltName=DNS:${name},DNS:*.${name}`]
   const made = spawnSync('openssl', ['req', '-x509', '-days', '3650', ...key, ...names, '-out', `${path}.crt`], {
     encoding: 'utf8',
   })

@@ -15,7 +15,7 @@ fi
 trap '[ -z "$made" ] || rm -f /usr/sbin/policy-rc.d' EXIT
 
 new_services=
-for service in prosody:prosody coturn:turnserver; do
+for service in prosody:prosody coturn:turnserver nginx:nginx; do
 	command -v "${service#*:}" > /dev/null || new_services+=" ${service%:*}"
 done
 apt-get -o DPkg::Lock::Timeout=300 update -qq

@@ -28,6 +28,7 @@ const forRunning = [
 ]
 const forTesting = [
   { name: 'profanity', proof: ['profanity'], why: 'a client by other people, to write with' },
+  { name: 'nginx', proof: '/usr/sbin/nginx', why: 'stands before the server that deploy/ describes' }, // not on every PATH
   // Ubuntu and others have none: there the journeys take the whole browser, and longer.
   ...(ubuntu || !findCommand('apt-get')
     ? []

@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import type { Someone } from './journey'
+import type { Person } from '../../space/server'
 
 /* What people do in the section of the cabins. */
 
@@ -11,7 +11,7 @@ export const cabinsOf = (page: Page): Locator => page.getByRole('list', { name: 
 export const rowOf = (page: Page, name: string): Locator => cabinsOf(page).filter({ hasText: name })
 
 /** Fills in the form of a new cabin, for oneself and these people. */
-export async function describeCabin(page: Page, name: string, guests: readonly Someone[]): Promise<void> {
+export async function describeCabin(page: Page, name: string, guests: readonly Person[]): Promise<void> {
   await page.getByRole('button', { name: 'Новая каюта' }).click()
   await page.getByLabel('Название').fill(name)
   await page.getByLabel('Пинкод').fill('47a29')
@@ -23,7 +23,7 @@ export async function describeCabin(page: Page, name: string, guests: readonly S
 }
 
 /** Impatient hands press twice. */
-export async function createCabin(page: Page, name: string, guests: readonly Someone[] = []): Promise<void> {
+export async function createCabin(page: Page, name: string, guests: readonly Person[] = []): Promise<void> {
   await describeCabin(page, name, guests)
   await createDescribed(page, name)
 }
@@ -35,7 +35,7 @@ export async function createDescribed(page: Page, name: string): Promise<void> {
 }
 
 /** Takes away somebody's access to the cabin that the page shows. */
-export async function endAccess(page: Page, guest: Someone): Promise<void> {
+export async function endAccess(page: Page, guest: Person): Promise<void> {
   await page.getByRole('button', { name: 'Ещё о каюте' }).click()
   await page.getByRole('button', { name: 'Кто видит каюту' }).click()
   const access = page.getByRole('checkbox', { name: guest.name })

@@ -1,10 +1,10 @@
 import type { Page } from '@playwright/test'
 import { giveEars } from './hearing'
-import type { Someone } from './journey'
+import type { Person } from '../../space/server'
 import { signInWithKeys } from './signIn'
 
 /** Signs in and opens the chat with the other person. */
-export async function chatWith(page: Page, person: Someone, other: Someone): Promise<void> {
+export async function chatWith(page: Page, person: Person, other: Person): Promise<void> {
   await signInWithKeys(page, person)
   await giveEars(page)
   await page.getByRole('button', { name: other.name }).first().click()
