@@ -1,6 +1,7 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
+import { calmly } from '@/core/calmly'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { loadAhead } from '@/look/controls/Late'
@@ -30,7 +31,8 @@ export function wireMedia(): void {
   historyUploadSlot.connect(uploadViaHttpSlot)
   flushFileOutboxSlot.connect(flushFileOutbox)
   onOmemoRepairChange(flushWhenEncryptionOpens)
-  for (const news of READER_NEWS) onAnnounced(news, () => void flushFileOutbox())
+  const tryAgain = calmly(() => void flushFileOutbox())
+  for (const news of READER_NEWS) onAnnounced(news, tryAgain)
   messageTakers.join(handleGeoMessage)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)

@@ -1,4 +1,5 @@
 import { onAnnounced } from '@/core/appBus'
+import { calmly } from '@/core/calmly'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -16,10 +17,21 @@ import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
 
-/** A device appeared or was decided about, or people of a room were allowed: texts that wait for them can try again. */
-function onTrustNews(resume: (peer: string) => void): () => void {
+/**
+ * A device appeared or was decided about, or people of a room were allowed: texts that wait for them can try again.
+ * Anybody can publish lists without end, and each try costs work.
+ */
+function onTrustNews(resume: (peers: ReadonlySet<string>) => void): () => void {
+  let peers = new Set<string>()
+  const tell = calmly(() => {
+    const told = peers
+    peers = new Set()
+    resume(told)
+  })
   const news = ({ account, peer }: { account: string; peer: string }) => {
-    if (peer && sameBareJid(account, useSession.getState().jid)) resume(bareJid(peer))
+    if (!peer || !sameBareJid(account, useSession.getState().jid)) return
+    peers.add(bareJid(peer))
+    tell()
   }
   const undo = [
     onAnnounced('tremzor-omemo-device-verified', news),
@@ -92,10 +104,10 @@ function create(): TextOutbox {
     subscribe: (listener) => useSession.subscribe(listener),
     defer: (item) => areKeysOpening() || (isRoomJid(item.to) && !isMucSendReady(item.to)),
   })
-  onTrustNews((peer) => {
+  onTrustNews((peers) => {
     // A group's texts may wait for any of its people.
     const chats = new Set(outbox.items().map(({ to }) => to))
-    for (const chat of chats) if (chat === peer || isRoomJid(chat)) outbox.resumeTrust(chat)
+    for (const chat of chats) if (peers.has(chat) || isRoomJid(chat)) outbox.resumeTrust(chat)
   })
   if (typeof window !== 'undefined')
     window.addEventListener('storage', ({ key }) => {
