@@ -1,5 +1,5 @@
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
-import { FALLBACK_BODY, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { FALLBACK_BODY, LOCKED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
 import { searchForm } from '@/core/searchForm'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
@@ -9,9 +9,10 @@ export interface SearchableText {
 }
 
 /** What stands for a message that didn't open says nothing about its text. */
-const PLACEHOLDERS = new Set([
+const PLACEHOLDERS = new Set<string>([
   FALLBACK_BODY,
   OMEMO_UI_HINT,
+  ...Object.values(LOCKED_HINTS),
   '🔒 Сообщение пока не открылось.',
   '🔒 Это сообщение не открылось. Приложение уже налаживает связь – напишите ещё раз, дальше будет видно.',
 ])

@@ -5,6 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
+import { LOCKED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
@@ -78,6 +79,24 @@ test('texts stand in the order in which they came, in whichever they open', asyn
   }
   await Promise.all(came)
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['m1', 'm2', 'm3'])
+})
+
+test.each([
+  ['nobody else may read it yet', boris, 9, false, LOCKED_HINTS.notAllowed],
+  ['only the other device was confirmed', anna, 9, false, LOCKED_HINTS.deviceUnconfirmed],
+  ['the disk is full', anna, 1, true, LOCKED_HINTS.diskFull],
+  ['the keys don’t fit', anna, 1, false, OMEMO_UI_HINT],
+])('a locked group text says what it waits for: %s', async (_case, owner, device, isFull, text) => {
+  const room = 'club@groups.kavinta.test'
+  const { setContacts, setMucOccupant } = useSession.getState()
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  setMucOccupant(room, 'boris', true, `${boris}/phone`)
+  plug(encryption.getDeviceId, () => 1)
+  plug(encryption.areKeysUnsaved, () => isFull)
+  const key = xml('key', { rid: String(device), jid: owner })
+  const locked = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid: '2' }, key), xml('payload', {}, 'x'))
+  await handleChatMessage(xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id: 'g1' }, locked))
+  expect(messagesWith(room)).toMatchObject([{ body: text, omemoError: true }])
 })
 
 test('a group text that came before its sender was known shows once it opens, not as locked', async () => {

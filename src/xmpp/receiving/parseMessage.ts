@@ -5,7 +5,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
-import { OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
+import { LOCKED_HINTS, OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -27,8 +27,6 @@ const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
 const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
 const OWN_NOT_OPENED =
   '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
-
-const NOT_ALLOWED = '🔒 Автор ещё не разрешил вам читать его сообщения.'
 
 /** A message that didn't open, with the sentence that stands for it. */
 interface NotOpened {
@@ -56,11 +54,16 @@ const isControlTraffic = (message: Element): boolean =>
 const isSilentDecryptFailure = (failure: { mine: boolean; copy: boolean; replay: boolean; spent: boolean }): boolean =>
   failure.mine ? failure.copy : failure.replay || failure.spent
 
-/** In a group everybody writes only to those whom he allowed, and names them. */
-function isForOthers({ message, group, mine, me }: Envelope): boolean {
-  const header = message.getChild('encrypted', NS.OMEMO)?.getChild('header')
-  const owners = header?.getChildren('key').map(({ attrs }) => bareJid(attrs.jid)) ?? []
-  return group && !mine && owners.length > 0 && !owners.some((owner) => owner === me || !owner)
+/** In a group everybody writes only to those whom he allowed, to devices that he trusts, and names them. */
+function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefined {
+  const keys = message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildren('key') ?? []
+  if (!group || mine || keys.length === 0) return undefined
+  const ours = keys.filter(({ attrs: { jid } }) => !jid || bareJid(jid) === me)
+  if (ours.length === 0) return LOCKED_HINTS.notAllowed
+  const device = encryption.getDeviceId()
+  return device === null || ours.some(({ attrs }) => Number(attrs.rid) === device)
+    ? undefined
+    : LOCKED_HINTS.deviceUnconfirmed
 }
 
 /** What becomes of a message that didn't open. */
@@ -81,13 +84,14 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
     const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'
     return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval: true }
   }
-  const why = isForOthers(envelope) ? NOT_ALLOWED : OMEMO_UI_HINT
-  return { text: mine ? OWN_NOT_OPENED : why, failure }
+  const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
+  const awaited = whyWithoutKey(envelope) ?? (lacksRoom ? LOCKED_HINTS.diskFull : undefined)
+  return { text: awaited ?? (mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
 }
 
 /** Starts mending the sender's session, unless the message is being asked for already. */
 function repairAfterDecryptFailure({ group, mine, silent, sender, me, id }: Envelope, options: ParseOptions): void {
-  if (group || mine || silent || options.historyReplay) return
+  if (group || mine || silent || options.historyReplay || encryption.areKeysUnsaved()) return
   if (encryption.getDecryptFailHint(sender)?.startsWith(DEVICE_APPROVAL)) return
   const placeholder: ChatMessage = { id, from: sender, to: me, body: '', ts: 0, mine: false, omemoError: true }
   const stored = findStoredMessage(sender, id)
