@@ -1,13 +1,25 @@
 import { useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
+import { countOf, wordFor } from '@/core/countOf'
+import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
+
+/** What the user loses: a web page keeps no trace of texts that wait, where the shells offer to send them again. */
+function lostTexts(): string {
+  const count = detectPlatform() === 'web' ? (activeTextOutbox()?.items().length ?? 0) : 0
+  if (count === 0) return ''
+  const texts = countOf(count, 'сообщение', 'сообщения', 'сообщений')
+  return `Ещё не отправлено: ${texts}. После выхода ${wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')}. `
+}
 
 export function LogoutButton({ danger = false }: { danger?: boolean }) {
   const [leaving, setLeaving] = useState(false) // on a dead line the goodbye takes seconds
   const logout = async () => {
-    if (!(await confirmAction('Выйти из аккаунта?', 'Выйти'))) return
+    const lost = lostTexts()
+    if (!(await confirmAction(`${lost}Выйти из аккаунта?`, 'Выйти', { danger: lost !== '' }))) return
     setLeaving(true)
     useSettings.getState().setOpen(false) // it would spring up again over the next account
     await logoutXmpp().finally(() => setLeaving(false))
