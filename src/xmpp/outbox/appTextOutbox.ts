@@ -93,7 +93,7 @@ function create(): TextOutbox {
     },
     onTrustPending(item) {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
-      progress().finishError(item.to, 'Ждём подтверждения устройств')
+      progress().addLog(item.to, 'Ждём подтверждения устройств', 'warn')
     },
     onFailed(item) {
       const error = item.error ?? 'Не отправилось'
