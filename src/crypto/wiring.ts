@@ -11,7 +11,6 @@ import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
-import { getLastEncryptError, getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { handlePubsubEvent, init, maybeAutoRepair, pauseAutomaticRepair } from '@/crypto/manager/omemoManager'
@@ -45,8 +44,6 @@ export function wireEncryption(): void {
   encryption.canEncrypt.connect(canEncrypt)
   encryption.encryptMessage.connect(encryptMessage)
   encryption.prepareToSend.connect(prepareToSend)
-  encryption.getLastEncryptError.connect(getLastEncryptError)
-  encryption.getLastEncryptReason.connect(getLastEncryptReason)
   encryption.areKeysUnsaved.connect(areKeysUnsaved)
   encryption.decryptMessage.connect(decryptMessage)
   encryption.openTogether.connect(openTogether)

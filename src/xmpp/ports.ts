@@ -37,10 +37,20 @@ export interface EncryptOptions {
    * called once the text is on its way, and the queue keeps the text until that is done.
    */
   keepLater?: (keep: () => Promise<void>) => void
+  /** Told why nothing was encrypted. Several texts are prepared at once, so each hears its own reason. */
+  onRefused?: (refusal: EncryptRefusal) => void
 }
 
 /** Why a text wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
 export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_session' | 'error'
+
+export interface EncryptRefusal {
+  reason: EncryptFailReason
+  /** A finished sentence for the user. */
+  message: string
+  /** Somebody in a group whose devices must be confirmed first. */
+  member?: string
+}
 
 export interface DecryptOptions {
   /** The process trace to write into. */
@@ -60,15 +70,12 @@ export const encryption = {
   /** `forget`: the account changed, nothing of it may stay. */
   pauseAutomaticRepair: port((_options?: { forget?: boolean }): void => {}),
   canEncrypt: port((): boolean => false),
-  /** The elements for the stanza, or null when refused; rejects when the peer's devices must be confirmed first. */
+  /** The elements for the stanza, or null when refused, which `onRefused` explains; rejects when the peer's devices must be confirmed first. */
   encryptMessage: port((_to: string, _text: string, _options?: EncryptOptions): Promise<Element[] | null> =>
     Promise.resolve(null),
   ),
   /** While somebody types: the next text to these people then needn't wait until keys are saved. */
   prepareToSend: port((_people: readonly string[]): void => {}),
-  /** Why the last text was refused, for the user. */
-  getLastEncryptError: port((): string | null => null),
-  getLastEncryptReason: port((): EncryptFailReason | null => null),
   /** The disk had no room for the keys the last time, without which little can be encrypted. */
   areKeysUnsaved: port((): boolean => false),
   /** The text, empty for a mere key exchange, or null when it wasn't opened now. */

@@ -4,6 +4,7 @@ import { Composer } from '@/chat/composer/Composer'
 import { MessageList } from '@/chat/messages/MessageList'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { UnconfirmedMemberLine } from '@/chat/widgets/UnconfirmedMemberLine'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactByJid, findContact } from '@/core/session/contactList'
@@ -64,6 +65,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
       </header>
       <div key={`${account} ${room}`} className="cabin-chat-thread">
         <MessageList messages={messages} peerJid={room} peerName={name} inlineRoomApproval={false} />
+        <UnconfirmedMemberLine room={room} />
         <Composer to={room} autoFocus={false} placeholder="Сообщение в каюту…" />
       </div>
       <p className="ui-unseen" role="status">

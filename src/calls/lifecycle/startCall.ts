@@ -18,7 +18,7 @@ import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
-import { getLastEncryptError, getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
+import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/core/withTimeout'
@@ -65,10 +65,10 @@ function ringNewDevices(call: Call, client: XmppClient): void {
 }
 
 /** Why nothing could be sealed for that person, when it lies with his devices. */
-function whyUnsealed(peer: string): string | null {
-  const reason = getLastEncryptReason()
-  if (reason === 'no_devices' && !isDeviceListUnreadable(peer)) return 'Собеседник ещё не входил в Tremzor'
-  return reason === 'no_trusted' ? getLastEncryptError() : null
+function whyUnsealed(peer: string, error: unknown): string | null {
+  const refusal = error instanceof Error && error.cause instanceof EncryptRefused ? error.cause : undefined
+  if (refusal?.reason === 'no_devices' && !isDeviceListUnreadable(peer)) return 'Собеседник ещё не входил в Tremzor'
+  return refusal?.reason === 'no_trusted' ? refusal.message : null
 }
 
 async function ring(call: Call, client: XmppClient): Promise<void> {
@@ -82,7 +82,7 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     if (!(await takeVoice(call))) return
     const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })]
     await sendCallMessage(peerJid, proposal(id, media), ...hints).catch((error: unknown) => {
-      throw new Error(whyUnsealed(peerJid) ?? errorText(error), { cause: error })
+      throw new Error(whyUnsealed(peerJid, error) ?? errorText(error), { cause: error })
     })
     proposed = true
     if (!isGoing(call)) return void withdraw()

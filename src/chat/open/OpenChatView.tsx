@@ -15,6 +15,7 @@ import { chatPlaces } from '@/chat/ports'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { RoomAbsenceLine } from '@/chat/widgets/RoomAbsenceLine'
 import { SendStatusBar } from '@/chat/widgets/SendStatusBar'
+import { UnconfirmedMemberLine } from '@/chat/widgets/UnconfirmedMemberLine'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -76,6 +77,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
         {kind === 'group' && (
           <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
         )}
+        <UnconfirmedMemberLine room={peer} />
         {contact.mucAbsence && <RoomAbsenceLine room={contact} reason={contact.mucAbsence} />}
         <Composer to={peer} onTrustRequired={help.onTrustRequired} />
       </div>

@@ -19,11 +19,11 @@ import {
   roomOf,
 } from '@/crypto/control/controlParties'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
-import { getLastEncryptReason } from '@/crypto/manager/encryptRefusal'
 import type { EncryptOptions } from '@/crypto/manager/recipients'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import type { EncryptRefusal } from '@/xmpp/ports'
 import { roomReaders } from '@/xmpp/sending/transmitText'
 
 export const MAX_ENVELOPE_BYTES = 262_144
@@ -76,11 +76,14 @@ export async function sealControl(
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call rings only where the user confirmed the device, but whoever calls from another one must hear the answer.
   const readers = kind === 'call' && jidResource(to) ? 'all' : undefined
-  const elements = await encryptMessage(recipient, text, { ...people, readOnce: true, readers })
+  let refusal: EncryptRefusal | undefined
+  const onRefused = (why: EncryptRefusal) => (refusal = why)
+  const elements = await encryptMessage(recipient, text, { ...people, readOnce: true, readers, onRefused })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
-  if (!elements && isConcert && UNREACHED.includes(getLastEncryptReason())) return []
+  if (!elements && isConcert && UNREACHED.includes(refusal?.reason)) return []
   const encrypted = (elements ?? []).filter((element) => element.is('encrypted', NS.OMEMO))
-  if (encrypted.length !== 1) throw new Error('Не удалось защитить действие – открытые данные не отправлены')
+  if (encrypted.length !== 1)
+    throw new Error('Не удалось защитить действие – открытые данные не отправлены', { cause: refusal })
   return [encrypted[0]!, xml('control', { xmlns: CONTROL_NS, kind })]
 }
 
@@ -111,7 +114,7 @@ function placeForHandover(account: string, { kind, to, type, child, room, cabinP
 }
 
 /** None of the room's people has a device that can be written to. */
-const UNREACHED: readonly (string | null)[] = ['no_devices', 'no_session']
+const UNREACHED: readonly (string | undefined)[] = ['no_devices', 'no_session']
 
 const unknownPeople = () => new Error('Проверяем участников каюты – повторите действие через несколько секунд')
 

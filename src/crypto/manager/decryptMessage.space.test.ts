@@ -81,7 +81,7 @@ test('a contact whose published key changed gets nothing more', async () => {
   const [device] = await here.listContactDevices(boris)
   expect(device!.trust.reason).toBe('identity_changed')
   expect(await here.encryptMessage(boris, 'Тайна')).toBeNull()
-  expect(here.getLastEncryptReason()).toBe('no_trusted')
+  expect(here.refusal()?.reason).toBe('no_trusted')
 })
 
 test('a foreign key that was taken for that of a confirmed device goes when it is confirmed again', async () => {

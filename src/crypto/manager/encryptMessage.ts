@@ -1,9 +1,7 @@
 import { fromBase64 } from '@/core/bytes'
-import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { useSession } from '@/core/session/sessionStore'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { isWorkerDead } from '@/crypto/keys/workerClient'
 import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
@@ -15,13 +13,7 @@ import {
   isDeviceListUnreadable,
 } from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
-import {
-  DeviceListOutdated,
-  EncryptRefused,
-  failEncrypt,
-  forgetLastRefusal,
-  OmemoRecipientTrustRequired,
-} from '@/crypto/manager/encryptRefusal'
+import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
 import { captureOperation, deviceKey, omemo, type OperationCapture } from '@/crypto/manager/managerState'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import {
@@ -30,6 +22,7 @@ import {
   chooseRecipients,
   demandReached,
   type EncryptOptions,
+  memberNames,
 } from '@/crypto/manager/recipients'
 import { ensureSession } from '@/crypto/manager/sessions'
 import {
@@ -45,9 +38,10 @@ import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import type { DeviceRef, PeerBundle } from '@/crypto/worker/protocol'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import type { EncryptRefusal } from '@/xmpp/ports'
 
 /**
- * The elements for the outgoing stanza; null when refused, and `getLastEncryptError` tells the user why. Throws
+ * The elements for the outgoing stanza; null when refused, and `onRefused` hears why. Throws
  * `OmemoRecipientTrustRequired` when the recipient's devices must be confirmed first.
  */
 export async function encryptMessage(
@@ -55,8 +49,13 @@ export async function encryptMessage(
   text: string,
   options: EncryptOptions = {},
 ): Promise<Element[] | null> {
-  forgetLastRefusal()
   const capture = captureOperation()
+  const refuse = (refusal: EncryptRefusal) => {
+    const { reason, message } = refusal
+    log.warn('omemo', 'encrypt refused', { reason, message })
+    options.onRefused?.(refusal)
+    return null
+  }
   try {
     return await encryptFor(capture, to, text, options).catch((error: unknown) => {
       if (!(error instanceof DeviceListOutdated)) throw error
@@ -65,14 +64,14 @@ export async function encryptMessage(
       return encryptFor(capture, to, text, options)
     })
   } catch (error) {
-    if (error instanceof EncryptRefused) return failEncrypt(error.reason, error.message)
+    if (error instanceof EncryptRefused) return refuse(error)
     if (error instanceof OmemoRecipientTrustRequired) {
-      failEncrypt('no_trusted', error.message)
+      refuse({ reason: 'no_trusted', message: error.message })
       throw error
     }
     log.error('omemo', 'encryptMessage failed', error)
     if (isWorkerDead()) void resetWorker()
-    return failEncrypt('error', errorText(error) || 'OMEMO encrypt error')
+    return refuse({ reason: 'error', message: errorText(error) || 'OMEMO encrypt error' })
   }
 }
 
@@ -183,11 +182,6 @@ async function openSessions(
 function demandConfirmedPeople({ account, peer, group, people, away }: Audience, refusal: string): void {
   if (group && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
     throw new EncryptRefused('no_trusted', refusal)
-}
-
-function memberNames(room: string, people: readonly string[]): string {
-  const { contacts } = useSession.getState()
-  return people.map((jid) => roomMemberName(contacts, room, jid)).join(', ')
 }
 
 function unreadableMembers({ peer, people }: Audience): EncryptRefused {

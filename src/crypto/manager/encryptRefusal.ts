@@ -1,12 +1,13 @@
-import { log } from '@/core/log/logger'
-import type { EncryptFailReason } from '@/xmpp/ports'
+import type { EncryptFailReason, EncryptRefusal } from '@/xmpp/ports'
 
 /** Ends an encryption. The message is a finished sentence for the user. */
-export class EncryptRefused extends Error {
+export class EncryptRefused extends Error implements EncryptRefusal {
   readonly reason: EncryptFailReason
-  constructor(reason: EncryptFailReason, message: string) {
+  readonly member?: string
+  constructor(reason: EncryptFailReason, message: string, member?: string) {
     super(message)
     this.reason = reason
+    this.member = member
   }
 }
 
@@ -25,18 +26,4 @@ export class OmemoRecipientTrustRequired extends Error {
     super('Подтвердите отпечатки всех устройств собеседника перед отправкой.')
     this.peer = peer
   }
-}
-
-let last: { reason: EncryptFailReason; message: string } | null = null
-
-/** Of the last refused text; none once another one began. */
-export const getLastEncryptReason = (): EncryptFailReason | null => last?.reason ?? null
-export const getLastEncryptError = (): string | null => last?.message ?? null
-
-export const forgetLastRefusal = (): void => void (last = null)
-
-export function failEncrypt(reason: EncryptFailReason, message: string): null {
-  last = { reason, message }
-  log.warn('omemo', 'encrypt refused', last)
-  return null
 }

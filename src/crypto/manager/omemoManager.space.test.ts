@@ -74,7 +74,7 @@ describe('a text that only verified devices may read', () => {
       name: 'OmemoRecipientTrustRequired',
       peer: boris,
     })
-    expect(here.getLastEncryptReason()).toBe('no_trusted')
+    expect(here.refusal()?.reason).toBe('no_trusted')
     const [device] = await here.listContactDevices(boris)
     expect(device!.fingerprint).toBe((await there.getFingerprint())!.fingerprint)
     here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
@@ -189,7 +189,7 @@ test('keys that older versions showed to contacts only are opened for everybody,
   const room = 'club@groups.kavinta.test'
   stranger.saveRoomRecipients(vera!.jid, room, [anna!.jid])
   expect(await stranger.encryptMessage(room, 'Всем', { members: [anna!.jid] })).toBeNull()
-  expect(stranger.getLastEncryptError()).toBe(
+  expect(stranger.refusal()?.message).toBe(
     `Не прочитаны ключи: ${anna!.jid}. Добавьте друг друга в контакты и отправьте снова.`,
   )
 
@@ -205,7 +205,7 @@ test('a group text goes to confirmed people only, and is read once its sender is
   const room = 'club@groups.kavinta.test'
   const options = { members: [boris], awayMembers: ['gone@kavinta.test'] }
   expect(await here.encryptMessage(room, 'Всем', options)).toBeNull()
-  expect(here.getLastEncryptError()).toBe('Проверьте участников защищённой комнаты перед отправкой')
+  expect(here.refusal()?.message).toBe('Проверьте участников защищённой комнаты перед отправкой')
 
   here.saveRoomRecipients(anna, room, [boris, 'gone@kavinta.test'])
   const elements = (await here.encryptMessage(room, 'Всем', options))!
@@ -236,8 +236,8 @@ test('a group text that an allowed member could never read stays here, and names
   const members = [boris!.jid, vera!.jid]
   here.saveRoomRecipients(anna!.jid, room, members)
   expect(await here.encryptMessage(room, 'Всем', { members })).toBeNull()
-  expect(here.getLastEncryptReason()).toBe('no_session')
-  expect(here.getLastEncryptError()).toContain(`Ещё нет ключей: ${vera!.jid}.`)
+  expect(here.refusal()?.reason).toBe('no_session')
+  expect(here.refusal()?.message).toContain(`Ещё нет ключей: ${vera!.jid}.`)
 })
 
 test('a page of archived texts is opened with one save of the keys', async () => {

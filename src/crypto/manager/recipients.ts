@@ -1,11 +1,14 @@
+import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
 import { isDeadDevice } from '@/crypto/manager/bundles'
 import { knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { EncryptRefusal } from '@/xmpp/ports'
 
 export interface EncryptOptions {
   /** Its presence means a group text: the first argument is then the room. */
@@ -23,6 +26,8 @@ export interface EncryptOptions {
    * again. To be called once the text is on its way; the queue keeps the text until that is done.
    */
   keepLater?: (keep: () => Promise<void>) => void
+  /** Told why nothing was encrypted. */
+  onRefused?: (refusal: EncryptRefusal) => void
 }
 
 /** Whom a text is for. */
@@ -100,12 +105,33 @@ export function chooseRecipients(
     log.info('omemo', 'skip untrusted/undecided device', { jid, id: deviceId })
     return false
   })
+  if (group) demandDecisions(audience, trusted, skipped)
   if (!self && skipped.length > 0 && trusted.every(({ jid }) => jid === account))
     throw new EncryptRefused(
       'no_trusted',
       'Нет доверенных устройств собеседника. Откройте «Устройства OMEMO» и сверьте отпечаток с собеседником.',
     )
   return { recipients: [...trusted, { jid: account, deviceId: thisDevice }], skipped }
+}
+
+export function memberNames(room: string, people: readonly string[]): string {
+  const { contacts } = useSession.getState()
+  return people.map((jid) => roomMemberName(contacts, room, jid)).join(', ')
+}
+
+/** Throws when somebody in a group has nothing but devices that only the user's word can let in. */
+function demandDecisions(
+  { peer, people }: Audience,
+  trusted: readonly DeviceRef[],
+  skipped: readonly DeviceRef[],
+): void {
+  const served = new Set(trusted.filter(({ jid, deviceId }) => !isDeadDevice(jid, deviceId)).map(({ jid }) => jid))
+  const doubtful = new Set(skipped.map(({ jid }) => jid))
+  const waiting = people.filter((jid) => doubtful.has(jid) && !served.has(jid) && !isWholeRefused(jid))
+  if (waiting.length === 0) return
+  const names = memberNames(peer, waiting)
+  const message = `Новое устройство: ${names}. Сверьте отпечаток в окне «Устройства OMEMO».`
+  throw new EncryptRefused('no_trusted', message, waiting[0])
 }
 
 const noPeerDevice = () =>

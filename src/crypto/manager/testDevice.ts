@@ -3,6 +3,7 @@ import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import { readRequest } from '@/crypto/manager/pepNodes'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import type { EncryptRefusal } from '@/xmpp/ports'
 import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
 
 /** For a test file that opens devices: gives it a browser's stores and leaves nothing behind for other files. */
@@ -25,8 +26,7 @@ export async function openTestDevice(person: Person) {
   const { useSession } = await import('@/core/session/sessionStore')
   const manager = await import('@/crypto/manager/omemoManager')
   const gate = await import('@/crypto/backup/backupGate')
-  const { encryptMessage } = await import('@/crypto/manager/encryptMessage')
-  const refusal = await import('@/crypto/manager/encryptRefusal')
+  const encryption = await import('@/crypto/manager/encryptMessage')
   const decryption = await import('@/crypto/manager/decryptMessage')
   const { canEncrypt } = await import('@/crypto/manager/readiness')
   const { killWorker } = await import('@/crypto/keys/workerClient')
@@ -67,11 +67,16 @@ export async function openTestDevice(person: Person) {
   useSession.getState().setOnline(jid)
   await client.send(xml('presence'))
 
+  let refusal: EncryptRefusal | undefined
+  const encryptMessage: typeof encryption.encryptMessage = (to, text, options) => {
+    refusal = undefined
+    return encryption.encryptMessage(to, text, { onRefused: (why) => (refusal = why), ...options })
+  }
+
   return {
     ...manager,
     ...decryption,
     ...listing,
-    ...refusal,
     ...control,
     ...recovery,
     storeAuthorization,
@@ -81,6 +86,8 @@ export async function openTestDevice(person: Person) {
     sealControl,
     handleChatMessage,
     encryptMessage,
+    /** Why the last text was refused. */
+    refusal: () => refusal,
     useSession,
     omemo,
     onAnnounced,
@@ -100,7 +107,7 @@ export async function openTestDevice(person: Person) {
     },
     async sends(to: string, text: string, options?: Parameters<typeof encryptMessage>[2]) {
       const elements = await encryptMessage(to, text, options)
-      if (!elements) throw new Error(`Refused: ${refusal.getLastEncryptError()}`)
+      if (!elements) throw new Error(`Refused: ${refusal?.message}`)
       const id = `test-${Math.random()}`
       await client.send(xml('message', { to, type: 'chat', id }, ...elements))
       return id

@@ -26,7 +26,9 @@ export interface OutboxItem {
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
   /** What keeps it here through no fault of its own: it waits for that, however long. */
-  waitsFor?: 'reader' | 'disk'
+  waitsFor?: 'reader' | 'disk' | 'trust'
+  /** Whose devices must be confirmed, when a group's text waits for that. */
+  member?: string
   /** Tries that found it still missing. They only lengthen the pauses. */
   waits?: number
   /** The text was about to be written to the connection at least once; absent after a retry by hand. */
@@ -73,6 +75,7 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
     awaitingTrust: false,
     omemoBlocked: false,
     waitsFor: undefined,
+    member: undefined,
     waits: undefined,
     error: undefined,
     nextAt: now,
@@ -115,7 +118,8 @@ function loadItem(entry: unknown): OutboxItem[] {
   if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
   if (typeof item.ts !== 'number') return []
   const attempts = typeof item.attempts === 'number' ? item.attempts : 0
-  return [{ ...item, attempts, nextAt: item.failed ? Infinity : 0 }]
+  const error = typeof item.error === 'string' ? item.error : undefined // it is shown
+  return [{ ...item, attempts, error, nextAt: item.failed ? Infinity : 0 }]
 }
 
 /** After a restart every item that hasn't failed is due at once. */

@@ -3,6 +3,7 @@ import {
   ConnectionChanged,
   DeliveryUnconfirmed,
   KeysElsewhere,
+  MemberUnconfirmed,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -114,6 +115,31 @@ test('no text overtakes an earlier one to the same chat that waits for another t
   expect(sent).toEqual(['m3', 'm1', 'm2'])
 })
 
+test('a chat whose server says nothing holds up no other, and only one text at a time is on the line', async () => {
+  let onTheLine = 0
+  let most = 0
+  start({
+    transmit: async (item, mark) => {
+      if (item.to === 'silent@b.test') await new Promise(() => {})
+      if (!(await mark())) throw new ConnectionChanged()
+      most = Math.max(most, ++onTheLine)
+      await new Promise((resolve) => setTimeout(resolve, 10))
+      onTheLine -= 1
+      sent.push(item.id)
+    },
+  })
+  outbox.enqueue(text('m1', { to: 'silent@b.test' }))
+  void outbox.flush()
+  for (const id of ['m2', 'm4']) outbox.enqueue(text(id))
+  outbox.enqueue(text('m3', { to: 'carol@a.test' }))
+  const over = vi.fn()
+  void outbox.flush('bob@a.test').then(over)
+  await vi.advanceTimersByTimeAsync(30)
+  expect(sent).toEqual(['m2', 'm3', 'm4'])
+  expect(most).toBe(1)
+  expect(over).toHaveBeenCalled()
+})
+
 test('an attempt that lost its connection to a new one goes on there, uncounted', async () => {
   const errors = [new ConnectionChanged()]
   const transmit = vi.fn(() => (errors.length > 0 ? Promise.reject(errors.pop()!) : Promise.resolve()))
@@ -159,6 +185,7 @@ test('a text parked for trust goes out after the decision, also one that came me
   outbox.resumeTrust('carol@a.test')
   expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust' })
   outbox.resumeTrust('bob@a.test')
+  await vi.advanceTimersByTimeAsync(0)
   outbox.resumeTrust('bob@a.test')
   decide()
   await vi.runAllTimersAsync()
@@ -203,6 +230,25 @@ test('a text waits for its first reader however long, and leaves with the first 
   outbox.resumeTrust('bob@a.test')
   await vi.advanceTimersByTimeAsync(0)
   expect(outbox.items()).toEqual([])
+})
+
+test('a group’s text waits for the word about a member’s devices however long, and names him', async () => {
+  let isConfirmed = false
+  const refuse = () => Promise.reject(new MemberUnconfirmed('Новое устройство: Вера', 'vera@a.test'))
+  start({ transmit: () => (isConfirmed ? Promise.resolve() : refuse()) })
+  outbox.enqueue(text('m1', { to: 'club@a.test' }))
+  outbox.enqueue(text('m2', { to: 'club@a.test' }))
+  await outbox.flush()
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
+  expect(useTextOutbox.getState()).toMatchObject({
+    phase: { m1: 'trust', m2: 'trust' },
+    unconfirmed: { 'club@a.test': { member: 'vera@a.test', reason: 'Новое устройство: Вера' } },
+  })
+  isConfirmed = true
+  outbox.resumeTrust('club@a.test')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(outbox.items()).toEqual([])
+  expect(useTextOutbox.getState().unconfirmed).toEqual({})
 })
 
 test('what stands behind a text that waits for its reader says the same', async () => {

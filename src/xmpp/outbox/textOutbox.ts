@@ -1,10 +1,12 @@
 import { bareJid } from '@/core/jid'
+import { taskQueue } from '@/core/taskQueue'
 import {
   ConnectionChanged,
   DeliveryRefused,
   DeliveryUnconfirmed,
   KeysElsewhere,
   KeysNotSaved,
+  MemberUnconfirmed,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -55,6 +57,12 @@ export interface OutboxHooks {
   database?: RecordDatabase | null
 }
 
+/** One attempt that runs. */
+interface Trial {
+  /** Somebody's devices changed, or were decided about, since it began: it may be what the text waits for. */
+  hasNews: boolean
+}
+
 export type TextOutbox = ReturnType<typeof createTextOutbox>
 
 let activeOutbox: TextOutbox | undefined
@@ -67,6 +75,7 @@ const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || e
 /** What a text that failed through no fault of its own waits for. */
 function awaitedAfter(error: unknown): OutboxItem['waitsFor'] {
   if (error instanceof NoReadersYet) return 'reader'
+  if (error instanceof MemberUnconfirmed) return 'trust'
   return error instanceof KeysNotSaved ? 'disk' : undefined
 }
 
@@ -79,18 +88,21 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   let account = ''
   let items: OutboxItem[] = []
-  let inflight = new Set<string>()
+  let inflight = new Map<string, Trial>()
   /** What was found in the stored queue: another tab may be sending it. */
   let found = new Set<string>()
   let copies: QueueCopies | undefined
   /** While the database is being read, nothing leaves: its copy may know better what still waits. */
   let reading: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  let loop: Promise<void> | undefined
-  let trying: Promise<void> | undefined
+  let resumeTimer: ReturnType<typeof setTimeout> | undefined
+  /** By account and chat: a chat's texts go one after the other, and no chat waits for another. */
+  const loops = new Map<string, Promise<void>>()
+  /** Only the waiting for other servers goes side by side: a text that costs the connection takes no other along. */
+  const onTheLine = taskQueue()
   let wasOnline = false
-  let trustGeneration = 0
 
+  const loopKey = (chat: string) => `${account} ${chat}`
   const find = (id: string) => items.find((item) => item.id === id)
   const mayHaveLeft = (item: OutboxItem) =>
     inflight.has(item.id) || item.wireAttempted !== false || (reading && copies?.first.includes(item))
@@ -98,6 +110,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   function publish(): void {
     const online = hooks.online()
     const first = new Map(nextItems(items).map((item) => [item.to, item]))
+    const unconfirmed = [...first.values()].filter(({ waitsFor }) => waitsFor === 'trust' && online)
     const phaseOf = (item: OutboxItem) => {
       const phase = outboxPhase(item, inflight.has(item.id), online)
       // Behind another one it waits for the same.
@@ -113,6 +126,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
         ),
         trustPending: Object.fromEntries(
           items.filter((item) => phaseOf(item) === 'trust').map(({ id, to }) => [id, to]),
+        ),
+        unconfirmed: Object.fromEntries(
+          unconfirmed.map(({ to, member = '', error = '' }) => [to, { member, reason: error }]),
         ),
       },
       true,
@@ -132,7 +148,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     copies = account ? openQueueCopies(account, storage, database) : undefined
     items = copies?.first ?? []
     found = new Set(items.map(({ id }) => id))
-    inflight = new Set()
+    inflight = new Map()
     reading = copies?.newest && takeNewest(copies, copies.newest)
     for (const item of items) hooks.ensureBubble(item)
     publish()
@@ -162,29 +178,21 @@ export function createTextOutbox(hooks: OutboxHooks) {
     for (const item of before) if (!find(item.id)) hooks.onGone?.(item, item.wireAttempted === true)
   }
 
-  function cancelTimer(): void {
+  function cancelTimers(): void {
     clearTimeout(timer)
-    timer = undefined
-  }
-
-  function wakeIn(ms: number, wake: () => void): void {
-    cancelTimer()
-    timer = setTimeout(() => {
-      timer = undefined
-      wake()
-    }, ms)
+    clearTimeout(resumeTimer)
   }
 
   function schedule(): void {
-    cancelTimer()
+    clearTimeout(timer)
     if (!hooks.online()) return
-    const waiting = nextItems(items).filter((item) => !inflight.has(item.id))
+    const waiting = nextItems(items).filter(({ to }) => !loops.has(loopKey(to)))
     const next = Math.min(...waiting.map((item) => item.nextAt))
-    if (Number.isFinite(next)) wakeIn(Math.max(0, next - now()), () => void flush())
+    if (Number.isFinite(next)) timer = setTimeout(() => void flush(), Math.max(0, next - now()))
   }
 
   /** What becomes of an item whose attempt failed; the hooks tell its bubble. */
-  function settleFailure(id: string, error: unknown, generation: number): void {
+  function settleFailure(id: string, error: unknown, { hasNews }: Trial): void {
     const current = find(id)
     if (!current) return
     const message = error instanceof Error ? error.message : String(error)
@@ -194,21 +202,22 @@ export function createTextOutbox(hooks: OutboxHooks) {
       omemoBlocked: error instanceof TextOmemoUnavailable,
       awaitingTrust: needsTrust,
       waitsFor: awaitedAfter(error),
+      member: error instanceof MemberUnconfirmed ? error.member : undefined,
     }
     if (error instanceof KeysElsewhere && found.has(id)) {
       items = upsertItem(items, { ...current, nextAt: Infinity }) // the tab that has the keys sends it
-    } else if (needsTrust && generation !== trustGeneration) {
+    } else if (needsTrust && hasNews) {
       items = upsertItem(items, { ...item, awaitingTrust: false, nextAt: now() })
     } else if (needsTrust) {
       const parked = { ...item, error: message }
       items = upsertItem(items, parked)
       hooks.onTrustPending?.(parked)
     } else if (error instanceof ConnectionChanged || (!hooks.online() && !wasWritten(error))) {
-      items = upsertItem(items, { ...item, nextAt: now(), error: message })
+      const { waitsFor, member } = current // it waits for the same as before
+      items = upsertItem(items, { ...item, waitsFor, member, nextAt: now(), error: message })
     } else if (item.waitsFor) {
       const waiting = noteWait(item, message, now(), rand())
-      // News that came during the try may be what it waits for.
-      items = upsertItem(items, generation === trustGeneration ? waiting : { ...waiting, nextAt: now() })
+      items = upsertItem(items, hasNews ? { ...waiting, nextAt: now() } : waiting)
       hooks.onRetryLater?.(waiting)
     } else {
       const noted =
@@ -236,11 +245,16 @@ export function createTextOutbox(hooks: OutboxHooks) {
     items = items.filter((item) => item.id !== id)
   }
 
+  /** Settles when the text may be written; `leave` lets the next one. */
+  const takeTheLine = () =>
+    new Promise<() => void>((enter) => void onTheLine(() => new Promise<void>((leave) => enter(leave))))
+
   async function attempt(item: OutboxItem): Promise<void> {
     const owner = account
-    const generation = trustGeneration
+    const trial: Trial = { hasNews: false }
+    let leaveTheLine = () => {}
     const stale = () => account !== owner || !find(item.id)
-    inflight.add(item.id)
+    inflight.set(item.id, trial)
     publish()
     try {
       if (hooks.defer?.(item)) {
@@ -249,6 +263,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       }
       await hooks.transmit(item, async () => {
         await copies?.kept()
+        leaveTheLine = await takeTheLine()
         if (stale() || !hooks.online()) return false
         // Older texts that were parked for a confirmation may have got it while this one was sealed.
         if (!nextItems(items).some(({ id }) => id === item.id)) return false
@@ -260,8 +275,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
       if (account === owner) removeSent(item.id)
       else await removeStored(owner, item.id)
     } catch (error) {
-      if (!stale()) settleFailure(item.id, error, generation)
+      if (!stale()) settleFailure(item.id, error, trial)
     } finally {
+      leaveTheLine()
       if (account === owner) {
         inflight.delete(item.id)
         copies?.save(items)
@@ -270,37 +286,53 @@ export function createTextOutbox(hooks: OutboxHooks) {
     }
   }
 
-  const nextDue = () => nextItems(items).find((item) => item.nextAt <= now() && !inflight.has(item.id))
+  const dueItems = () => nextItems(items).filter((item) => item.nextAt <= now() && !inflight.has(item.id))
 
-  async function run(): Promise<void> {
-    for (;;) {
-      while (reading) await reading
-      const item = nextDue()
-      if (!item || !hooks.online()) return
-      trying = attempt(item)
-      await trying
+  async function run(chat: string, key: string): Promise<void> {
+    const owner = account
+    try {
+      for (;;) {
+        while (reading) await reading
+        const item = account === owner ? dueItems().find(({ to }) => to === chat) : undefined
+        if (!item || !hooks.online()) return
+        await attempt(item)
+      }
+    } finally {
+      loops.delete(key) // in the same step as the last look: what is queued from now on begins another loop
+      schedule()
     }
   }
 
-  function flush(): Promise<void> {
+  /** Tries what is due. Settles once nothing more is: in that chat, or in all of them. */
+  async function flush(chat?: string): Promise<void> {
     syncAccount()
-    loop ??= run().finally(() => {
-      loop = undefined
-      if (hooks.online() && nextDue()) void flush()
-      else schedule()
-    })
-    return loop
+    while (reading) await reading
+    for (const { to } of hooks.online() ? dueItems() : []) {
+      const key = loopKey(to)
+      // It begins after it is noted, or whatever it touches could begin a second one.
+      if (!loops.has(key))
+        loops.set(
+          key,
+          Promise.resolve().then(() => run(to, key)),
+        )
+    }
+    schedule()
+    await (chat === undefined ? Promise.all(loops.values()) : loops.get(loopKey(chat)))
   }
 
   /** Items that wait for a decision or a reader, of all peers or one, become due. So does what another tab was to send. */
   function resumeTrust(peer?: string): void {
     syncAccount()
-    trustGeneration += 1
+    const isMeant = ({ to }: OutboxItem) => peer === undefined || bareJid(to) === bareJid(peer)
+    for (const item of items.filter(isMeant)) {
+      const trial = inflight.get(item.id)
+      if (trial) trial.hasNews = true
+    }
     const resumes = (item: OutboxItem) =>
       (item.awaitingTrust || item.waitsFor || item.nextAt === Infinity) &&
       !item.failed &&
       !inflight.has(item.id) &&
-      (peer === undefined || bareJid(item.to) === bareJid(peer))
+      isMeant(item)
     if (!items.some(resumes)) return
     store(items.map((item) => (resumes(item) ? { ...item, awaitingTrust: false, nextAt: now() } : item)))
     void flush()
@@ -311,12 +343,15 @@ export function createTextOutbox(hooks: OutboxHooks) {
     syncAccount()
     const switched = account !== before
     const online = hooks.online()
+    if (!online || !wasOnline || switched) cancelTimers()
     if (online && (!wasOnline || switched))
-      wakeIn(RESUME_MS + Math.round(rand() * RESUME_SPREAD_MS), () => {
-        resumeTrust()
-        void flush()
-      })
-    else if (!online) cancelTimer()
+      resumeTimer = setTimeout(
+        () => {
+          resumeTrust()
+          void flush()
+        },
+        RESUME_MS + Math.round(rand() * RESUME_SPREAD_MS),
+      )
     if (online !== wasOnline && !switched) publish()
     wasOnline = online
   }
@@ -352,13 +387,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
     async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
       syncAccount()
       while (reading) await reading
-      if (inflight.has(id)) await trying // a text that waits for its reader is tried again and again
+      await loops.get(loopKey(find(id)?.to ?? '')) // a text that waits for its reader is tried again and again
       const owner = account
       const item = find(id)
       if (!owner || !item || !isPlaintextCandidate(item) || inflight.has(id))
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
       const held = { ...item, failed: true, awaitingTrust: false, waitsFor: undefined, nextAt: Infinity }
-      inflight.add(id)
+      inflight.set(id, { hasNews: false })
       store(upsertItem(items, held))
       try {
         await sender(held)
@@ -403,7 +438,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     clear(): OutboxItem[] {
       syncAccount()
       const removed = items
-      cancelTimer()
+      cancelTimers()
       reading = undefined
       items = []
       copies?.empty()
@@ -416,7 +451,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     },
     stop(): void {
       unsubscribe?.()
-      cancelTimer()
+      cancelTimers()
       if (activeOutbox === outbox) activeOutbox = undefined
     },
   }

@@ -143,7 +143,7 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
   }
   log.info('msg', 'SEND_QUEUED', { id: item.id, peer, conn, parts: others.length + 1 })
   if (!existingId) markReadIfOnScreen(peer)
-  await outbox.flush()
+  await outbox.flush(peer)
   if (!existingId && options.onOmemoBlocked) reportBlocked(account, item, options.onOmemoBlocked)
   const queued = outbox.items().find(({ id }) => id === item.id)
   return queued ? (queued.failed ? 'failed' : 'queued') : 'sent'

@@ -3,7 +3,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { KeysNotSaved, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import { KeysNotSaved, MemberUnconfirmed, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptFailReason } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -50,6 +50,17 @@ test('a text is sent at once, and stays in the queue until this device can read 
   expect(steps.at(-1)).toBe('leaves the queue')
 })
 
+test('a group’s text knows whose device it waits for', async () => {
+  plug(encryption.canEncrypt, () => true)
+  plug(encryption.encryptMessage, (_to, _text, options) => {
+    options?.onRefused?.({ reason: 'no_trusted', message: 'Новое устройство', member: boris })
+    return Promise.resolve(null)
+  })
+  setXmpp({} as XmppClient)
+  useSession.getState().setOnline(`${anna}/1`)
+  await expect(transmitEncryptedText(item)).rejects.toThrow(new MemberUnconfirmed('Новое устройство', boris))
+})
+
 test.each<[EncryptFailReason, diskFull: boolean, typeof KeysNotSaved | typeof TextOmemoUnavailable]>([
   ['no_devices', false, NoReadersYet],
   ['no_devices', true, NoReadersYet],
@@ -59,8 +70,10 @@ test.each<[EncryptFailReason, diskFull: boolean, typeof KeysNotSaved | typeof Te
   'a text that encryption refuses for "%s", the disk full: %s, waits for what it lacks',
   async (reason, full, error) => {
     plug(encryption.canEncrypt, () => true)
-    plug(encryption.encryptMessage, () => Promise.resolve(null))
-    plug(encryption.getLastEncryptReason, () => reason)
+    plug(encryption.encryptMessage, (_to, _text, options) => {
+      options?.onRefused?.({ reason, message: '' })
+      return Promise.resolve(null)
+    })
     plug(encryption.areKeysUnsaved, () => full)
     setXmpp({} as XmppClient)
     useSession.getState().setOnline(`${anna}/1`)

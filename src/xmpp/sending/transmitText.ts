@@ -15,12 +15,13 @@ import {
   DeliveryUnconfirmed,
   KeysElsewhere,
   KeysNotSaved,
+  MemberUnconfirmed,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
-import { encryption, type EncryptOptions, roomRecipients } from '@/xmpp/ports'
+import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendChatState } from '@/xmpp/sending/chatState'
 import { dateByLeaving, findOwnMessage } from '@/xmpp/sending/ownMessages'
@@ -75,25 +76,24 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
 }
 
 /** Whether the refused text only came too early: its readers have no keys yet, or the user allowed nobody in the room. */
-function lacksReaders({ to }: OutboxItem, account: string): boolean {
-  const reason = encryption.getLastEncryptReason()
-  return reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
-}
+const lacksReaders = ({ to }: OutboxItem, account: string, refusal?: EncryptRefusal): boolean =>
+  refusal?.reason === 'no_devices' ||
+  (refusal?.reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
 
 async function seal(item: OutboxItem, account: string, options: EncryptOptions): Promise<Element[]> {
+  let refusal: EncryptRefusal | undefined
+  const onRefused = (why: EncryptRefusal) => (refusal = why)
   try {
-    const sealed = await encryption.encryptMessage(bareJid(item.to), item.body, options)
+    const sealed = await encryption.encryptMessage(bareJid(item.to), item.body, { ...options, onRefused })
     if (sealed?.length) return sealed
   } catch (error) {
     if (isTrustError(error)) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
     throw error
   }
-  const early = lacksReaders(item, account)
-  if (!early && encryption.areKeysUnsaved()) throw new KeysNotSaved()
-  const Refusal = early ? NoReadersYet : TextOmemoUnavailable
-  throw new Refusal(
-    encryption.getLastEncryptError() || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.',
-  )
+  const why = refusal?.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
+  if (refusal?.member) throw new MemberUnconfirmed(why, refusal.member)
+  if (lacksReaders(item, account, refusal)) throw new NoReadersYet(why)
+  throw encryption.areKeysUnsaved() ? new KeysNotSaved() : new TextOmemoUnavailable(why)
 }
 
 async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<boolean>): Promise<void> {
