@@ -20,6 +20,7 @@ export interface CallOutputDeviceState {
 
 const CHANGED = 'Выбор вывода изменился'
 const NO_CHOICE = 'В этом браузере выбор устройства вывода недоступен'
+const FAILED = 'Не удалось переключить устройство вывода'
 const GONE = 'Выбранное устройство отключено или недоступно'
 
 let state: CallOutputDeviceState = {
@@ -68,8 +69,15 @@ function currentSinks(extra?: Switchable): Switchable[] {
 /** The system's output has no id of its own for a sink. */
 const sinkId = (device: string) => (device === 'default' ? '' : device)
 
+/** Rejects with a text for the user: the browser's own reasons are in English. */
 async function switchSink(sink: Switchable, device: string): Promise<void> {
-  if (sink.setSinkId) return sink.setSinkId(sinkId(device))
+  if (sink.setSinkId) {
+    try {
+      return await sink.setSinkId(sinkId(device))
+    } catch (error) {
+      throw new Error(FAILED, { cause: error })
+    }
+  }
   const usual = !sink.sinkId || sink.sinkId === 'default'
   if (!(musicSinks.has(sink as AudioContext) && device === 'default' && usual))
     throw new Error('Браузер не позволяет переключить весь текущий звук')
@@ -114,8 +122,7 @@ async function applyOnce(started: number, extra?: Switchable): Promise<void> {
     if (left.length) report(wanted, 'applied', 'Устройство применено к текущему звуку')
     else report(wanted, 'idle', 'Выбор сохранён. Применится, когда появится звук.')
   } catch (error) {
-    if (started === epoch && state.status !== 'unavailable')
-      report(wanted, 'failed', errorText(error) || 'Не удалось переключить устройство вывода')
+    if (started === epoch && state.status !== 'unavailable') report(wanted, 'failed', errorText(error) || FAILED)
     throw error
   }
 }

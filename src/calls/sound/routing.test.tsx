@@ -95,6 +95,14 @@ test('aloud means a loudspeaker, also while the system itself plays in the headp
   leave()
 })
 
+test('a browser’s own reason against an output is told in Russian', async () => {
+  sink.setSinkId.mockRejectedValue(new DOMException('The operation was aborted', 'AbortError'))
+  const leave = registerCallSink(element)
+  await vi.waitFor(() => expect(getCallOutputDeviceState().status).toBe('failed'))
+  expect(getCallOutputDeviceState().message).toBe('Не удалось переключить устройство вывода')
+  leave()
+})
+
 test('a device that is pulled out leaves the sound to the system, and gets it again when it is back', async () => {
   const leave = registerCallSink(element)
   await selectCallOutputDevice('desk')
