@@ -79,6 +79,25 @@ test('another microphone takes over: muted as the old one, and back after it was
   expect(await borisHears(page)).toBe(true)
 })
 
+test('whoever looked for a new way, and didn’t need it, hears the other one as before', async ({
+  modulePage: page,
+}) => {
+  await startCall(page, false)
+  for (let time = 1; time <= 2; time++) {
+    await page.evaluate(async () => {
+      const { newCall } = await import('/src/calls/lifecycle/call.ts')
+      const { dropUnansweredRestart } = await import('/src/calls/recovery/ownRestart.ts')
+      const session = { id: 'c1', peerJid: 'anna@x', media: ['audio'], state: 'active', startedAt: 0 } as const
+      const call = newCall({ ...session, direction: 'incoming' }, 'responder')
+      call.media = window.boris
+      call.restart.offerOut = true
+      await window.boris.restartIceAndOffer()
+      await dropUnansweredRestart(call)
+    })
+    expect(await borisHears(page)).toBe(true)
+  }
+})
+
 test('the screen takes the camera’s place with its sound, and gives it back', async ({ modulePage: page }) => {
   await startCall(page, true)
   const seen = () =>

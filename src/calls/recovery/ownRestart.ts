@@ -16,7 +16,7 @@ import { firstJingleCredentials, jingleTransports } from '@/calls/sdp/jingleToSd
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { recoveryDelay, actionUnsupported, restartSetup, sdpUfrags, sessionGone } from '@/calls/sdp/restartRules'
 import { sdpToTransportContents } from '@/calls/sdp/sdpToJingle'
-import { cancelContentAdd } from '@/calls/video/addVideoContent'
+import { cancelContentAdd, endOwnOffer } from '@/calls/video/addVideoContent'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -107,7 +107,7 @@ async function attemptIceRestart(call: Call, reason: string): Promise<void> {
     if (gathering.recovered) {
       const isOurs = sdpUfrags(media.pc.localDescription?.sdp).includes(sdpIceCredentials(sdp).ufrag)
       if (sameCall() && !busyWithPeer() && media.pc.signalingState === 'have-local-offer' && isOurs)
-        await media.rollback()
+        await endOwnOffer(call, media)
       return
     }
     if (restart.gathering === gathering) restart.gathering = undefined
@@ -128,6 +128,7 @@ const refused = (answer: JingleAnswer): answer is Exclude<JingleAnswer, { ok: tr
 async function sendRestart(call: Call, sdp: string, token: number): Promise<void> {
   const { restart, negotiation, session } = call
   restart.replacedUnanswered = restart.offerOut
+  if (!restart.offerOut) restart.takenOwn = negotiation.own
   restart.offerOut = true
   noteOwnTransport(negotiation, sdp)
   const contents = restartContents(call, sdp)
@@ -232,11 +233,10 @@ export async function dropUnansweredRestart(call: Call): Promise<void> {
   restart.token++
   restart.offerOut = restart.replacedUnanswered = restart.ownPending = false
   restart.offerInFlight = restart.holdLocalIce = false
+  negotiation.own = restart.takenOwn
   try {
-    await media.rollback()
+    await endOwnOffer(call, media)
     if (!isGoing(call) || call.media !== media) return
-    const own = sdpIceCredentials(media.pc.currentLocalDescription?.sdp ?? '')
-    if (own.ufrag) negotiation.own = own
     callReport('info', 'связь вернулась сама – неотвеченный перезапуск ICE отменён')
   } catch (error) {
     log.warn('call', 'restart rollback failed', error)

@@ -110,6 +110,21 @@ test('the peer’s new credentials mend it', async () => {
   expect([currentCall()?.session.id, sent().length]).toEqual(['c1', 1])
 })
 
+test('a connection that comes back by itself keeps the credentials that the peer knows, each time', async () => {
+  talk('initiator')
+  const known = (call.negotiation.own = { ufrag: 'known', pwd: 'p' })
+  for (let time = 1; time <= 2; time++) {
+    pc.iceConnectionState = 'failed'
+    onConnectionTrouble(call, 'ice failed', 'failed')
+    await vi.advanceTimersByTimeAsync(100)
+    expect([sent().length, call.negotiation.own.ufrag]).toEqual([time, 'ours'])
+    pc.iceConnectionState = 'connected'
+    endRecovery(call)
+    await vi.advanceTimersByTimeAsync(100)
+    expect([call.negotiation.own, pc.signalingState]).toEqual([known, 'stable'])
+  }
+})
+
 test('a program that doesn’t know our way of restarts gets the other one', async () => {
   answers({ ok: false, cond: 'feature-not-implemented', app: '', tieBreak: false })
   talk('initiator')

@@ -1,3 +1,4 @@
+import type { IceCredentials } from '@/calls/sdp/candidates'
 import type { RestartDialect } from '@/calls/sdp/restartRules'
 
 /** How the mending of a broken connection stands. */
@@ -22,6 +23,8 @@ export interface RestartState {
   /** Of the offer that is out. */
   offerDialect: RestartDialect
   offerOut: boolean
+  /** Our credentials from before that offer: the peer knows us by these until it answers. */
+  takenOwn?: IceCredentials
   /** That offer took the place of one that was never answered. */
   replacedUnanswered: boolean
   offerAcked: boolean
