@@ -2,11 +2,11 @@ import { useEffect, useRef } from 'react'
 import { channels, parseHex } from '@/core/theme/colour'
 import { skyInks } from '@/look/backdrops/skyInks'
 import { skySurface } from '@/look/backdrops/skySurface'
+import { keepDrawn } from '@/look/backdrops/skyThread'
 import type { SkyOrder } from '@/look/backdrops/skyWorker'
 import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
 import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
-import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import './backdrops.css'
 
 type Sky = Pick<SkyOrder, 'density' | 'mode' | 'planet' | 'workspace' | 'inks'>
@@ -43,9 +43,8 @@ export function SpaceBackdrop({
   const place = useRef<HTMLDivElement>(null)
   const { scheme } = useThemeSnapshot()
   useEffect(() => {
-    if (!place.current || !canDrawElsewhere()) return undefined
     const inks = skyInks(scheme, tint && channels(parseHex(tint)))
-    return startSky(place.current, { density, mode, planet, workspace, inks })
+    return keepDrawn(() => startSky(place.current!, { density, mode, planet, workspace, inks }))
   }, [density, mode, planet, workspace, scheme, tint])
   return <div ref={place} className="sky" aria-hidden />
 }

@@ -1,3 +1,4 @@
+import { skyThread } from '@/look/backdrops/skyThread'
 import type { LiquidFrame, LiquidOrder, SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
 import type { MatterFrame, MatterOrder } from '@/look/splash/matterPicture'
 import { type WorkerSurface, workerSurface } from '@/look/canvas/workerSurface'
@@ -7,17 +8,11 @@ interface OwnSurface<Frame> extends WorkerSurface<Frame> {
   canvas: HTMLCanvasElement
 }
 
-let worker: Worker | undefined
-
 /** Puts a canvas of its own into the place, since each can be given to the drawing thread only once. */
 function surfaceIn<Frame>(place: HTMLElement, order: object): OwnSurface<Frame> {
-  if (!worker) {
-    worker = new Worker(new URL('./skyWorker.ts', import.meta.url), { type: 'module' })
-    worker.onerror = () => (worker = undefined) // its file didn't come: the next picture asks again
-  }
   const canvas = document.createElement('canvas')
   place.prepend(canvas)
-  const surface = workerSurface<Frame>(worker, canvas, order)
+  const surface = workerSurface<Frame>(skyThread(), canvas, order)
   return {
     ...surface,
     canvas,

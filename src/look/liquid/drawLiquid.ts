@@ -13,11 +13,6 @@ const BUBBLES = [
 /** What is inside the glass. */
 export function drawLiquid(context: Pen, liquid: Liquid, { gold, goldLight, black }: LiquidInks): void {
   const { front, back, line, bubbles } = liquidShape(liquid)
-  context.save()
-  context.beginPath()
-  context.roundRect(7, 6, 50, 52, 10)
-  context.clip()
-
   context.globalAlpha = 0.35
   context.fillStyle = gold.css
   context.fill(new Path2D(back))
@@ -34,5 +29,12 @@ export function drawLiquid(context: Pen, liquid: Liquid, { gold, goldLight, blac
 
   context.globalAlpha = 0.35
   for (const [index, { x, radius }] of BUBBLES.entries()) fillDisc(context, x, bubbles[index]!, radius, black.css)
-  context.restore()
+
+  // The glass, to the middle of its edge, which lies over this. What `clip` cuts has no smooth edge in a worker.
+  context.globalAlpha = 1
+  context.globalCompositeOperation = 'destination-in'
+  context.beginPath()
+  context.roundRect(5.5, 4.5, 53, 55, 11.5)
+  context.fill()
+  context.globalCompositeOperation = 'source-over'
 }

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react'
 import { skyInks } from '@/look/backdrops/skyInks'
 import { skySurface } from '@/look/backdrops/skySurface'
+import { keepDrawn } from '@/look/backdrops/skyThread'
 import type { SceneOrder } from '@/look/backdrops/skyWorker'
 import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMotionOff, reducedMotion } from '@/look/canvas/motion'
 import { useThemeSnapshot } from '@/look/canvas/themeSnapshot'
-import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import './scenes.css'
 
 const STANDS_STILL = -1
@@ -29,9 +29,8 @@ export function ServiceScene({ kind }: { kind: string }) {
   const { scheme, palette } = useThemeSnapshot()
   const accent = palette.gold.rgb.join()
   useEffect(() => {
-    if (!place.current || !canDrawElsewhere()) return undefined
     const { star: paper, silver } = skyInks(scheme)
-    return startScene(place.current, { scene: kind, inks: { accent, paper, silver } })
+    return keepDrawn(() => startScene(place.current!, { scene: kind, inks: { accent, paper, silver } }))
   }, [kind, scheme, accent])
   return <div ref={place} className="service-scene" aria-hidden />
 }

@@ -41,6 +41,14 @@ it.each([
   expect((await show(stored))()).toEqual(expected)
 })
 
+it('begins at once where nothing else is to be painted', () => {
+  const place = document.createElement('div')
+  const root = createRoot(place)
+  onTestFinished(() => root.unmount())
+  flushSync(() => root.render(<LoginMatter centered />))
+  expect(place.querySelector('canvas')).not.toBeNull()
+})
+
 it('begins anew after the last figure, and remembers the one it is becoming', async () => {
   const figure = await show('24')
   const { draw } = vi.mocked(animateSurface).mock.lastCall![1]

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react'
 import { matterSurface } from '@/look/backdrops/skySurface'
+import { keepDrawn } from '@/look/backdrops/skyThread'
 import { animateSurface } from '@/look/canvas/animateCanvas'
 import { isMobileDevice, isMotionLight } from '@/look/canvas/motion'
 import { themeSnapshot } from '@/look/canvas/themeSnapshot'
-import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import { MATTER_SHAPES, nextMatterShape, randomMatterShape } from '@/look/splash/matterShapes'
 import type { MatterColours } from '@/look/splash/pointCloud'
 import './splash.css'
@@ -96,12 +96,15 @@ function afterPainting(start: () => () => void): () => void {
   }
 }
 
-/** A cloud of particles that keeps becoming something else. */
+/**
+ * A cloud of particles that keeps becoming something else.
+ * @param props.centered alone in the window; otherwise it stands beside a form, which is painted first
+ */
 export function LoginMatter({ centered = false }: { centered?: boolean }) {
   const place = useRef<HTMLDivElement>(null)
-  useEffect(
-    () => (canDrawElsewhere() ? afterPainting(() => startMatter(place.current!, centered)) : undefined),
-    [centered],
-  )
+  useEffect(() => {
+    const begin = () => keepDrawn(() => startMatter(place.current!, centered))
+    return centered ? begin() : afterPainting(begin)
+  }, [centered])
   return <div ref={place} className="sky" aria-hidden />
 }

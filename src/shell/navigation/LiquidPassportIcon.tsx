@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { liquidSurface } from '@/look/backdrops/skySurface'
+import { keepDrawn } from '@/look/backdrops/skyThread'
 import { animate } from '@/look/canvas/frameLoop'
 import { onThemeSnapshot, type ThemeSnapshot, themeSnapshot } from '@/look/canvas/themeSnapshot'
-import { canDrawElsewhere } from '@/look/canvas/workerSurface'
 import { Icon } from '@/look/icons/Icon'
 import { flow, GLASS_SIDE, kick, lean, type Liquid, STILL } from '@/look/liquid/liquid'
 import type { ConnectionStatus } from '@/settings/status/connectionStatus'
@@ -13,7 +13,7 @@ export function LiquidPassportIcon({ status }: { status: Pick<ConnectionStatus, 
   const { state } = status
   const update = status.update ?? AVAILABLE
   const glass = useRef<HTMLSpanElement>(null)
-  useEffect(() => (glass.current && canDrawElsewhere() ? stir(glass.current) : undefined), [])
+  useEffect(() => keepDrawn(() => stir(glass.current!)), [])
   return (
     <span className="liquid" data-state={state} data-update={state === 'update' ? update.phase : undefined} aria-hidden>
       <span className="liquid-glass" ref={glass}>
