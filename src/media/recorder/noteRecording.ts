@@ -5,11 +5,11 @@ import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
 
 export const VIDEO_NOTE_MAX_SECONDS = 60
 export const VIDEO_NOTE_VIDEO_BITRATE = 2_500_000
-/** Short slices: what was recorded before an accident is there. */
-const SLICE_MS = 200
+/** From each key picture a player can go on after a jump. A wish that only some browsers know, and the types don't. */
+const WISHES = { videoKeyFrameIntervalDuration: 1000 }
 
 export interface NoteRecordingState {
-  /** "ending": the recorder hands over its last slice. */
+  /** "ending": the recorder hands over what it has. */
   phase: 'idle' | 'running' | 'paused' | 'ending'
   seconds: number
   error?: string
@@ -27,7 +27,7 @@ interface Running {
 function createRecorder(stream: MediaStream, mimeType: string): MediaRecorder {
   const type = mimeType ? { mimeType } : undefined
   try {
-    return new MediaRecorder(stream, { ...type, videoBitsPerSecond: VIDEO_NOTE_VIDEO_BITRATE })
+    return new MediaRecorder(stream, { ...type, ...WISHES, videoBitsPerSecond: VIDEO_NOTE_VIDEO_BITRATE })
   } catch {
     return new MediaRecorder(stream, type)
   }
@@ -77,7 +77,7 @@ export function createNoteRecording() {
         if (mine.handOver) deliver(mine)
         else interrupted() // all its tracks ended
       })
-      recorder.start(SLICE_MS)
+      recorder.start() // in one piece: of a file that is cut, Firefox finds only the first key picture
       running = mine
       set({ phase: 'running', seconds: 0, error: undefined })
       count()
