@@ -1,9 +1,10 @@
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { listen, pageFiles } from '../devshell/pageServer'
 import { portBlocks } from '../space/portBlocks'
+import { createCabin, openSection as openCabins, rowOf } from './support/cabinScreens'
 import { expect, test } from './support/journey'
 import { signIn, untilRemembered } from './support/signIn'
 
@@ -83,43 +84,66 @@ test('everything can be changed in one place, at once and for good', async ({ pe
   await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
 })
 
-test('the web page loads anew for an update, and only then', async ({ people }) => {
+test('a new version of the web page leaves nobody stuck in the old one, and is news only there', async ({ people }) => {
+  test.slow() // the page loads four times
   const [anna] = await people('anna')
-  // A site of its own, whose worker changes.
   const folder = mkdtempSync(join(tmpdir(), 'site-'))
-  for (const name of readdirSync('dist-web'))
-    if (name !== 'sw.js') symlinkSync(resolve('dist-web', name), join(folder, name))
-  copyFileSync('dist-web/sw.js', join(folder, 'sw.js'))
+  cpSync('dist-web', folder, { recursive: true })
   const site = await listen(pageFiles(folder), portBlocks())
+  let assets = 'assets'
+  /** All files have other addresses from then on, and nothing is left at the old ones. */
+  const release = () => {
+    const old = assets
+    assets += '-new'
+    renameSync(join(folder, old), join(folder, assets))
+    const start = join(folder, 'index.html')
+    writeFileSync(start, readFileSync(start, 'utf8').replaceAll(`${old}/`, `${assets}/`))
+    appendFileSync(join(folder, 'sw.js'), `// ${assets}\n`)
+  }
   const page = await anna.opens({ serviceWorkers: 'allow' })
   await page.goto(`http://localhost:${site.port}/`)
   let loads = 0
   page.on('load', () => loads++)
   await signIn(page, anna)
-  const active = () => page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.active?.state)
-  await expect.poll(active).toBe('activated')
+  const worker = (state: 'active' | 'waiting') =>
+    page.evaluate(async (which) => (await navigator.serviceWorker.getRegistration())?.[which]?.state, state)
+  await expect.poll(() => worker('active')).toBe('activated')
   await untilRemembered(page)
+  await openCabins(page)
+  await createCabin(page, 'Дача')
   expect(loads).toBe(0)
-  await page.reload()
-  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
-  expect(await page.evaluate(() => Boolean(navigator.serviceWorker.controller))).toBe(true)
-  expect(loads).toBe(1)
 
-  writeFileSync(join(folder, 'sw.js'), `// newer\n${readFileSync('dist-web/sw.js', 'utf8')}`)
-  await page
-    .getByRole('button', { name: /паспорт$/i })
-    .first()
-    .click()
-  await page.getByRole('button', { name: 'Параметры' }).click()
-  const check = page.getByRole('button', { name: 'Проверить обновления' })
-  const install = page.getByRole('button', { name: 'Установить' })
-  await expect(async () => {
-    if (await check.isVisible()) await check.click({ timeout: 1000 }) // the browser may have looked by itself
-    await expect(install).toBeVisible({ timeout: 5000 })
-  }).toPass()
-  await Promise.all([page.waitForEvent('load'), install.click()])
-  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
+  // Her first visit. The page looks for a new version every hour.
+  const passport = page.getByRole('button', { name: /паспорт$/i }).first()
+  const update = async () => {
+    await page.evaluate(async () => {
+      await (await navigator.serviceWorker.getRegistration())!.update()
+    })
+    await expect(passport).toHaveAccessibleName('Есть обновление, паспорт')
+    await passport.click()
+    await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Обновить', exact: true }).click()])
+  }
+  release()
+  await update()
+
+  await openCabins(page)
+  await expect(rowOf(page, 'Дача')).toBeVisible()
+  release()
+  await rowOf(page, 'Дача').click()
+  await expect(page.getByText('Программа загрузилась не вся. Проверьте связь и перезапустите её.')).toBeVisible()
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Перезапустить' }).click()])
+
+  // The worker of what she has now comes after it, and waits.
+  await expect.poll(() => worker('waiting')).toBe('installed')
+  await passport.click()
+  await page.getByRole('button', { name: 'Проверить обновление' }).click()
+  await expect(page.getByText('Установлена последняя версия')).toBeVisible()
   expect(loads).toBe(2)
+
+  release()
+  await update()
+  await expect(page.getByRole('button', { name: 'Избранное' })).toBeVisible()
+  expect(loads).toBe(3)
   await site.stop()
   rmSync(folder, { recursive: true })
 })

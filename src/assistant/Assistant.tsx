@@ -2,6 +2,7 @@ import { type ComponentType, useEffect } from 'react'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
 import { useGuestMode } from '@/core/account/guestMode'
 import { log } from '@/core/log/logger'
+import { RESTART } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 
@@ -25,7 +26,7 @@ export function Assistant() {
       log.warn('tre', 'the assistant did not load', error)
       if (!assistantPanelStore.getState().open) return
       assistantPanelStore.getState().hide()
-      showToast('ТРЕ не загрузился. Проверьте интернет и попробуйте снова.')
+      showToast('ТРЕ не загрузился. Проверьте интернет и попробуйте снова.', RESTART)
     })
   }, [wanted])
   return Parts && <Parts />

@@ -4,6 +4,7 @@ import type { RoomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
 import { setCabinScreenRoom } from '@/cabinmedia/state/cabinMediaState'
 import type { RoomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { NS } from '@/core/namespaces'
+import { loadPart } from '@/core/partMissing'
 import { signal } from '@/core/signal'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
@@ -13,7 +14,7 @@ const voiceListeners = signal()
 
 /** The voices of rooms, which the first load leaves out. */
 export function loadRoomCalls(): Promise<RoomCallManager> {
-  loading ??= import('@/cabinmedia/voice/roomCallManager').then(({ roomCallManager }) => {
+  loading ??= loadPart(import('@/cabinmedia/voice/roomCallManager')).then(({ roomCallManager }) => {
     roomCallManager.on(() => {
       voiceListeners.tell()
     })
@@ -46,7 +47,7 @@ let screens: RoomScreenManager | undefined
 let loadingScreens: Promise<RoomScreenManager> | undefined
 
 export function loadRoomScreens(): Promise<RoomScreenManager> {
-  loadingScreens ??= import('@/cabinmedia/screen/roomScreenManager').then(
+  loadingScreens ??= loadPart(import('@/cabinmedia/screen/roomScreenManager')).then(
     ({ roomScreenManager }) => (screens = roomScreenManager),
   )
   loadingScreens.catch(() => (loadingScreens = undefined))

@@ -1,10 +1,9 @@
 import { errorText } from '@/core/errorText'
-import { failureText } from '@/core/failureText'
 import { log } from '@/core/log/logger'
-import { showToast } from '@/core/notify/toast'
+import { showFailure } from '@/core/notify/showFailure'
 
 /** Of whatever the user started on the cabins' screens. */
 export function reportTresicError(error: unknown): void {
   log.warn('room', errorText(error))
-  showToast(failureText(error))
+  showFailure(error)
 }

@@ -2,6 +2,7 @@ import { callElementOf } from '@/calls/callElements'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { besideCallEngine } from '@/calls/ports'
 import { log } from '@/core/log/logger'
+import { RESTART } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
@@ -51,9 +52,7 @@ function tryAgainOnline(): void {
 
 /** Browsers may remember a file that failed until the page loads anew. */
 export const tellCallsMissing = (): void =>
-  showToast('Звонки не загрузились. Проверьте связь и перезапустите программу.', {
-    action: { label: 'Перезапустить', onClick: () => location.reload() },
-  })
+  showToast('Звонки не загрузились. Проверьте связь и перезапустите программу.', RESTART)
 
 /** The engine, once a call could also be seen and ended; without it the user learns why. */
 async function loadWithWindow(): Promise<typeof Engine | undefined> {

@@ -1,4 +1,5 @@
 import { afterStart } from '@/core/afterStart'
+import { loadPart } from '@/core/partMissing'
 import { detectPlatform } from '@/core/platform/detect'
 import {
   androidDisplaySources,
@@ -37,7 +38,7 @@ export function wireCalls(): void {
   minimizeSlot.connect(minimizeCall)
   toneContextSlot.connect(setToneAudioContext)
   microphoneConstraints.connect(async () =>
-    (await import('@/calls/devices/captureConstraints')).microphoneConstraints(),
+    (await loadPart(import('@/calls/devices/captureConstraints'))).microphoneConstraints(),
   )
   applyAudioOutput.connect((element) => {
     void import('@/calls/devices/mediaDevices').then((devices) => devices.applyAudioOutput(element)).catch(() => {})

@@ -1,6 +1,7 @@
 import { loadRoomCalls } from '@/cabinmedia/meshDoor'
 import { type MusicRoomSnapshot, NO_CABIN } from '@/cabins/musicRoomSnapshot'
 import { NS } from '@/core/namespaces'
+import { loadPart } from '@/core/partMissing'
 import type { CurrentCabin } from '@/media/ports'
 import type { MusicEngine } from '@/music/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -10,7 +11,9 @@ let loading: Promise<MusicEngine> | undefined
 
 /** The cabin session and its music, which come with the first cabin. */
 export function loadMusicEngine(): Promise<MusicEngine> {
-  loading ??= Promise.all([import('@/music/engine'), loadRoomCalls()]).then(([{ engine }]) => (loaded = engine))
+  loading ??= loadPart(Promise.all([import('@/music/engine'), loadRoomCalls()])).then(
+    ([{ engine }]) => (loaded = engine),
+  )
   loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
   return loading
 }

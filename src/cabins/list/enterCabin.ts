@@ -11,9 +11,9 @@ import { fetchCircleCabinAccess, fetchPrivateCabins } from '@/cabins/service/ser
 import { confirmAction } from '@/core/ask/confirm'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { perAccount } from '@/core/account/perAccount'
-import { failureText } from '@/core/failureText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -67,7 +67,7 @@ export function askForPin(room: string, initial?: string): void {
       )
       if (sameAccount()) await join(room)
     } catch (error) {
-      if (sameAccount()) showToast(failureText(error))
+      if (sameAccount()) showFailure(error)
     }
   }
   openPromptDialog({

@@ -4,7 +4,7 @@ import { useGroupCall } from '@/callui/group/groupCallView'
 import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { showToast } from '@/core/notify/toast'
+import { showFailure } from '@/core/notify/showFailure'
 import { IconButton } from '@/look/controls/IconButton'
 
 /** In the header of a group's chat, while the user isn't in its call. */
@@ -20,7 +20,7 @@ export function JoinGroupCall({ room }: { room: string }) {
       if (loaded) await loaded.toggleGroupCall(room)
       else tellCallsMissing()
     } catch (error) {
-      showToast(errorText(error))
+      showFailure(error, errorText(error))
     } finally {
       setBusy(false)
     }

@@ -7,6 +7,7 @@ import { announce } from '@/core/appBus'
 import { errorText, userErrorText } from '@/core/errorText'
 import { bareJid, CABIN_VOICE_LIMIT, conversationKey, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
@@ -193,7 +194,7 @@ async function enterCabin(cabin: string, micOn: boolean): Promise<void> {
     announce('tremzor-open-cabin')
   } catch (error) {
     const { conn } = useSession.getState()
-    if (sameConnection() && conn === 'online') showToast(userErrorText(error) || 'Не удалось войти в каюту')
+    if (sameConnection() && conn === 'online') showFailure(error, userErrorText(error) || 'Не удалось войти в каюту')
     else if (sameAccount()) offerCabin(cabin, 'Связь прервалась. Разговор можно продолжить в каюте.', micOn)
   }
 }

@@ -4,8 +4,9 @@ import { addPendingAttachments, makePendingAttachment } from '@/chat/drafts/pend
 import { accountReset } from '@/core/account/accountReset'
 import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
-import { showToast } from '@/core/notify/toast'
+import { showFailure } from '@/core/notify/showFailure'
 import { observableStore } from '@/core/observableStore'
+import { PartMissing } from '@/core/partMissing'
 import { requestGeneration } from '@/core/requestGeneration'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 
@@ -51,7 +52,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
   } catch (error) {
     log.warn('media', 'microphone did not open', { error }) // the system says why in English
-    if (isCurrent()) showToast('Нет доступа к микрофону')
+    if (isCurrent()) showFailure(error, error instanceof PartMissing ? undefined : 'Нет доступа к микрофону')
   }
 }
 

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { failureText } from '@/core/failureText'
-import { showToast } from '@/core/notify/toast'
+import { showFailure } from '@/core/notify/showFailure'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
 import { Spinner } from '@/look/controls/Spinner'
@@ -32,7 +31,7 @@ export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, childre
     try {
       await onSubmit(text.trim())
     } catch (error) {
-      showToast(failureText(error))
+      showFailure(error)
     } finally {
       setBusy(false)
     }

@@ -2,6 +2,7 @@ import type jsQR from 'jsqr'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { errorText } from '@/core/errorText'
 import { hostMedia, type MediaCapture } from '@/core/host/hostMedia'
+import { loadPartOnPress } from '@/core/notify/showFailure'
 
 /** The text of a QR code in the video's current picture. */
 function codeInFrame(video: HTMLVideoElement, canvas: OffscreenCanvas, readCode: typeof jsQR): string | undefined {
@@ -37,7 +38,7 @@ export function CodeScanner({
       const video = preview.current!
       video.srcObject = capture.stream
       await video.play()
-      const { default: readCode } = await import('jsqr')
+      const { default: readCode } = await loadPartOnPress(import('jsqr'))
       const canvas = new OffscreenCanvas(1, 1)
       const look = () => {
         if (closed) return

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { errorText } from '@/core/errorText'
+import { loadPartOnPress } from '@/core/notify/showFailure'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { closeHistoryReceive, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
@@ -13,7 +14,7 @@ import './transfer.css'
 const QR = { width: 280, margin: 1 }
 
 async function qrImage(text: string): Promise<string> {
-  const { toDataURL } = await import('qrcode')
+  const { toDataURL } = await loadPartOnPress(import('qrcode'))
   return toDataURL(text, QR)
 }
 

@@ -1,4 +1,6 @@
 import { log } from '@/core/log/logger'
+import { loadPartOnPress } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 import { P2P_FILE_NS } from '@/media/transfer/transferLimits'
 import type * as transferSession from '@/media/transfer/transferSession'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -12,13 +14,13 @@ let engine: Engine | undefined
 let work: Promise<unknown> = Promise.resolve()
 
 export async function loadTransfers(): Promise<Engine> {
-  engine ??= await import('@/media/transfer/transferSession')
+  engine ??= await loadPart(import('@/media/transfer/transferSession'))
   return engine
 }
 
 /** What the user does with a transfer that he sees. */
 export const withTransfers = (act: (transfers: Engine) => unknown): void =>
-  void loadTransfers()
+  void loadPartOnPress(loadTransfers())
     .then(act)
     .catch((error: unknown) => log.warn('media', 'direct transfers did not load', error))
 

@@ -1,4 +1,5 @@
 import { reportLocalError } from '@/core/log/errorJournal'
+import { loadPartOnPress } from '@/core/notify/showFailure'
 import type { ExportFormat } from '@/notes/export/notesExport'
 import { isStorageBlocked, type Workspace } from '@/notes/screen/workspace'
 import { adoptLegacy, declineLegacy, legacyDeclined, legacyQuestion, reaskLegacy } from '@/notes/store/legacyNotes'
@@ -69,7 +70,7 @@ export async function exportNotes(workspace: Workspace, format: ExportFormat): P
     workspace.show({ exportMessage: 'Не выгрузилось' })
   }
   try {
-    const { saveExport } = await import('@/notes/export/notesExport')
+    const { saveExport } = await loadPartOnPress(import('@/notes/export/notesExport'))
     if (!isWanted()) return
     const { ok, canceled, error } = await saveExport(notes, format)
     if (!ok && !canceled && error !== 'canceled') fail()

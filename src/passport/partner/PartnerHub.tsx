@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { loadPartOnPress } from '@/core/notify/showFailure'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
@@ -138,7 +139,7 @@ function Dashboard({ identity, snapshot }: { identity: string; snapshot?: Partne
     const isCurrent = () => shown.current === data
     setExported(data)
     setFeedback('')
-    const outcome = await import('@/passport/partner/partnerReport')
+    const outcome = await loadPartOnPress(import('@/passport/partner/partnerReport'))
       .then(({ savePartnerReport }) => savePartnerReport(data, kind, view, isCurrent))
       .catch(() => 'error' as const)
     setExported((running) => (running === data ? undefined : running))

@@ -15,8 +15,22 @@ const listeners = signal()
 const workers = (): ServiceWorkerContainer | undefined =>
   'serviceWorker' in navigator ? navigator.serviceWorker : undefined
 
-function noteWaiting(worker: ServiceWorker): void {
-  waitingWorker = worker
+/** Whoever opens the page after a release has its files already, though their worker still waits or only comes. */
+async function isServedAnew(): Promise<boolean> {
+  try {
+    const program = document.querySelector('script[type=module][src]')?.getAttribute('src') // its name changes with its contents
+    const page = await fetch('./', { cache: 'no-store' })
+    return !page.ok || !program || !(await page.text()).includes(program)
+  } catch {
+    return true // another worker came, so another version is likely
+  }
+}
+
+/** A worker that isn't news goes on waiting: if it took over, all open tabs would load anew. */
+async function noteWaiting(worker: ServiceWorker): Promise<void> {
+  const news = (await isServedAnew()) ? worker : null
+  if (news === waitingWorker) return
+  waitingWorker = news
   listeners.tell()
 }
 
@@ -32,10 +46,10 @@ export function applyWebUpdate(): void {
   if (waitingWorker && !workers()?.controller) location.reload()
 }
 
-function followInstalling(worker: ServiceWorker | null, container: ServiceWorkerContainer): void {
+function followInstalling({ installing: worker, active }: ServiceWorkerRegistration): void {
   worker?.addEventListener('statechange', () => {
     if (worker.state !== 'installed') return
-    if (container.controller) noteWaiting(worker)
+    if (active) void noteWaiting(worker)
     else worker.postMessage('skipWaiting') // the first one: nothing older runs
   })
 }
@@ -56,9 +70,9 @@ export async function initWebServiceWorker(): Promise<void> {
   try {
     const registration = (await container.register(SCRIPT)) as ServiceWorkerRegistration | undefined
     if (!registration) return // browsers may refuse workers without saying so
-    if (registration.waiting && container.controller) noteWaiting(registration.waiting)
-    followInstalling(registration.installing, container)
-    registration.addEventListener('updatefound', () => followInstalling(registration.installing, container))
+    if (registration.waiting) void noteWaiting(registration.waiting)
+    followInstalling(registration)
+    registration.addEventListener('updatefound', () => followInstalling(registration))
     log.info('app', 'service worker registered')
   } catch (error) {
     log.warn('app', 'sw register failed', error)
@@ -99,7 +113,7 @@ export async function checkWebUpdate(): Promise<WebUpdateCheck> {
     await registration.update()
     if (!registration.waiting && registration.installing) await waitWorkerInstalled(registration.installing)
     const { waiting } = registration
-    if (waiting && (registration.active || container.controller) && waiting !== waitingWorker) noteWaiting(waiting)
+    if (waiting && registration.active) await noteWaiting(waiting)
     return { ok: true, available: hasWebUpdate() }
   } catch (error) {
     return { ok: false, available: false, error: errorText(error) }

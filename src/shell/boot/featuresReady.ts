@@ -1,25 +1,12 @@
-import { log } from '@/core/log/logger'
+import { loadPart } from '@/core/partMissing'
 import type * as wiring from '@/shell/wiring'
-
-/** What the user reads when a part of the program didn't come. */
-export const PARTLY_LOADED = 'Программа загрузилась не вся. Проверьте связь и перезапустите её.'
 
 type Features = typeof wiring
 
 let features: Promise<Features> | undefined
 
-/** Passes on what an `import()` brings. When that fails, the error has words for the user. */
-export async function loaded<T>(part: Promise<T>): Promise<T> {
-  try {
-    return await part
-  } catch (cause) {
-    log.error('app', 'a part of the program did not load', cause)
-    throw new Error(PARTLY_LOADED, { cause })
-  }
-}
-
 async function startFeatures(): Promise<Features> {
-  const started = await loaded(import('@/shell/wiring'))
+  const started = await loadPart(import('@/shell/wiring'))
   started.connectPorts()
   started.followSession()
   return started
@@ -41,7 +28,7 @@ export function featuresReady(): Promise<Features> {
 /** The same for whoever only has something to do when they were asked for. */
 export const featuresIfAny = (): Promise<Features> | undefined => features
 
-export const loadMainWindow = () => loaded(import('@/shell/main/MainWindow'))
+export const loadMainWindow = () => loadPart(import('@/shell/main/MainWindow'))
 
 const REST_AFTER_MS = 500
 

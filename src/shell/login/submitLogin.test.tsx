@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { PARTLY_LOADED } from '@/core/partMissing'
 import { useSession } from '@/core/session/sessionStore'
-import { featuresReady, PARTLY_LOADED } from '@/shell/boot/featuresReady'
+import { featuresReady } from '@/shell/boot/featuresReady'
 import { abandonLogin, submitLogin } from '@/shell/login/submitLogin'
 
 vi.mock('@/shell/boot/featuresReady', async (original) => ({ ...(await original<object>()), featuresReady: vi.fn() }))

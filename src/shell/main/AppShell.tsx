@@ -1,9 +1,10 @@
 import { lazy, Suspense, useEffect } from 'react'
 import { setGuestMode, useGuestMode } from '@/core/account/guestMode'
 import { bareJid } from '@/core/jid'
+import { loadPart } from '@/core/partMissing'
 import { useSession } from '@/core/session/sessionStore'
 import { useLockScreen } from '@/core/window/lockScreen'
-import { featuresReady, loaded, loadMainWindow } from '@/shell/boot/featuresReady'
+import { featuresReady, loadMainWindow } from '@/shell/boot/featuresReady'
 import { publishState } from '@/shell/duties/rootAttributes'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 import { BootCover } from '@/shell/main/BootCover'
@@ -19,7 +20,7 @@ const MainWindow = lazy(async () => ({ default: (await loadMainWindow()).MainWin
 const LockScreenCall = lazy(async () => ({ default: (await import('@/shell/main/LockScreenCall')).LockScreenCall }))
 
 const GuestShell = lazy(async () => {
-  const [{ GuestShell: default_ }] = await Promise.all([loaded(import('@/shell/guest/GuestShell')), featuresReady()])
+  const [{ GuestShell: default_ }] = await Promise.all([loadPart(import('@/shell/guest/GuestShell')), featuresReady()])
   return { default: default_ }
 })
 

@@ -1,6 +1,6 @@
+import { PARTLY_LOADED } from '@/core/partMissing'
 import { Button } from '@/look/controls/Button'
 import { BootSplash } from '@/look/splash/BootSplash'
-import { PARTLY_LOADED } from '@/shell/boot/featuresReady'
 
 /** Covers the window while the program loads. The files may still come when they are overdue. */
 export function LoadingSplash({ overdue }: { overdue: boolean }) {

@@ -2,8 +2,10 @@ import { canJoinCabinInvite } from '@/cabins/invites/joinableInvite'
 import { cabinSession } from '@/cabins/ports'
 import { errorText } from '@/core/errorText'
 import { bareJid, conversationKey, sameBareJid } from '@/core/jid'
+import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
+import { loadPart } from '@/core/partMissing'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
@@ -52,11 +54,11 @@ export async function joinCabinFromInvite(message: ChatMessage): Promise<void> {
   useJoiningInvite.setState(messageIdentity(message), true)
   try {
     if (!(await isThere(room, isStillHere)) || !isStillHere() || !isStillValid(message, account)) return
-    const { cabinList } = await import('@/cabins/list/cabinList')
+    const { cabinList } = await loadPart(import('@/cabins/list/cabinList'))
     const isIn = await cabinList.join(room)
     if (isIn && isStillHere() && cabinSession.snapshot().room === room) openRooms()
   } catch (error) {
-    if (isStillHere()) showToast(errorText(error) || 'Не удалось войти в каюту')
+    if (isStillHere()) showFailure(error, errorText(error) || 'Не удалось войти в каюту')
   } finally {
     useJoiningInvite.setState(null, true)
   }
