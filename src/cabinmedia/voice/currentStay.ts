@@ -1,5 +1,5 @@
 import type { JoinOptions, Stay } from '@/cabinmedia/voice/stay'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 
@@ -67,20 +67,18 @@ export function newStay(room: string, myNick: string, options: JoinOptions, call
   }
 }
 
-const contactOf = ({ room }: Stay) => findContact(useSession.getState().contacts, room)
-
 /** As rooms write it: both sides of a pair compare these, and must come to the same. */
 export const occupantJid = ({ room }: Pick<Stay, 'room'>, nick: string): string => `${room}/${nick}`
 
 /** Everybody else who is in voice and done with entering. */
 export function readyMembers(stay: Stay): string[] {
-  const { callNicks = [], callPreparingNicks = [] } = contactOf(stay) ?? {}
+  const { callNicks = [], callPreparingNicks = [] } = contactOf(stay.room) ?? {}
   return callNicks.filter((nick) => nick !== stay.myNick && !callPreparingNicks.includes(nick))
 }
 
 /** Everybody else who is on his way into the voice. */
 export function preparingMembers(stay: Stay): string[] {
-  const { callNicks = [], callPreparingNicks = [] } = contactOf(stay) ?? {}
+  const { callNicks = [], callPreparingNicks = [] } = contactOf(stay.room) ?? {}
   return callPreparingNicks.filter((nick) => nick !== stay.myNick && callNicks.includes(nick))
 }
 
@@ -91,7 +89,7 @@ export function dropCountedNick(stay: Stay, nick: string): void {
 
 /** Who leaves since he doesn't hear somebody, and comes back, must find him in the call. */
 export function restoreCountedNicks(stay: Stay): void {
-  const { mucOccupants = [], callNicks = [] } = contactOf(stay) ?? {}
+  const { mucOccupants = [], callNicks = [] } = contactOf(stay.room) ?? {}
   for (const nick of stay.robotVoiceNicks)
     if (mucOccupants.includes(nick) && !callNicks.includes(nick))
       useSession.getState().setMucCallState(stay.room, nick, true)

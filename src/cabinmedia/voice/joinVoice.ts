@@ -36,7 +36,7 @@ import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnershi
 import { bareJid, CABIN_VOICE_LIMIT, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -51,8 +51,6 @@ const SETTLE_LOOK_MS = 250
 class EntryCancelled extends Error {
   override readonly name = 'EntryCancelled'
 }
-
-const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
 
 function requirePlace({ room, myNick }: Stay): void {
   const { callNicks = [], callPreparingNicks = [] } = contactOf(room) ?? {}

@@ -17,6 +17,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
@@ -36,7 +37,6 @@ interface Watch {
 
 let watch: Watch | undefined
 
-const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
 const devicesIn = (room: string) => useSession.getState().mucOccupantResources[room]
 
 function moderationFingerprint(room: string): string {

@@ -1,7 +1,7 @@
 import { bareJid, CABIN_ROOM_PREFIX, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { makeId } from '@/core/ids'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -39,8 +39,6 @@ export function prettySlug(jid: string): string {
 
 const isUuid = (text: string) => /^(?:circle-)?[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(text)
 const nameFromJid = (room: string) => (isUuid(withoutPrefix(room)) ? NAMELESS_CABIN : prettySlug(room))
-
-const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
 
 export function roomInfo(jid: string, givenName?: string): CabinInfo {
   const room = bareJid(jid)

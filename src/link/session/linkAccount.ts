@@ -1,6 +1,6 @@
 import { bareJid, localPart } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
-import { contactByJid } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { enrolledLinkHash, enrolledLinkId, enrolledPasswordEnabled } from '@/link/device/enrollment'
@@ -12,8 +12,6 @@ export const linkOwner = (): string => bareJid(useSession.getState().jid)
 
 /** This device's number for it; empty when the storage refuses one. */
 export const ownNumber = (): string => enrolledLinkId(linkOwner()) ?? ''
-
-const contactOf = (jid: string) => contactByJid(useSession.getState().contacts, jid)
 
 /** Only these can be linked: whoever merely wrote, or was removed, isn't one of them. */
 export const isRosterPerson = (jid: string): boolean => isRosterContact(contactOf(jid))

@@ -6,6 +6,7 @@ import { signalModeKind } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { assignedId, findSameIdentity } from '@/core/session/messageIndex'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { encodeMessageAction, type MessageAction } from '@/xmpp/actions/messageActionPayload'
@@ -31,8 +32,6 @@ export function requireConnection(): Connection {
   if (!client || !account) throw new Error('Not connected')
   return { client, account, sameConnection }
 }
-
-const contactOf = (jid: string) => useSession.getState().contacts.find((contact) => contact.jid === bareJid(jid))
 
 /** Encrypts the action for everybody who could read the message. */
 async function sealAction(

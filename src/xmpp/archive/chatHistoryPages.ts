@@ -10,6 +10,7 @@ import { assignedId, findByAnyId, findSameIdentity, messageIds } from '@/core/se
 import { compareMessages } from '@/core/session/messageOrder'
 import { placePage } from '@/core/session/messagePlaces'
 import { asItself } from '@/core/session/reusedIds'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyModeration, isAction, moderatedMessageId } from '@/xmpp/actions/applyAction'
@@ -258,8 +259,6 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     }
   }
 }
-
-const contactOf = (chat: string) => useSession.getState().contacts.find(({ jid }) => jid === bareJid(chat))
 
 /** Reads the newest page of a chat that hasn't been read yet. */
 export async function ensureChatHistoryLoaded(chat: string): Promise<void> {

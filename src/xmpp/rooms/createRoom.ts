@@ -4,7 +4,7 @@ import { bareJid, localPartOf } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -61,8 +61,6 @@ export async function setMucSubject(room: string, subject: string): Promise<void
   const message = { type: 'groupchat', to: bareJid(room), id: makeId('subj') }
   await getXmpp()?.send(xml('message', message, xml('subject', {}, subject)))
 }
-
-const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
 
 /** Enters a room that isn't in the list, and answers whether that made it. A failure leaves the list as it was. */
 async function enterUnlisted(room: string, name: string, kind: 'group' | 'channel'): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { bareJid, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
@@ -30,8 +30,6 @@ export const lastRoomMessageTime = (room: string): number =>
 /** From one second before the newest known message, so that none is missed. */
 export const mucHistorySinceIso = (ts: number): string | null =>
   Number.isFinite(ts) && ts > 0 ? new Date(Math.max(0, ts - 1000)).toISOString() : null
-
-const contactOf = (room: string) => findContact(useSession.getState().contacts, room)
 
 function joinPresence(room: string, occupant: string, password: string | undefined): Element {
   const since = mucHistorySinceIso(lastRoomMessageTime(room))
