@@ -25,9 +25,10 @@ afterEach(() => {
 })
 
 test('no call begins without a window to end it, and the user learns how to get one', async () => {
-  await callPerson('boris@kavinta.test')
+  for (let press = 0; press < 2; press++) await callPerson('boris@kavinta.test')
   expect(startOutgoing).not.toHaveBeenCalled()
-  expect(toastRoot().textContent).toContain('Звонки не загрузились. Проверьте связь и перезапустите программу.')
+  const texts = [...toastRoot().querySelectorAll('.toast-text')].map(({ textContent }) => textContent)
+  expect(texts).toEqual(['Звонки не загрузились. Проверьте связь и перезапустите программу.'])
   passes = true
   await callPerson('boris@kavinta.test')
   expect(startOutgoing).toHaveBeenCalledOnce()

@@ -25,9 +25,12 @@ test('the newest four stay, for eight seconds each unless sticky', () => {
   expect(texts()).toEqual([])
 })
 
-test('the same words again take the place of the earlier ones', () => {
+test('the same words again take the place of the earlier ones, unless their buttons do different things', () => {
   for (const text of ['Нет связи', 'Сохранено', 'Нет связи']) showToast(text)
   expect(texts()).toEqual(['Сохранено', 'Нет связи'])
+  const [one, another] = [vi.fn(), vi.fn()]
+  for (const onClick of [one, another, one]) showToast('Удалено', { action: { label: 'Вернуть', onClick } })
+  expect(texts()).toEqual(['Сохранено', 'Нет связи', 'Удалено', 'Удалено'])
 })
 
 test('an alert is a toast that takes its text literally', () => {

@@ -13,6 +13,8 @@ const LEAVING_MS = 220
 const MAX_TOASTS = 4
 
 let root: HTMLElement | undefined
+/** What the button of a toast does. */
+const actions = new WeakMap<Element, () => void>()
 
 /** The element that holds every toast, made anew when it left the page. */
 export function toastRoot(): HTMLElement {
@@ -63,6 +65,7 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
       leave()
     })
     content.append(button)
+    actions.set(toast, action.onClick)
   }
   const close = element('button', 'toast-close', '✕')
   close.title = 'Закрыть'
@@ -73,7 +76,8 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
   const parent = toastRoot()
   const others = [...parent.querySelectorAll(':scope > .toast')]
   // Who presses again is told again, but on a phone the same words four times would cover what he is to change.
-  if (!action) others.find((other) => other.textContent === toast.textContent)?.remove()
+  const saysSame = (other: Element) => other.textContent === toast.textContent && actions.get(other) === action?.onClick
+  others.find(saysSame)?.remove()
   parent.append(toast)
   for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
   toastsChanged()
