@@ -45,9 +45,10 @@ test('approves exactly the people whom the user saw', () => {
   expect(loadRoomRecipients(anna, room)).toEqual([])
   expect(dialog()).toContain('Состав группы изменился. Проверьте новый список.')
   expect(dialog()).toContain('clara')
+  vi.advanceTimersByTime(600)
   press('Разрешить всем') // of impatient hands: nobody has read the new list yet
   expect(loadRoomRecipients(anna, room)).toEqual([])
-  vi.advanceTimersByTime(1000)
+  vi.advanceTimersByTime(600)
   press('Разрешить всем')
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'clara@kavinta.test'])
   expect(dialog()).toBeUndefined()

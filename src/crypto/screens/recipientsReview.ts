@@ -43,15 +43,16 @@ export function groupRecipientsReview(account: string, room: string): Recipients
 const HASTE_MS = 1000
 
 /**
- * Whether a press follows another one too soon to be about anything new on the screen. Strangers can come between the
- * two, and nothing takes back what they were allowed.
+ * Whether a press comes too soon after one that was heeded to mean what has appeared since. Strangers can come between
+ * the two, and nothing takes back what they were allowed.
  */
 export function useHaste(): () => boolean {
-  const last = useRef(-Infinity)
+  const heeded = useRef(-Infinity)
   return () => {
-    const before = last.current
-    last.current = performance.now()
-    return last.current - before < HASTE_MS
+    const now = performance.now()
+    if (now - heeded.current < HASTE_MS) return true
+    heeded.current = now
+    return false
   }
 }
 
