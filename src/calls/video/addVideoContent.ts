@@ -213,10 +213,13 @@ export async function takeContentAccept(call: Call, jingle: Element): Promise<vo
   const { video, media, negotiation } = call
   const pending = video.contentAdd
   const contents = jingle.getChildren('content')
-  const late = contents.filter(({ attrs }) => attrs.name !== pending?.name && video.abandoned.delete(attrs.name ?? ''))
+  // Withdrawn before the peer took it, or given up for his own, which he has withdrawn himself since.
+  const isGivenUp = (name = '') => video.abandoned.delete(name) || video.yielded.delete(name)
+  const late = contents.filter(({ attrs }) => attrs.name !== pending?.name && isGivenUp(attrs.name))
   for (const { attrs } of late) {
     callReport('info', 'content-accept на отозванное видео – content-remove')
     void sendRemove(call, attrs.name!)
+    if (pending) pending.isBlocked = true
   }
   if (!pending || !media) {
     if (late.length === 0) callReport('info', 'content-accept без нашего content-add – пропускаем')
@@ -272,5 +275,10 @@ export async function takeContentReject(call: Call, jingle: Element): Promise<vo
     callReport('info', 'content-reject: у собеседника другое согласование – повторим')
     await yieldAdd(call, false)
     retrySoon(call)
+  } else if (video.contentAdd.isBlocked) {
+    callReport('info', 'content-reject: прежнее видео ещё стояло у собеседника – предлагаем снова')
+    await yieldAdd(call, false)
+    const track = ownVideoTrack(call)
+    if (track) await addVideoContent(call, track)
   } else await failAdd(call, 'собеседник отклонил видео (content-reject)', VIDEO_DECLINED)
 }

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { endLocally } from '@/calls/lifecycle/currentCall'
-import { takeContentReject } from '@/calls/video/addVideoContent'
-import { setCamOn } from '@/calls/video/ownVideo'
-import { takeContentAdd, takeContentModify } from '@/calls/video/peerVideoContent'
+import { takeContentAccept, takeContentReject } from '@/calls/video/addVideoContent'
+import { setCamOn, startScreenShare } from '@/calls/video/ownVideo'
+import { takeContentAdd, takeContentModify, takeContentRemove } from '@/calls/video/peerVideoContent'
 import { NS } from '@/core/namespaces'
 import { wait } from '@/core/wait'
 import { sendModify } from '@/calls/video/videoDirection'
@@ -28,7 +28,6 @@ vi.mock('@/calls/jingle/sendJingle', async (original) => {
 const section = (kind: string, mid: string) =>
   [`m=${kind} 9 UDP/TLS/RTP/SAVPF 96`, 'c=IN IP4 0.0.0.0', `a=mid:${mid}`, 'a=ice-ufrag:u', 'a=ice-pwd:p'].join('\r\n')
 const voice = `v=0\r\no=- 1 1 IN IP4 0.0.0.0\r\ns=-\r\nt=0 0\r\n${section('audio', '0')}\r\n`
-const withPicture = `${voice}${section('video', '1')}\r\n`
 
 let call: Call
 let toasts: string[]
@@ -36,6 +35,9 @@ let leave: () => void
 /** The camera while it is on. */
 let camera: MediaStreamTrack | null
 let opening: Promise<void>
+let screen: MediaStreamTrack | null
+/** Of our next offered picture. */
+let mid: string
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -43,7 +45,8 @@ beforeEach(() => {
   setXmpp(client as unknown as XmppClient)
   sent.length = 0
   toasts = []
-  camera = null
+  camera = screen = null
+  mid = '1'
   opening = Promise.resolve()
   leave = onCallEvent((event) => event.type === 'toast' && toasts.push(event.message))
 })
@@ -58,13 +61,15 @@ function talk(role: 'initiator' | 'responder'): void {
   call = newCall({ ...session, direction: 'outgoing' }, role, 'b@x/tremzorchat.web.1')
   Object.assign(call.negotiation, { remoteSet: true, localSent: true })
   const sender = { track: null as MediaStreamTrack | null, replaceTrack: () => Promise.resolve() }
-  const transceiver = { mid: '1', sender }
+  const transceiver = { sender }
   const settled = () => Promise.resolve()
-  const described = { type: 'offer', sdp: withPicture }
+  const describe = () => Promise.resolve({ type: 'offer', sdp: `${voice}${section('video', mid)}\r\n` })
   const media = {
     pc: { signalingState: 'stable', remoteDescription: { sdp: voice }, localDescription: { sdp: voice } },
-    isScreenSharing: () => false,
-    isScreenTrack: () => false,
+    startScreenShare: () => Promise.resolve(Boolean((screen = { stop: () => {} } as MediaStreamTrack))),
+    screenNeedsSection: () => !call.video.content,
+    isScreenSharing: () => screen !== null,
+    isScreenTrack: (track: MediaStreamTrack) => track === screen,
     openCamera: async () => {
       await opening
       return (camera ??= { stop: () => {} } as MediaStreamTrack)
@@ -72,16 +77,16 @@ function talk(role: 'initiator' | 'responder'): void {
     attachCamera: settled,
     cameraTrack: () => camera,
     dropCamera: () => Promise.resolve(void (camera = null)),
-    outgoingVideoTrack: () => camera,
+    outgoingVideoTrack: () => screen ?? camera,
     addVideoTransceiver: (track: MediaStreamTrack) => {
       sender.track = track
-      return transceiver
+      return { ...transceiver, mid }
     },
     transceiverForMid: () => transceiver,
     transceiverSummary: () => [],
     dropTransceiver: () => {},
-    renegotiationOffer: () => Promise.resolve(described),
-    createAnswer: () => Promise.resolve(described),
+    renegotiationOffer: describe,
+    createAnswer: describe,
     setRemoteDescription: settled,
     rollback: settled,
     close: () => {},
@@ -91,7 +96,10 @@ function talk(role: 'initiator' | 'responder'): void {
 }
 
 const reject = (text: string) =>
-  takeContentReject(call, xml('jingle', {}, xml('reason', {}, xml('text', {}, text)), xml('content', { name: '1' })))
+  takeContentReject(call, xml('jingle', {}, xml('reason', {}, xml('text', {}, text)), xml('content', { name: mid })))
+const theirs = (...children: Element[]) => xml('jingle', {}, xml('content', { name: '1' }, ...children))
+const picture = () =>
+  theirs(xml('description', { xmlns: NS.JINGLE_RTP, media: 'video' }), xml('transport', { xmlns: NS.JINGLE_ICE_UDP }))
 
 test('a program that says nothing about a picture can’t take one, and isn’t asked again', async () => {
   talk('initiator')
@@ -126,11 +134,34 @@ test.each([
 ] as const)('pictures that cross: the %s answers with %s', async (role, answer) => {
   talk(role)
   await setCamOn(true)
-  const description = xml('description', { xmlns: NS.JINGLE_RTP, media: 'video' })
-  const transport = xml('transport', { xmlns: NS.JINGLE_ICE_UDP })
-  await takeContentAdd(call, xml('jingle', {}, xml('content', { name: '1' }, description, transport)))
+  await takeContentAdd(call, picture())
   expect(sent).toEqual(['content-add', answer])
   expect(camera).not.toBeNull()
+})
+
+test('a picture that gave way to one which is gone by now is offered until the other side has let go of it', async () => {
+  talk('responder')
+  await setCamOn(true)
+  await takeContentAdd(call, picture())
+  mid = '2'
+  await takeContentRemove(call, theirs())
+  await vi.advanceTimersByTimeAsync(0)
+  await takeContentAccept(call, theirs()) // the first one crossed the removal
+  await reject('')
+  expect(sent).toEqual(['content-add', 'content-accept', 'content-add', 'content-remove', 'content-add'])
+  expect([camera, toasts]).toEqual([expect.anything(), []])
+})
+
+test('a camera that is turned on while the screen is still offered comes on after it', async () => {
+  talk('initiator')
+  await startScreenShare()
+  void setCamOn(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(camera).toBeNull()
+  const [content] = picture().getChildren('content')
+  await takeContentAccept(call, xml('jingle', {}, content))
+  await vi.advanceTimersByTimeAsync(100)
+  expect([camera, sent]).toEqual([expect.anything(), ['content-add', 'content-modify both']])
 })
 
 test('of quick presses the last one counts, whatever is still under way', async () => {

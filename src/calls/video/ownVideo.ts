@@ -35,7 +35,9 @@ export async function setCamOn(on: boolean): Promise<void> {
 
 async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> {
   const { video } = call
-  while (video.starting && video.starting !== video.token) await wait(LOOK_EVERY_MS) // one that was given up
+  const isGivenUp = () => video.starting > 0 && video.starting !== video.token
+  const isForScreen = () => isAdding(call) && !media.cameraTrack()
+  while (isGoing(call) && video.cameraWanted && (isGivenUp() || isForScreen())) await wait(LOOK_EVERY_MS)
   if (!video.cameraWanted || !isGoing(call) || isAdding(call)) return
   if (!isConnected(call)) return toast('Камера включится, когда звонок соединится')
   if (!video.content && video.unsupported) return toast(VIDEO_UNSUPPORTED)

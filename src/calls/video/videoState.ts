@@ -7,6 +7,8 @@ export interface PendingContentAdd {
   name: string
   transceiver: RTCRtpTransceiver
   stopTimer: () => void
+  /** The peer took an earlier one that we had given up, and refuses this one while that stands on its side. */
+  isBlocked?: boolean
 }
 
 /** The one picture that a call can have, and how both sides stand to it. */
