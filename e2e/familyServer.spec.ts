@@ -10,13 +10,10 @@ import { giveEars } from './support/hearing'
 import { expect, openProfile } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
-const anna = { name: 'anna', password: 'secret' }
-const boris = { name: 'boris', password: 'secret' }
-
 const test = base.extend<object, { server: FamilyServer }>({
   server: [
     async ({}, provide) => {
-      const server = await startFamilyServer([anna, boris])
+      const server = await startFamilyServer()
       await provide(server)
       await server.stop()
     },
@@ -53,14 +50,17 @@ async function write(page: Page, text: string): Promise<void> {
 }
 
 async function hearEachOther(pages: readonly Page[]): Promise<void> {
-  for (const page of pages) await expect.poll(() => heard(page), { timeout: 30_000 }).toBeGreaterThan(0.03)
+  await Promise.all(pages.map((page) => expect.poll(() => heard(page), { timeout: 30_000 }).toBeGreaterThan(0.03)))
 }
 
 test('a family with a server of its own writes, shows photos, calls, and has a group and a cabin', async ({
   browser,
   server,
-}) => {
+}, { repeatEachIndex }) => {
   test.setTimeout(180_000)
+  const anna = { name: `anna-${repeatEachIndex}`, password: 'secret' }
+  const boris = { name: `boris-${repeatEachIndex}`, password: 'secret' }
+  server.addPeople([anna, boris])
   const opens = async (person: typeof anna) => {
     const page = await openProfile(browser, `https://${familyDomain}`)
     await page.addInitScript(liveFarAway)
@@ -93,12 +93,13 @@ test('a family with a server of its own writes, shows photos, calls, and has a g
   await card(her).getByRole('button', { name: 'Положить трубку' }).click()
   for (const page of pages) await expect(card(page)).toBeHidden()
 
+  const group = `Дача ${anna.name}`
   for (const page of pages) {
-    await enterGroup(page, 'Дача')
+    await enterGroup(page, group)
     await allowWhoeverComes(page)
   }
   await write(her, 'Кто едет?')
-  await expect(his.getByRole('region', { name: 'Дача' }).getByText('Кто едет?')).toBeVisible()
+  await expect(his.getByRole('region', { name: group }).getByText('Кто едет?')).toBeVisible()
 
   for (const page of pages) await openSection(page)
   await createCabin(her, 'Кухня', [boris])

@@ -18,12 +18,13 @@ export const familyDomain = 'family.example'
 export interface FamilyServer {
   /** Chromium's arguments that lead its names to it. */
   browserArgs: string[]
+  addPeople(people: readonly Person[]): void
   /** Every line breaks. */
   restartNginx(): Promise<void>
   stop(): Promise<void>
 }
 
-export async function startFamilyServer(people: readonly Person[]): Promise<FamilyServer> {
+export async function startFamilyServer(): Promise<FamilyServer> {
   const claim = await listen((_request, response) => response.end(), portBlocks())
   const port = { http: claim.port + 1, https: claim.port + 2, prosody: claim.port + 3, relay: claim.port + 4 }
   const folder = mkdtempSync(join(tmpdir(), 'family-'))
@@ -76,10 +77,6 @@ ${text}}
 `,
   )
 
-  for (const { name, password } of people) {
-    const made = spawnSync('prosodyctl', ['--config', prosodyFile, 'register', name, familyDomain, password])
-    if (made.status !== 0) throw new Error(`No account for ${name}: ${String(made.stdout)}${String(made.stderr)}`)
-  }
   const startNginx = () => run('/usr/sbin/nginx', ['-c', nginxFile, '-e', 'stderr'], port.https)
   const prosody = await run('prosody', ['-F', '--config', prosodyFile], port.prosody)
   let nginx = await startNginx()
@@ -98,6 +95,12 @@ ${text}}
       '--ignore-certificate-errors',
       `--host-resolver-rules=MAP ${familyDomain} ${here}, MAP *.${familyDomain} ${here}, MAP * ~NOTFOUND`,
     ],
+    addPeople(people) {
+      for (const { name, password } of people) {
+        const made = spawnSync('prosodyctl', ['--config', prosodyFile, 'register', name, familyDomain, password])
+        if (made.status !== 0) throw new Error(`No account for ${name}: ${String(made.stdout)}${String(made.stderr)}`)
+      }
+    },
     async restartNginx() {
       await end(nginx)
       nginx = await startNginx()
