@@ -43,6 +43,14 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().messages).toBe(before)
 })
 
+test('an own text that came back before its room told the own nick is one message with the archive’s copy', () => {
+  const inGroup = (fields: Partial<ChatMessage>) => own({ to: room, ...fields })
+  session().addMessage(inGroup({ receipt: 'sending', encrypted: false }))
+  const stanzaIds = [{ by: room, id: 's1' }]
+  session().addMessage(inGroup({ mucNick: 'Иван', encrypted: true, authenticatedSender: me, stanzaIds }))
+  expect(list(room).map(({ id }) => id)).toEqual(['m1'])
+})
+
 test('of two texts that were sent under one id, a deletion takes the one that is meant, and for good', () => {
   const text = (body: string, entry: string, ts: number) =>
     theirs({ id: '1', body, ts, stanzaIds: [{ by: me, id: entry }], fromArchive: true })

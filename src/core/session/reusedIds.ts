@@ -9,8 +9,10 @@ const isInClear = ({ encrypted, omemoError }: ChatMessage) => encrypted === fals
 
 /** Nicks change hands in a group, and whoever gets one can choose the ids of its former owner. */
 function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
-  if (known.mine !== message.mine || known.mucNick !== message.mucNick) return true
-  if (message.mine || !message.mucNick) return false
+  if (known.mine !== message.mine) return true
+  if (message.mine) return false // after a restart his text may stand there before the room tells his nick
+  if (known.mucNick !== message.mucNick) return true
+  if (!message.mucNick) return false
   const [author, other] = [bareJid(writerOf(known)), bareJid(writerOf(message))] // older records may not tell
   const isOneSealed = known.encrypted !== undefined && isInClear(known) !== isInClear(message)
   return isOneSealed || (author !== '' && other !== '' && author !== other)
