@@ -43,14 +43,6 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().messages).toBe(before)
 })
 
-test('an own text that came back before its room told the own nick is one message with the archive’s copy', () => {
-  const inGroup = (fields: Partial<ChatMessage>) => own({ to: room, ...fields })
-  session().addMessage(inGroup({ receipt: 'sending', encrypted: false }))
-  const stanzaIds = [{ by: room, id: 's1' }]
-  session().addMessage(inGroup({ mucNick: 'Иван', encrypted: true, authenticatedSender: me, stanzaIds }))
-  expect(list(room).map(({ id }) => id)).toEqual(['m1'])
-})
-
 test('of two texts that were sent under one id, a deletion takes the one that is meant, and for good', () => {
   const text = (body: string, entry: string, ts: number) =>
     theirs({ id: '1', body, ts, stanzaIds: [{ by: me, id: entry }], fromArchive: true })
@@ -122,6 +114,18 @@ test.each<[string, ChatMessage]>([
       .map(({ stanzaIds }) => stanzaIds![0]!.id)
       .toSorted(),
   ).toEqual(['a1', 'a3'])
+})
+
+test('an own text in a group comes back as itself, whatever nick the room gave meanwhile', () => {
+  const mine = (fields: Partial<ChatMessage>) => own({ to: room, ...fields })
+  for (const before of [undefined, 'ivan']) {
+    session().reset()
+    session().setOnline(`${me}/pc`)
+    session().addMessage(mine({ mucNick: before, receipt: 'sending', encrypted: false })) // written without a line
+    const echo = mine({ mucNick: 'ivan_2', encrypted: true, ...archivedAs('a1') })
+    expect(session().addMessage(echo)).toBe(false)
+    expect(session().prependMessages(room, [echo])).toBe(0)
+  }
 })
 
 test('messages stand in order however they come; one id from two people stays two messages', () => {
