@@ -31,8 +31,8 @@ async function prepareVoice(page: Page): Promise<void> {
 const muteConsole = ({ page }: Member): Promise<void> =>
   page.evaluate(() => void Object.assign(console, { debug() {}, info() {} }))
 
-/** Until the user hears that many others, in ms. */
-const enterVoice = ({ page }: Member, others: number): Promise<number> =>
+/** Settles when the user hears that many others. */
+const enterVoice = ({ page }: Member, others: number): Promise<void> =>
   page.evaluate(
     async ([count, patience]) => {
       const began = performance.now()
@@ -41,7 +41,6 @@ const enterVoice = ({ page }: Member, others: number): Promise<number> =>
         if (performance.now() - began > patience) throw new Error(`Not all are heard:\n${window.voice.debugDump()}`)
         await new Promise((resolve) => setTimeout(resolve, 20))
       }
-      return performance.now() - began
     },
     [others, PATIENCE_MS] as const,
   )
@@ -70,7 +69,9 @@ async function talk(member: Member, others: readonly Member[]) {
   for (let run = 0; run < RUNS; run++) {
     await leaveVoice(member, others)
     const before = await signalsOf([member, ...others])
-    figures.entries.push(await enterVoice(member, others.length))
+    const idle = await clock()
+    await enterVoice(member, others.length)
+    figures.entries.push((await clock()) - idle)
     await member.page.waitForTimeout(SPAN_MS) // late addresses have come, and the screen is at rest
     figures.signals.push(((await signalsOf([member, ...others])) - before) / others.length)
     const worked = await clock()
@@ -97,10 +98,10 @@ export async function cabinVoice(): Promise<Row[]> {
     return [
       ratioRow(
         {
-          what: 'enters the voice of a cabin where seven talk: until all of them are heard',
-          beside: 'a cabin where one does',
+          what: 'enters the voice of a cabin where seven talk: main-thread time until all are heard',
+          beside: 'with one (the wait itself depends on this machine, which plays all eight people)',
           unit: 'ms',
-          most: 2,
+          most: 7, // none of them may cost more than the only one
         },
         eight.entries,
         two.entries,
