@@ -126,6 +126,7 @@ async function enter(stay: Stay): Promise<void> {
   startCallReport(`Групповой звонок ${room}`)
   callReport('info', `я ${myNick}`)
   if (!client) throw new Error('Нет соединения')
+  const servers = accountIceServers()
   const ownership = await startVoiceOwnership('room', (reason) => onVoiceLost(stay, reason), isCabinRoom(room))
   if (!isCurrentStay(stay)) ownership.release()
   else stay.ownership = ownership
@@ -133,7 +134,6 @@ async function enter(stay: Stay): Promise<void> {
   if (holdsPersonalCall()) throw new Error('Не удалось завершить предыдущий звонок')
 
   watchMicrophoneSettings(stay)
-  const servers = accountIceServers()
   await openLocalStream(stay, isStill)
   check()
   stay.iceServers = await servers
