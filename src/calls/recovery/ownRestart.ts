@@ -1,5 +1,4 @@
 import { errorText } from '@/core/errorText'
-import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { midOfContent } from '@/calls/jingle/contentMids'
 import { addWaitingIce, contentRefFor, flushLocalIce } from '@/calls/jingle/iceCandidates'
@@ -11,7 +10,7 @@ import { guessAlternatives, markPeerGone } from '@/calls/recovery/peerAddress'
 import type { RestartState } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { jingleCandidateKeys } from '@/calls/sdp/candidates'
-import { applyRestartCredentials } from '@/calls/sdp/editSdp'
+import { answerInNumbersOf, applyRestartCredentials } from '@/calls/sdp/editSdp'
 import { firstJingleCredentials, jingleTransports } from '@/calls/sdp/jingleToSdp'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { recoveryDelay, actionUnsupported, restartSetup, sdpUfrags, sessionGone } from '@/calls/sdp/restartRules'
@@ -207,7 +206,8 @@ export async function applyRestartAnswer(call: Call, action: string, jingle: Ele
     const remote = media.pc.remoteDescription.sdp
     const setup = restartSetup(remote, media.pc.currentLocalDescription?.sdp) ?? 'active'
     const toMid = (name: string) => midOfContent(negotiation.mids, name)
-    const sdp = applyRestartCredentials(remote, jingleTransports(jingle), setup, toMid)
+    const answer = applyRestartCredentials(remote, jingleTransports(jingle), setup, toMid)
+    const sdp = answerInNumbersOf(media.pc.localDescription?.sdp ?? '', answer)
     await media.setRemoteDescription({ type: 'answer', sdp })
     if (!isCurrent()) return
     restart.ownPending = restart.offerOut = restart.replacedUnanswered = false
@@ -234,11 +234,7 @@ export async function dropUnansweredRestart(call: Call): Promise<void> {
   restart.offerOut = restart.replacedUnanswered = restart.ownPending = false
   restart.offerInFlight = restart.holdLocalIce = false
   negotiation.own = restart.takenOwn
-  try {
-    await endOwnOffer(call, media)
-    if (!isGoing(call) || call.media !== media) return
+  await endOwnOffer(call, media)
+  if (isGoing(call) && call.media === media)
     callReport('info', 'связь вернулась сама – неотвеченный перезапуск ICE отменён')
-  } catch (error) {
-    log.warn('call', 'restart rollback failed', error)
-  }
 }

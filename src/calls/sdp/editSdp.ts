@@ -66,18 +66,30 @@ export function addTransportLines(section: string[], template: string[] | undefi
 const withLiveSetup = (section: string[], setup: string | undefined) =>
   isLive(section) ? withSetup(section, setup) : section
 
-/** The peer's next offer, with the contents that it adds. */
+/** The number of a header extension and its meaning, whichever way it goes. */
+const extensionIn = (line: string) => /^a=extmap:(\d+)\S* (\S+)/.exec(line)?.slice(1)
+
+/**
+ * The peer's next offer, with the contents that it adds. `taken`: numbers of header extensions that must not get another
+ * meaning.
+ */
 export function addContentsToOffer(
   remoteSdp: string,
   contents: Element[],
   peerRole: JingleRole,
   setup: string | undefined,
+  taken: ReadonlyMap<string, string> = new Map(),
 ): string {
   const { head, sections } = splitSdp(remoteSdp)
   const template = sections.find(isLive)
   const added = contents.flatMap((content) => {
     const converted = jingleContentToSdpSection(content, 'offer', { role: peerRole })
-    return converted ? [withSetup(addTransportLines(converted.lines, template), setup)] : []
+    if (!converted) return []
+    const lines = converted.lines.filter((line) => {
+      const [id = '', uri] = extensionIn(line) ?? []
+      return (taken.get(id) ?? uri) === uri
+    })
+    return [withSetup(addTransportLines(lines, template), setup)]
   })
   // A name may stand there once: the section of a picture that was taken back makes room for the peer's.
   const takenOver = (section: string[]) =>
@@ -109,6 +121,21 @@ export interface AcceptedContents {
   contents: Element[]
   peerRole: JingleRole
   setup?: string
+}
+
+/**
+ * Leaves out the header extensions that our offer lacks: what the peer once said of them is out of date, and between
+ * different browsers their numbers may mean others by now.
+ */
+export function answerInNumbersOf(offerSdp: string, answerSdp: string): string {
+  const offered = splitSdp(offerSdp).sections
+  const { head, sections } = splitSdp(answerSdp)
+  const meaningIn = (line: string) => extensionIn(line)?.join(' ')
+  const kept = sections.flatMap((section, index) => {
+    const known = new Set((offered[index] ?? section).map(meaningIn))
+    return section.filter((line) => known.has(meaningIn(line)))
+  })
+  return joinSdp([...head, ...kept])
 }
 
 /** The peer's answer to our new offer: what it accepted, and everything else as it was. */
@@ -145,7 +172,7 @@ export function contentAcceptAnswerSdp({ offerSdp, remoteSdp, contents, peerRole
     const kept = hasMid(remote.sections[index]) ? remote.sections[index] : remote.sections.find(hasMid)
     return kept ? withLiveSetup(kept, setup) : rejectedSection(sectionMedia(section), mid)
   })
-  return rebuildSdp({ head: remote.head, sections: answer })
+  return answerInNumbersOf(offerSdp, rebuildSdp({ head: remote.head, sections: answer }))
 }
 
 /** The peer's description with the credentials and addresses of a restart. */

@@ -2,6 +2,7 @@ import { xml } from '@xmpp/client-core'
 import { expect, test } from 'vitest'
 import {
   addContentsToOffer,
+  answerInNumbersOf,
   applyRestartCredentials,
   contentAcceptAnswerSdp,
   liveMids,
@@ -67,6 +68,35 @@ test('the peer accepts our picture, under our name or its own, or not', () => {
   expect(accept('1')).toEqual(taken)
   expect(accept('theirs')).toEqual(taken)
   expect(accept()).toEqual(['audio 0 sendrecv', 'video 1 inactive', 'application 2 inactive'])
+})
+
+/** The numbers that both browsers really give to header extensions in a call from Firefox to Chromium. */
+const FIREFOX_VOICE = { 1: 'ssrc-audio-level', 2: 'csrc-audio-level', 3: 'sdes:mid', 7: 'transport-wide-cc' }
+const FIREFOX_VIDEO = { 3: 'sdes:mid', 4: 'abs-send-time', 5: 'toffset', 6: 'playout-delay', 7: 'transport-wide-cc' }
+const CHROMIUM_VOICE = { 1: 'ssrc-audio-level', 7: 'transport-wide-cc', 3: 'sdes:mid' }
+const CHROMIUM_VIDEO = { 2: 'abs-send-time', 3: 'sdes:mid', 5: 'playout-delay', 6: 'video-content-type', 14: 'toffset' }
+const numbered = (...numbers: Record<number, string>[]) =>
+  rebuildSdp({
+    head,
+    sections: numbers.map((names, index) => [
+      ...sections[index]!.filter((line) => !line.startsWith('a=extmap:')),
+      ...Object.entries(names).map(([id, name]) => `a=extmap:${id} urn:ietf:params:rtp-hdrext:${name}`),
+    ]),
+  })
+const numbersIn = (sdp: string) => readSdp(sdp).sections.map(({ extmaps }) => extmaps.map(({ id }) => id).join(' '))
+
+test('between two browsers no number of a header extension gets a second meaning', () => {
+  const [offerSdp, remoteSdp] = [numbered(CHROMIUM_VOICE, CHROMIUM_VIDEO), numbered(FIREFOX_VOICE)]
+  const contents = contentsForMids(offerSdp, 'initiator', ['1'], { creator: 'responder' })
+  const answer = contentAcceptAnswerSdp({ offerSdp, remoteSdp, contents, peerRole: 'initiator' })
+  expect(numbersIn(answer)).toEqual(['1 3 7', '2 3 5 6 14'])
+  expect(numbersIn(answerInNumbersOf(numbered(CHROMIUM_VOICE), remoteSdp))).toEqual(['1 3 7'])
+
+  // Chromium's picture gave way to Firefox's.
+  const taken = new Map(readSdp(offerSdp).sections.flatMap(({ extmaps }) => extmaps.map(({ id, uri }) => [id, uri])))
+  const added = contentsForMids(numbered(FIREFOX_VOICE, FIREFOX_VIDEO), 'initiator', ['1'], { creator: 'initiator' })
+  const next = addContentsToOffer(numbered(CHROMIUM_VOICE), added, 'initiator', 'active', taken)
+  expect(numbersIn(next)).toEqual(['1 3 7', '3 4 7'])
 })
 
 test('a restart replaces credentials and addresses, and leaves rejected sections alone', () => {

@@ -7,6 +7,7 @@ import { callReport } from '@/calls/report/callReport'
 import { sendersInclude } from '@/calls/sdp/directions'
 import { contentAcceptAnswerSdp, liveMids } from '@/calls/sdp/editSdp'
 import { contentDescription } from '@/calls/sdp/jingleToSdp'
+import { readSdp } from '@/calls/sdp/readSdp'
 import { actionUnsupported, contentAddWait, isRenegotiatingReason, restartSetup } from '@/calls/sdp/restartRules'
 import { bundleGroup, contentsForMids } from '@/calls/sdp/sdpToJingle'
 import { dropOwnVideo, ownVideoTrack, stopVideoTrack } from '@/calls/video/ownTracks'
@@ -73,6 +74,8 @@ export async function endOwnOffer(call: Call, media: PeerMediaSession): Promise<
 }
 
 async function takeBack(call: Call, media: PeerMediaSession, transceiver: RTCRtpTransceiver): Promise<void> {
+  for (const { extmaps } of readSdp(media.pc.localDescription?.sdp ?? '').sections)
+    for (const { id, uri } of extmaps) call.video.extensions.set(id, uri)
   media.dropTransceiver(transceiver)
   await endOwnOffer(call, media)
   call.video.negotiating = false

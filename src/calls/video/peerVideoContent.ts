@@ -105,7 +105,7 @@ async function acceptContent(call: Call, media: PeerMediaSession, content: Eleme
   const { remoteDescription, localDescription } = media.pc
   const remote = remoteDescription!.sdp
   const setup = restartSetup(remote, localDescription?.sdp) ?? 'actpass'
-  const offer = addContentsToOffer(remote, [content], peerRole(call), setup)
+  const offer = addContentsToOffer(remote, [content], peerRole(call), setup, video.extensions)
   await media.setRemoteDescription({ type: 'offer', sdp: offer })
   const name = content.attrs.name!
   const senders = sendersOf(content)

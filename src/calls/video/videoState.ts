@@ -36,6 +36,11 @@ export interface VideoState {
   /** Ours that gave way to the peer's, and those that were taken back: late answers to them mean nothing. */
   yielded: Set<string>
   abandoned: Set<string>
+  /**
+   * What the numbers of header extensions mean in offers of ours that were taken back. Chromium never frees them, and
+   * once it had to refuse a description for that it takes none at all any more.
+   */
+  readonly extensions: Map<string, string>
   retries: number
   /** What the peer hears of ours. */
   readonly inOrder: ReturnType<typeof taskQueue>
@@ -55,6 +60,7 @@ export const newVideoState = (): VideoState => ({
   unsupported: false,
   yielded: new Set(),
   abandoned: new Set(),
+  extensions: new Map(),
   retries: 0,
   inOrder: taskQueue(),
   peerInOrder: taskQueue(),
