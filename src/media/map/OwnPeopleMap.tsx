@@ -7,7 +7,7 @@ import { useGeoShareStatus } from '@/media/location/liveSharing'
 import { useDomvaraPositions } from '@/media/location/peoplePositions'
 import type { CabinPerson } from '@/media/map/matchPosition'
 import { cabinEntries, contactEntries } from '@/media/map/peopleEntries'
-import { PeopleOnMap } from '@/media/map/PeopleOnMap'
+import { OwnPlaceButton, PeopleOnMap } from '@/media/map/PeopleOnMap'
 import { closeDomvaraMap } from '@/media/map/peopleMap'
 import { useNow } from '@/media/map/useNow'
 
@@ -49,17 +49,24 @@ export function OwnPeopleMap(props: OwnPeopleMapProps) {
     return people ? cabinEntries(people, room, known) : contactEntries(contacts, known)
   }, [positions, own, now, people, room, contacts])
 
-  const map = <PeopleOnMap entries={entries} positions={positions} now={now} />
+  const shown = { entries, positions, now }
   return people ? (
     <section className="people-map">
       <h3>
         <MapTitle title="Кто где" />
       </h3>
-      {map}
+      <PeopleOnMap {...shown} ownPlaceButton={<OwnPlaceButton />} />
     </section>
   ) : (
-    <Dialog roomy title={<MapTitle title="Свои на карте" />} label="Карта" onClose={closeDomvaraMap}>
-      {map}
+    <Dialog
+      roomy
+      title={<MapTitle title="Свои на карте" />}
+      label="Карта"
+      // On a phone a toast moves whatever stands in the page.
+      actions={<OwnPlaceButton />}
+      onClose={closeDomvaraMap}
+    >
+      <PeopleOnMap {...shown} />
     </Dialog>
   )
 }

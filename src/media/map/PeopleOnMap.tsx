@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
@@ -16,20 +16,23 @@ import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
 import { useMapView } from '@/media/map/useMapView'
 
-/** Whether the others see the user, and the way to change it. */
-function OwnPlace({ nobody }: { nobody: boolean }) {
+/** Changes whether the others see the user. */
+export function OwnPlaceButton() {
+  const share = useSettings((settings) => settings.geoShare)
+  return (
+    <Button kind={share ? undefined : 'filled'} onClick={() => useSettings.getState().patch({ geoShare: !share })}>
+      {share ? 'Скрыть моё место' : 'Показывать моё место своим'}
+    </Button>
+  )
+}
+
+/** Whether they do. */
+function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const share = useSettings((settings) => settings.geoShare)
   const { error } = useGeoShareStatus()
-  const change = (geoShare: boolean) => useSettings.getState().patch({ geoShare })
   if (!share)
     return (
-      <Notice
-        action={
-          <Button kind="filled" onClick={() => change(true)}>
-            Показывать моё место своим
-          </Button>
-        }
-      >
+      <Notice action={button}>
         Ваше место сейчас никому не видно. Если включить, точку увидят свои контакты и группы; снять галочку у кого-то
         можно в настройках.
       </Notice>
@@ -38,7 +41,7 @@ function OwnPlace({ nobody }: { nobody: boolean }) {
     <>
       {error && <Notice tone="warn">{error}</Notice>}
       {nobody && <p className="map-note">Точек нет. Двигайте карту. Своя появится, когда GPS ответит.</p>}
-      <Button onClick={() => change(false)}>Скрыть моё место</Button>
+      {button}
     </>
   )
 }
@@ -55,10 +58,12 @@ interface PeopleOnMapProps {
   entries: readonly PeopleEntry[]
   positions: readonly DomvaraPosition[]
   now: number
+  /** The `OwnPlaceButton`, where no dialog has it among its actions. */
+  ownPlaceButton?: ReactNode
 }
 
 /** The map, the list of people beside it, and the way to the chosen one. */
-export function PeopleOnMap({ entries, positions, now }: PeopleOnMapProps) {
+export function PeopleOnMap({ entries, positions, now, ownPlaceButton }: PeopleOnMapProps) {
   const [chosen, setChosen] = useState('')
   const pins = entries.flatMap(({ on, pin }) => (on && pin ? [pin] : []))
   const me = pins.find((pin) => pin.mine) ?? positions.find((pin) => pin.mine && isDomvaraPositionFresh(pin, now))
@@ -94,7 +99,7 @@ export function PeopleOnMap({ entries, positions, now }: PeopleOnMapProps) {
       </div>
       <div className="map-panel">
         <div className="map-people">
-          <OwnPlace nobody={pins.length === 0} />
+          <OwnPlace nobody={pins.length === 0} button={ownPlaceButton} />
           <ul aria-label="Люди">
             {entries.map(({ key, name, pin, on }) => (
               <li key={key}>
