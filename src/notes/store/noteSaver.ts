@@ -1,9 +1,11 @@
 import { onAppPause } from '@/core/platform/appResume'
+import { detectPlatform } from '@/core/platform/detect'
 import { installFlushHooks } from '@/notes/store/flushHooks'
 import type { NotesVault } from '@/notes/store/vaultFormat'
 import {
   accountOf,
   hasPendingVault,
+  isAnythingUnsaved,
   keepPending,
   lateFailures,
   pendingAccounts,
@@ -106,11 +108,19 @@ export function flushZozazudNow(): void {
   for (const account of accounts) flushVault(account)
 }
 
+/** What still can't be written would be gone with the tab. A shell's window might no longer close if it asked. */
+function askBeforeLeaving(event: BeforeUnloadEvent): void {
+  flushZozazudNow()
+  if (isAnythingUnsaved()) event.preventDefault()
+}
+
 let removeHooks: (() => void) | undefined
 
 /** What waits is tried again when the page goes, whether the notes are open or not. */
 function keepHooks(): void {
   const waits = pendingAccounts().length > 0
+  // It stays: the database may refuse later what was counted as written.
+  if (waits && detectPlatform() === 'web') window.addEventListener('beforeunload', askBeforeLeaving)
   if (waits) removeHooks ??= installFlushHooks(flushZozazudNow, { win: window, doc: document, pause: onAppPause })
   else if (removeHooks) {
     removeHooks()

@@ -188,7 +188,9 @@ it('with local storage full a note is kept all the same, and nobody else writes 
   makeRoom()
 })
 
-it('with the disk full too the notes wait, and are saved once there is room', async () => {
+it('with the disk full too the notes wait, the tab asks before it closes, and they are saved once there is room', async () => {
+  vi.stubGlobal('__WEB_SHELL__', true)
+  const asks = () => !browser.page.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const page = await writingWindow()
   const seen: string[] = []
   const saver = new page.NoteSaver(ACCOUNT, { onStatus: (status) => seen.push(status) })
@@ -197,13 +199,15 @@ it('with the disk full too the notes wait, and are saved once there is room', as
     throw new DOMException('full', 'QuotaExceededError')
   })
   saver.schedule(vaultOf(note('a', 'kept')))
-  saver.flush()
+  expect(asks()).toBe(true)
   await page.vaultsOnDisk()
   expect(seen.at(-1)).toBe('quota')
   expect(page.hasPendingVault(ACCOUNT)).toBe(true)
+  expect(asks()).toBe(true)
+  await page.vaultsOnDisk()
   makeRoom()
   put.mockRestore()
-  expect(saver.flush()).toBe('ok')
+  expect(asks()).toBe(false)
   expect(stored()).toContain('kept')
 })
 

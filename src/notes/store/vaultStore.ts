@@ -119,6 +119,8 @@ export const editBase = (account: string): EditBase | undefined => pending.get(a
 export const pendingAccounts = (): string[] => [...pending.keys()]
 /** Something waits for its write, or is on its way to a database that alone has room for it. */
 export const isBeingSaved = (account: string): boolean => vaultWriterLocks.isPinned(vaultKey(account))
+/** The same for any account. */
+export const isAnythingUnsaved = (): boolean => vaultWriterLocks.hasPins
 export const ownsVaultWriter = (account: string): boolean => vaultWriterLocks.owns(vaultKey(account))
 
 /**

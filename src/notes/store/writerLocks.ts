@@ -92,6 +92,10 @@ export class VaultWriterLocks {
     return this.pins.has(key)
   }
 
+  get hasPins(): boolean {
+    return this.pins.size > 0
+  }
+
   private isHeld(entry: WriterLockEntry): boolean {
     return entry.state === 'held' && this.entries.get(entry.key) === entry
   }
