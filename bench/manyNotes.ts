@@ -46,9 +46,10 @@ const visit = (desk: Desk): Promise<Figures> =>
       await text.waitFor()
       const since = await page.evaluate(() => performance.now())
       const key = await keyTime(page, tools, 'Текст заметки')
-      await page.getByText('Сохранено на устройстве').waitFor()
+      // Looked for all over the page, the words would take longer tasks than the notes do.
+      await page.locator('.notes-save', { hasText: 'Сохранено на устройстве' }).waitFor()
       await page.getByRole('searchbox', { name: 'Поиск заметок' }).pressSequentially('булок', { delay: 60 })
-      await page.getByText(/^Найдено: /).waitFor()
+      await page.locator('.notes-count', { hasText: 'Найдено: ' }).waitFor()
       return { opened, key, longestTask: await longestTaskSince(page, since) }
     }),
   )

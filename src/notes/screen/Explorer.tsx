@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, type RefObject, useDeferredValue, useEffect, useMemo } from 'react'
+import { type KeyboardEvent, memo, type RefObject, useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Row } from '@/look/controls/Row'
@@ -11,9 +11,10 @@ import { TrashList } from '@/notes/screen/TrashList'
 import { applyImport, exportNotes } from '@/notes/screen/vaultActions'
 import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 import { isStorageBlocked, isWritingBlocked, useShown, useWorkspace } from '@/notes/screen/workspace'
+import type { Note } from '@/notes/store/vaultFormat'
 import { NO_ACCOUNT } from '@/notes/store/vaultStore'
 import { type NoteHit, searchNotes, tagCounts } from '@/notes/text/noteSearch'
-import { readAhead } from '@/notes/text/readAhead'
+import { readAhead, readForSearch } from '@/notes/text/readAhead'
 import { isLinkableTitle } from '@/notes/text/renameNote'
 
 const SHOWN_TAGS = 12
@@ -67,13 +68,27 @@ function emptyText(search: string, blocked: boolean): string {
   return blocked ? 'Источник сохранён. Ожидаем восстановления.' : 'Здесь начнётся ваша следующая идея.'
 }
 
+/** What the list is drawn for: it follows the search field as soon as all notes were read for it. */
+function useReadySearch(notes: readonly Note[], search: string): string {
+  const [ready, setReady] = useState(search)
+  useEffect(() => {
+    let wanted = true
+    const reading = search.trim() ? readForSearch(notes, () => wanted) : Promise.resolve()
+    void reading.then(() => wanted && setReady(search))
+    return () => {
+      wanted = false
+    }
+  }, [notes, search])
+  return useDeferredValue(ready)
+}
+
 function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null> }) {
   const workspace = useWorkspace()
   const notes = useShown((state) => state.notes)
   const folder = useShown((state) => state.folder)
   const search = useShown((state) => state.search)
   const blocked = useShown(isWritingBlocked)
-  const wanted = useDeferredValue(search)
+  const wanted = useReadySearch(notes, search)
   useEffect(() => readAhead(notes), [notes])
 
   const folders = useMemo(() => listFolders(notes), [notes])
@@ -88,7 +103,7 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
 
   const status =
     error ??
-    (search.trim()
+    (wanted.trim()
       ? `Найдено: ${hits.length}`
       : filter === undefined
         ? `Всего заметок: ${notes.length}`

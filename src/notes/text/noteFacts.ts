@@ -61,9 +61,12 @@ class NoteFacts {
   get foldedBody(): string {
     return this.once('foldedBody', ({ body }) => searchFold(body))
   }
+  readForSearch(): unknown[] {
+    return [this.foldedTitle, this.foldedBody]
+  }
   /** What searches and links ask of every note. */
   readForSearches(): unknown[] {
-    return [this.names, this.links, this.foldedTitle, this.foldedBody]
+    return [this.names, this.links, ...this.readForSearch()]
   }
   /** Its beginning. */
   get snippet(): string {
