@@ -140,6 +140,28 @@ test('a chat whose server says nothing holds up no other, and only one text at a
   expect(over).toHaveBeenCalled()
 })
 
+test('a text that waits for the line is sealed anew once its readers have changed', async () => {
+  let confirm = () => {}
+  const readers = new Set(['phone', 'stolen phone'])
+  start({
+    transmit: async (item, mark) => {
+      const sealedFor = [...readers].join()
+      if (!(await mark())) throw new ConnectionChanged()
+      sent.push(`${item.id} for ${sealedFor}`)
+      if (item.id === 'm1') await new Promise<void>((resolve) => (confirm = resolve))
+    },
+  })
+  outbox.enqueue(text('m1', { to: 'carol@a.test' }))
+  outbox.enqueue(text('m2'))
+  void outbox.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  readers.delete('stolen phone')
+  outbox.resumeTrust('bob@a.test')
+  confirm()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['m1 for phone,stolen phone', 'm2 for phone'])
+})
+
 test('an attempt that lost its connection to a new one goes on there, uncounted', async () => {
   const errors = [new ConnectionChanged()]
   const transmit = vi.fn(() => (errors.length > 0 ? Promise.reject(errors.pop()!) : Promise.resolve()))

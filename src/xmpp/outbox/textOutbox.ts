@@ -263,8 +263,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
       }
       await hooks.transmit(item, async () => {
         await copies?.kept()
+        trial.hasNews = false
         leaveTheLine = await takeTheLine()
-        if (stale() || !hooks.online()) return false
+        // A dead line holds it up for half a minute. Sealed before, it would go to whom the user refused meanwhile.
+        if (stale() || !hooks.online() || trial.hasNews) return false
         // Older texts that were parked for a confirmation may have got it while this one was sealed.
         if (!nextItems(items).some(({ id }) => id === item.id)) return false
         const blocked = { awaitingTrust: false, omemoBlocked: false, waitsFor: undefined }
