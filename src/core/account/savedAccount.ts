@@ -42,9 +42,13 @@ const copy = decisionCopy<{ text: string | null }>(
   },
 )
 
+/** Settles once the newest decision about the account is there. */
+export async function accountRestored(): Promise<void> {
+  if (!profileBridge() && isProfileAwaited()) await copy.restored() // a new visitor waits for no database
+}
+
 async function readAccount(): Promise<SavedAccountRecord | null> {
-  if (localStorage.getItem(ACCOUNT_KEY) === null) return null // a new visitor waits for no database
-  await copy.restored()
+  await accountRestored()
   const text = localStorage.getItem(ACCOUNT_KEY)
   const stored = JSON.parse(text ?? 'null') as StoredAccount | null
   if (!stored) return null

@@ -1,5 +1,5 @@
 import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
-import { isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
+import { accountRestored, isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
 import { appConfig, isLegacyAccount, pickDomain } from '@/core/config'
 import { jidDomain } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -81,7 +81,7 @@ async function restoreAccount(account: SavedAccountRecord, settings: SavedProfil
 export async function restoreProfile(update: Update, isOpen: () => boolean): Promise<void> {
   try {
     // What was decided in the last moment before a crash counts from the first stanza on.
-    await Promise.all([settingsRestored(), deletionsRestored(), hiddenChatsRestored()])
+    await Promise.all([settingsRestored(), deletionsRestored(), hiddenChatsRestored(), accountRestored()])
     const profile = await loadProfile()
     if (!isOpen()) return
     if (profile.path) update({ profilePath: profile.path })
