@@ -1,5 +1,5 @@
 import { makeId } from '@/core/ids'
-import { sameBareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
@@ -19,8 +19,17 @@ export const callStep = (name: CallStep, id: string, ...children: Element[]): El
 export const proposal = (id: string, media: readonly CallMedia[]): Element =>
   callStep('propose', id, ...media.map((kind) => xml('description', { xmlns: NS.JINGLE_RTP, media: kind })))
 
-/** Sealing takes its time, and a hangup must not overtake the answer before it. */
-const inOrder = taskQueue()
+/**
+ * Sealing takes its time, and a hangup must not overtake the answer before it. Each person has an order of his own: one
+ * whose server is silent holds up no call to another.
+ */
+const orders = new Map<string, ReturnType<typeof taskQueue>>()
+
+function orderOf(person: string): ReturnType<typeof taskQueue> {
+  const order = orders.get(person) ?? taskQueue()
+  orders.set(person, order)
+  return order
+}
 
 /**
  * Sends a step of a call, sealed; `hints` stay readable for the server. Rejects when it didn't leave: it is never sent
@@ -29,7 +38,7 @@ const inOrder = taskQueue()
 export function sendCallMessage(to: string, step: Element, ...hints: Element[]): Promise<void> {
   const client = getXmpp()
   const local = getLocalJid()
-  return inOrder(async () => {
+  return orderOf(bareJid(to))(async () => {
     if (!client || !local || !to) throw new CallSignalSecurityError('Нет связи для защищённого звонка')
     const sealed = await sealControl('call', to, 'chat', step)
     if (getXmpp() !== client || getLocalJid() !== local)
