@@ -13,9 +13,9 @@ import { CALL_ENCRYPTED_NS } from '@/calls/sealing/callEnvelope'
 import { sealCallReply, sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { withTimeout } from '@/core/withTimeout'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/core/withTimeout'
 
 /** The others talk on meanwhile: better few addresses at once than all of them later. */
 const MESH_RESTART_GATHER_MS = 300

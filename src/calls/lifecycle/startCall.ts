@@ -17,11 +17,11 @@ import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
+import { withTimeout } from '@/core/withTimeout'
 import { isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/core/withTimeout'
 
 export const MIC_WAIT_MS = 30_000
 export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы'

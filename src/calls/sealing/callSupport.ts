@@ -5,9 +5,9 @@ import { CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { CABIN_VOICE_KEYS_NS, CALL_ENCRYPTED_NS } from '@/calls/sealing/callEnvelope'
 import { callSession, type CallSupport } from '@/calls/sealing/callMemory'
 import { deviceRoute } from '@/calls/sealing/callParties'
+import { withTimeout } from '@/core/withTimeout'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/core/withTimeout'
 
 const DISCOVERY_TIMEOUT_MS = 10_000
 

@@ -6,6 +6,7 @@ import { NS } from '@/core/namespaces'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
@@ -13,7 +14,6 @@ import { isConfirmedWithOtherKey, pinDeviceIdentity, seedDeviceBaseline } from '
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { withTimeout } from '@/core/withTimeout'
 
 const DEVICE_LIST_MAX_AGE_MS = 5 * 60_000
 /** A list that couldn't be read is asked for again after this time. */

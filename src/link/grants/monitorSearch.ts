@@ -1,7 +1,7 @@
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import { withTimeout } from '@/core/withTimeout'
 import { isScreenSourceId } from '@/link/desk/deskMessage'
 import { isPlainRecord } from '@/link/storedForms'
-import { withTimeout } from '@/core/withTimeout'
 
 /** A monitor of this computer that may be opened to somebody. */
 export interface GrantMonitor {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { requestGeneration } from '@/core/requestGeneration'
+import { withTimeout } from '@/core/withTimeout'
 import {
   parseTunnelStates,
   SSH_STATE_NOTES,
@@ -13,7 +14,6 @@ import {
 } from '@/link/tunnels/serviceStates'
 import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 import { TunnelPlateView } from '@/link/tunnels/TunnelPlateView'
-import { withTimeout } from '@/core/withTimeout'
 
 const SHELL_ANSWERS_MS = 10_000
 

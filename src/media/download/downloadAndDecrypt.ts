@@ -3,6 +3,7 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { FetchProgress } from '@/core/net/readBody'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
+import { withTimeout } from '@/core/withTimeout'
 import { formatByteSize } from '@/media/download/byteSize'
 import {
   acquireDownloadSlot,
@@ -16,7 +17,6 @@ import { decryptAesGcm } from '@/media/transport/attachmentCipher'
 import { type EncryptedLink, parseAesgcmUrl } from '@/media/transport/encryptedLink'
 import { abortError, isAbortError, MediaKeyError } from '@/media/transport/mediaErrors'
 import { type FetchedMedia, fetchMediaBytes, type StepListener } from '@/media/transport/mediaFetch'
-import { withTimeout } from '@/core/withTimeout'
 
 /** As long as for an upload: a shell that fetches by itself tells nothing on its way. */
 const MEDIA_DOWNLOAD_TIMEOUT_MS = 30 * 60 * 1000

@@ -1,8 +1,8 @@
 import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm } from '@/calls/capture/pcmNode'
+import { withTimeout } from '@/core/withTimeout'
 import type { PcmSource } from '@/music/capture/appSources'
 import { captureErrorFor } from '@/music/capture/captureErrors'
 import { framesOf, isAudible } from '@/music/capture/pcmPieces'
-import { withTimeout } from '@/core/withTimeout'
 
 const ENGINE_WITHIN_MS = 3000
 const SOUND_WITHIN_MS = 3000

@@ -1,6 +1,6 @@
 import { keptDatabase } from '@/core/keptDatabase'
-import { isStoredNote, isStoredTrash, type Note, type NotesVault, type TrashedNote } from '@/notes/store/vaultFormat'
 import { withTimeout } from '@/core/withTimeout'
+import { isStoredNote, isStoredTrash, type Note, type NotesVault, type TrashedNote } from '@/notes/store/vaultFormat'
 
 /* The notes' own database: local storage is too small for years of notes, and writes late. */
 

@@ -13,6 +13,7 @@ import { clearToasts } from '@/core/notify/toast'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { type PendingCheck, withTimeout } from '@/core/withTimeout'
 import { createXmppClient } from '@/xmpp/client/createXmppClient'
 import { forgetXmppResource, xmppResourceName } from '@/xmpp/client/resourceName'
 import {
@@ -28,7 +29,6 @@ import {
   setLocalJid,
   setXmpp,
 } from '@/xmpp/client/sessionRuntime'
-import { type PendingCheck, withTimeout } from '@/core/withTimeout'
 import {
   flushLocalHistoryNow,
   listStoredChats,

@@ -1,7 +1,7 @@
 import { goodbyeLimit } from '@/core/answerWithin'
 import { log } from '@/core/log/logger'
-import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { withTimeout } from '@/core/withTimeout'
+import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
 
 const XMPP_STOP_TIMEOUT_MS = 5000
