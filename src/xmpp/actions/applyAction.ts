@@ -11,7 +11,7 @@ import { findByAnyId, messageIds } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
-import { applyChange } from '@/xmpp/actions/recentChanges'
+import { applyChange, isAnyNewer } from '@/xmpp/actions/recentChanges'
 import { takeBack } from '@/xmpp/actions/takeBack'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
@@ -61,9 +61,10 @@ export function applyAuthenticatedCorrection(
   const { jid, applyMessageCorrection } = useSession.getState()
   if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
     return false
-  // The archive may hold an edit twice, and the old words would then come last.
-  if (!fromArchive) applyMessageCorrection(peer, target, action.body)
-  else if (!target.takenEdits?.includes(action.id)) applyMessageCorrection(peer, target, action.body, action.id)
+  // The archive may hold an edit twice, and tells of older ones later: old words would come last.
+  const { takenEdits = [] } = target
+  const isOld = takenEdits.includes(action.id) || (fromArchive && isAnyNewer(peer, takenEdits, action.ts))
+  if (!isOld) applyMessageCorrection(peer, target, action.body, action.id)
   return true
 }
 
@@ -87,7 +88,7 @@ export function applyAction(
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
   // Not by its nick and id alone: a stranger can take both, and would replace the change.
   const author = msg.authenticatedSender
-  const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, ts: msg.ts, fromArchive }
+  const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, editId: msg.id, ts: msg.ts, fromArchive }
   applyChange(peer, { ...change, apply: () => apply(peer, targetId, msg, fromArchive) })
 }
 

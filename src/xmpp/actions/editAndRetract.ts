@@ -66,9 +66,10 @@ async function write({ client, sameConnection }: Connection, message: Element): 
   if (!sameConnection()) throw new Error('Аккаунт сменился. Локальная история не изменена.')
 }
 
-function applyOwnEdit(peer: string, id: string, body: string): void {
+function applyOwnEdit(peer: string, id: string, body: string, editId?: string): void {
   const message = findOwnMessage(id, peer)
-  if (message) useSession.getState().applyMessageCorrection(peer, message, body)
+  const isTaken = editId !== undefined && message?.takenEdits?.includes(editId)
+  if (message && !isTaken) useSession.getState().applyMessageCorrection(peer, message, body, editId)
 }
 
 const NO_EDIT_YET = 'Правка этого сообщения пока недоступна'
@@ -98,16 +99,17 @@ export async function correctMessage(to: string, messageId: string, text: string
     // It repeats a text that perhaps went out from another own device, to confirmed ones only.
     findOwnMessage(messageId, peer)?.encrypted ? 'confirmed' : undefined,
   )
+  const editId = makeId('ed')
   const message = xml(
     'message',
-    { type: isRoom(contactOf(peer)) ? 'groupchat' : 'chat', to: peer, id: makeId('ed') },
+    { type: isRoom(contactOf(peer)) ? 'groupchat' : 'chat', to: peer, id: editId },
     ...sealed,
     xml('store', { xmlns: NS.HINTS }),
     xml('active', { xmlns: NS.CHATSTATES }),
   )
   await write(connection, message)
-  const apply = () => applyOwnEdit(peer, messageId, body)
-  applyChange(peer, { id: makeId('own'), targetId: messageId, ts: timeOfNew(peer), apply })
+  const apply = () => applyOwnEdit(peer, messageId, body, editId)
+  applyChange(peer, { id: makeId('own'), targetId: messageId, editId, ts: timeOfNew(peer), apply })
   log.info('msg', 'correction sent', { peer, messageId })
 }
 

@@ -9,6 +9,8 @@ interface Change {
   /** Whose word it is. */
   author?: string
   targetId: string
+  /** Of the stanza of an edit, as the edited message notes it. */
+  editId?: string
   ts: number
   fromArchive?: boolean
   apply(): void
@@ -30,6 +32,10 @@ export function applyChange(chat: string, change: Change): void {
   changes().set(bareJid(chat), next)
   change.apply()
 }
+
+/** Whether one of these edits is newer. An archive that is read backwards brings the older ones after it. */
+export const isAnyNewer = (chat: string, editIds: readonly string[], time: number): boolean =>
+  editIds.length > 0 && changesOf(chat).some(({ editId, ts }) => ts > time && editIds.includes(editId ?? ''))
 
 /** An archive is read backwards: an older page brings messages as they were before what is known to have changed them. */
 export function repeatChanges(chat: string, targetIds: ReadonlySet<string>): void {

@@ -93,6 +93,14 @@ test('older pages undo no edit and bring back nothing that was taken back', asyn
   expect(bodies()).toEqual(['second', 'Сообщение удалено', 'live'])
 })
 
+test('a text that was edited twice keeps its newest words for whoever heard both edits and scrolls up', async () => {
+  const [text, first, second] = [said(boris, 'a'), edit('a', 'first'), edit('a', 'second')]
+  for (const message of [text, first, second]) await handleChatMessage(message)
+  archive.messages = [text, first, ...receipts(40), second]
+  await readBackwards()
+  expect(bodies()).toEqual(['second'])
+})
+
 test('a text that waits for the confirmation of its device keeps its place among the others', async () => {
   const textOf = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
   plug(encryption.decryptMessage, (message) => Promise.resolve(textOf(message) === 'locked' ? null : textOf(message)))
