@@ -18,11 +18,19 @@ const shown = (contact?: Contact) => [contact?.mucOccupants?.toSorted(), contact
 
 /** Whose voice is held though he isn't in the room. */
 let held: string[] = []
+/** Whether the voice itself knows that by now. */
+let isNoted: boolean
 let stay: CabinStay
 
 beforeEach(() => {
   vi.useFakeTimers()
-  const away = (nick: string): RoomCallPeer => ({ nick, state: 'active', away: true, stream: {} as MediaStream })
+  isNoted = true
+  const away = (nick: string): RoomCallPeer => ({
+    nick,
+    state: 'active',
+    ...(isNoted && { away: true }),
+    stream: {} as MediaStream,
+  })
   vi.spyOn(roomCallManager, 'snapshot').mockImplementation(() => ({
     room,
     myNick: 'anna',
@@ -75,10 +83,11 @@ test('those whose voices are held are awaited for a while after the return, and 
   keepLastSeen(stay, cabin('anna'))
   forgetLastSeen(stay)
   const seen = () => shown(withAwaited(stay, cabin('anna')))
-  expect(seen()).toEqual([
-    ['anna', 'boris'],
-    ['anna', 'boris'],
-  ])
+  for (isNoted of [false, true])
+    expect(seen()).toEqual([
+      ['anna', 'boris'],
+      ['anna', 'boris'],
+    ])
   expect(shown(withAwaited(stay, cabin('anna boris')))).toEqual([
     ['anna', 'boris'],
     ['anna', 'boris'],

@@ -22,9 +22,7 @@ export interface Goodbye extends Person {
   maySpeak: boolean
 }
 
-/** Whose voice is held though the room doesn't name him. */
-const heldVoices = (): string[] =>
-  (roomCallManager.snapshot()?.peers ?? []).filter(({ away }) => away).map(({ nick }) => nick)
+const voices = () => roomCallManager.snapshot()?.peers ?? []
 
 function withPeople(cabin: Contact, people: readonly Person[]): Contact {
   const { mucOccupants = [], mucOccupantJids, callNicks = [] } = cabin
@@ -42,10 +40,10 @@ export function noteGoodbyes(stay: CabinStay, now: Contact | undefined, before: 
   const gone = before?.mucOccupants?.filter((nick) => !now?.mucOccupants?.includes(nick)) ?? []
   if (!before || gone.length === 0) return
   const at = Date.now()
-  const held = heldVoices()
+  const held = voices().filter(({ away }) => away)
   const goodbyes = gone.map((nick) => {
     const maySpeak = stay.allowed.get(nick) === true
-    return { nick, jid: realJid(before, nick), inVoice: held.includes(nick), at, maySpeak }
+    return { nick, jid: realJid(before, nick), inVoice: held.some((voice) => voice.nick === nick), at, maySpeak }
   })
   stay.goodbyes = [...stay.goodbyes.filter((known) => at - known.at < GOODBYE_MS), ...goodbyes]
 }
@@ -73,9 +71,10 @@ export function forgetLastSeen(stay: CabinStay): void {
 export function withAwaited({ awaited }: CabinStay, cabin: Contact | undefined): Contact | undefined {
   if (!cabin || !awaited || Date.now() >= awaited.until) return cabin
   const { room } = awaited
-  const missing = heldVoices().filter((nick) => room.callNicks?.includes(nick) && !cabin.mucOccupants?.includes(nick))
+  // Also those whom the voice itself, which may return later, doesn't know to be away yet.
+  const missing = voices().filter(({ nick }) => room.callNicks?.includes(nick) && !cabin.mucOccupants?.includes(nick))
   return withPeople(
     cabin,
-    missing.map((nick) => ({ nick, jid: realJid(room, nick), inVoice: true })),
+    missing.map(({ nick }) => ({ nick, jid: realJid(room, nick), inVoice: true })),
   )
 }
