@@ -9,7 +9,7 @@ import { logoutXmpp } from '@/xmpp/session/closeSession'
 
 /** What the user loses: a web page keeps no trace of texts that wait, where the shells offer to send them again. */
 function lostTexts(): string {
-  const count = detectPlatform() === 'web' ? (activeTextOutbox()?.items().length ?? 0) : 0
+  const count = detectPlatform() === 'web' ? (activeTextOutbox()?.countInAllTabs() ?? 0) : 0
   if (count === 0) return ''
   const texts = countOf(count, 'сообщение', 'сообщения', 'сообщений')
   return `Ещё не отправлено: ${texts}. После выхода ${wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')}. `

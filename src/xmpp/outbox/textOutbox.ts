@@ -13,6 +13,7 @@ import {
 } from '@/xmpp/outbox/outboxErrors'
 import {
   isPlaintextCandidate,
+  loadOutbox,
   mergeChanges,
   nextItems,
   noteFailure,
@@ -435,6 +436,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const dropped = items.length - kept.length
       if (dropped > 0) store(kept)
       return dropped
+    },
+    /** How many texts would go with `clear`, which also empties what other tabs wait with. */
+    countInAllTabs(): number {
+      syncAccount()
+      const stored = loadOutbox(storage, account).filter(({ id }) => !copies?.hasLeft(id))
+      return new Set([...items, ...stored].map(({ id }) => id)).size
     },
     /** Empties the account's queue and answers what it held. */
     clear(): OutboxItem[] {
