@@ -170,7 +170,7 @@ test('a text waits for a new device of its reader, and goes by itself once that 
   await write(here, 'Втрое')
   await expect(here.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
   await here.keyboard.press('Escape')
-  await expect(here.getByText('Ждём подтверждения устройств')).toBeVisible()
+  await expect(here.getByText('Сообщение ждёт проверки устройств')).toBeVisible()
   // While it waits it can still be put right.
   await choose(here, 'Втрое', 'Редактировать')
   await here.getByRole('dialog').getByRole('textbox').fill('Второе')
@@ -179,5 +179,5 @@ test('a text waits for a new device of its reader, and goes by itself once that 
   await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
   for (const page of [there, phone]) await expect(page.getByRole('button', { name: anna.name })).toContainText('Второе')
-  await expect(here.getByText('Ждём подтверждения устройств')).toBeHidden()
+  await expect(here.getByText('Сообщение ждёт проверки устройств')).toBeHidden()
 })

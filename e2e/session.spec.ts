@@ -55,7 +55,7 @@ test('a text waits through a reload and for the peer’s devices, and then leave
 
   await page.reload()
   await page.getByRole('button', { name: boris.name }).click()
-  await expect(page.getByText('Ждём подтверждения устройств').first()).toBeVisible()
+  await expect(page.getByText('Сообщение ждёт проверки устройств')).toBeVisible()
   expect(observer.received.join()).not.toContain('<body')
   await page.getByRole('button', { name: 'Варианты отправки' }).click()
   await confirmDevices(page)
