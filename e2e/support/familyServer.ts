@@ -83,7 +83,7 @@ ${text}}
   const relay = await startRelay({
     folder,
     port: port.relay,
-    login: { config: adapt('turnserver.conf', { SECRET: 'secret' }) },
+    login: { config: adapt('turnserver.conf', { SECRET: 'secret', '0.0.0.0': '127.0.0.1' }) },
   })
   process.env.VITE_XMPP_DOMAIN = familyDomain
   await build({ mode: 'web', logLevel: 'error', build: { outDir: join(folder, 'www') } })
