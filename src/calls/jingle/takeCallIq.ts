@@ -62,7 +62,8 @@ function noteRefusal(call: Call, iq: Element): void {
   const { from, id = '' } = iq.attrs
   callReport('error', `отказ на наш запрос: ${condition}`, { from, id, xml: iq.toString().slice(0, 400) })
   log.error('call', 'IQ error during call', { condition, xml: iq.toString() })
-  if (call.negotiation.criticalIqIds.delete(id)) {
+  // Once the call has stood, its offer had arrived: a server that restarts only loses the answer.
+  if (call.negotiation.criticalIqIds.delete(id) && !call.everConnected) {
     callReport('warn', `отказ на ${condition} по ключевому запросу – ждём медиа, звонок не гасим`)
     setState(call, { error: 'Собеседник ответил отказом на запрос – ждём соединение…' })
   } else callReport('warn', 'отказ не по ключевому запросу – звонок продолжаем', condition)

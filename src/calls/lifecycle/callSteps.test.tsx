@@ -149,3 +149,14 @@ test.each([
   expect(call.peerFullJid).toBe(`${BORIS}/${winner}`)
   endLocally(call, 'ended')
 })
+
+test.each([
+  ['outgoing connecting', 'Собеседник ответил отказом на запрос – ждём соединение…'],
+  ['outgoing active', undefined],
+] as const)('a late refusal of the offer of an %s call tells: %s', (state, error) => {
+  const call = begin(state)
+  for (const ids of [call.negotiation.sentIqIds, call.negotiation.criticalIqIds]) ids.add('q1')
+  const reason = xml('error', { type: 'wait' }, xml('recipient-unavailable'))
+  takeCallIq(xml('iq', { type: 'error', from: `${BORIS}/a`, id: 'q1' }, reason))
+  expect(call.session.error).toBe(error)
+})
