@@ -1,21 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { listen } from '../devshell/pageServer.ts'
+import { expect, test } from 'vitest'
 import { connectRaw } from '../e2e/support/rawClient.ts'
-import { portBlocks } from './portBlocks.ts'
-import { startSpace } from './server.ts'
+import { ownSpace } from './ownSpace.ts'
 
 test('of two devices in a room the one that talks is shown and reached', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'talking-'))
-  const claim = await listen((_request, response) => response.end(), portBlocks())
-  const space = await startSpace({ folder, port: claim.port + 1, forTests: true })
-  onTestFinished(async () => {
-    await space.stop()
-    await claim.stop()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  const space = await ownSpace()
   const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
   await space.addPeople(people)
   const [anna, boris] = people as [(typeof people)[0], (typeof people)[0]]

@@ -3,6 +3,8 @@ local json = require "util.json";
 local random = require "util.random";
 
 local reports = module:get_option_string("reports_file");
+-- Anybody can write here, and a full disk would stop the whole server.
+local most_bytes = 100 * 1024 * 1024;
 
 local function receipt_of(kind)
 	local digits, letters = "", "";
@@ -25,6 +27,11 @@ module:provides("http", {
 			if not kind then return 400; end
 			local file, problem = io.open(reports, "a");
 			if not file then module:log("error", "a report got lost: %s", problem); return 500; end
+			if file:seek("end") + #event.request.body > most_bytes then
+				file:close();
+				module:log("error", "%s is full: no more reports until you take it away", reports);
+				return 507;
+			end
 			file:write(event.request.body, "\n");
 			file:close();
 			local headers = { content_type = "application/json" };
