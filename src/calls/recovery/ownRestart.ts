@@ -21,6 +21,8 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
 export const MAX_ICE_RESTARTS = 3
 const RETRY_MS = 8000
+/** How long an offer may be on its way while the peer restarts too. */
+const CROSSING_MS = 2000
 export const RESTART_GATHER_MS = 1500
 
 export function iceAlive({ media }: Call): boolean {
@@ -57,6 +59,20 @@ function armRetry(call: Call, reason: string): void {
     if (restart.offerInFlight && restart.ownPending) return armRetry(call, reason)
     restart.ownPending = false
     void attemptIceRestart(call, `${reason}, повтор`)
+  })
+}
+
+/**
+ * The peer restarts too, and is to answer our offer first. If it doesn't even hear of it, a line that broke has taken the
+ * offer along: it gets a new one.
+ */
+export function repeatIfLost(call: Call): void {
+  const { restart } = call
+  const { token } = restart
+  callTimer(call, CROSSING_MS, () => {
+    if (restart.token !== token || !restart.offerInFlight) return
+    restart.ownPending = false
+    void attemptIceRestart(call, 'прошлый не дошёл')
   })
 }
 

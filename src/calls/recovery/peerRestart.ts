@@ -5,7 +5,7 @@ import { addKeys, noteOwnTransport } from '@/calls/jingle/negotiation'
 import { requestJingle } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
-import { applyRestartAnswer, releaseLocalIce, RESTART_GATHER_MS } from '@/calls/recovery/ownRestart'
+import { applyRestartAnswer, releaseLocalIce, repeatIfLost, RESTART_GATHER_MS } from '@/calls/recovery/ownRestart'
 import { callReport } from '@/calls/report/callReport'
 import { jingleCandidateKeys } from '@/calls/sdp/candidates'
 import { applyRestartCredentials } from '@/calls/sdp/editSdp'
@@ -62,6 +62,7 @@ async function answerRestart(call: Call, action: string, jingle: Element): Promi
   if (verdict === 'ignore') {
     restart.ignoredUfrags.add(ufrag)
     callReport('info', 'встречный перезапуск ICE – мы инициатор, ждём ответ на свой')
+    repeatIfLost(call)
     return
   }
   const token = ++restart.token

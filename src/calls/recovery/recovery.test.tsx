@@ -145,6 +145,19 @@ test.each([
   expect((pc.remoteDescription as { sdp: string }).sdp).toContain(`a=ice-ufrag:${ufrag}`)
 })
 
+test('an offer that got lost with the peer’s line is repeated once he restarts himself', async () => {
+  vi.mocked(requestJingle).mockReturnValueOnce(new Promise(() => {}))
+  talk('initiator')
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(sent()).toEqual(['transport-replace'])
+  await takeTransportAction(call, 'transport-replace', transport('his'))
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(sent()).toEqual(['transport-replace', 'transport-replace'])
+  await takeTransportAction(call, 'transport-accept', transport('new'))
+  expect((pc.remoteDescription as { sdp: string }).sdp).toContain('a=ice-ufrag:new')
+})
+
 test('without a line to the server it waits for that one, and gets one more try', async () => {
   talk('initiator')
   watchNetwork(call)
