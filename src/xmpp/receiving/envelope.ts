@@ -2,14 +2,12 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
-import { isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
 import { messageIds } from '@/core/session/messageIndex'
-import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { messageStableId, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import type { ParseOptions } from '@/xmpp/receiving/parsedMessage'
 import { groupAuthorOf, isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
+import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 /** Who wrote a message to whom, read from the stanza around it. */
 export interface Envelope {
@@ -53,7 +51,8 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
   const sender = bareJid(from)
   const recipient = bareJid(to)
   if (!sender && !recipient) return undefined
-  const nick = group || isRoom(findContact(useSession.getState().contacts, sender)) ? jidResource(from) : ''
+  // At the start the archive tells of a group before the list of groups is there.
+  const nick = group || isRoomJid(sender) ? jidResource(from) : ''
   const omemo = isOmemoMessage(message)
   const isRepair = [id, originId(message) ?? ''].some((value) => RECOVERY_STANZA_ID.test(value))
   const hasPayload = message.getChildren('encrypted').some((child) => child.getChild('payload'))

@@ -62,6 +62,16 @@ test('somebody in a group can neither give texts back in its name nor speak as t
   expect(messagesWith(room)[0]?.receipt).toBe('failed')
 })
 
+test('what somebody in a group writes to the user alone is one text, whether the list of groups is there or not', async () => {
+  const room = 'club@groups.kavinta.test'
+  const whisper = () =>
+    handleChatMessage(xml('message', { type: 'chat', from: `${room}/eva`, to: anna, id: 'e' }, xml('body', {}, 'Тсс')))
+  await whisper()
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  await whisper()
+  expect(messagesWith(room)).toMatchObject([{ mucNick: 'eva' }])
+})
+
 test('texts stand in the order in which they came, in whichever they open', async () => {
   const opens = new Map<string, () => void>()
   plug(encryption.decryptMessage, (message) => {
