@@ -207,6 +207,16 @@ test('an edit that the room replays once more doesn’t bring its old words back
   expect(messagesWith(room)).toMatchObject([{ body: 'e2' }])
 })
 
+test('an answer that the room replays before the text it quotes doesn’t keep a stranger’s words for that', async () => {
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  const replayed = (nick: string, id: string, ...children: Element[]) =>
+    handleChatMessage(xml('message', { type: 'groupchat', from: `${room}/${nick}`, to: anna, id }, ...children, byRoom))
+  await replayed('eva', 's1', xml('body', {}, 'Купите слона')) // what the room calls the text of somebody else
+  await replayed('vera', 'm2', xml('body', {}, 'Согласна'), xml('reply', { xmlns: NS.REPLY, to: room, id: 's1' }))
+  const answer = messagesWith(room).find(({ id }) => id === 'm2')
+  expect([answer?.replyToId, answer?.replyToBody]).toEqual(['s1', undefined])
+})
+
 test('a stranger doesn’t learn that his text arrived or that an answer is being typed, until it is sent', async () => {
   const stranger = 'stranger@kavinta.test'
   const sent: string[] = []

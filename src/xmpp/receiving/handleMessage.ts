@@ -236,7 +236,10 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
   const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
   const dated = { ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }
-  const msg = withQuote(placedOnce(dated, place, messagesWith(peer)), peer)
+  const placed = placedOnce(dated, place, messagesWith(peer))
+  // What a group tells again opens in any order: a stranger's text under the same id may be there before the quoted one.
+  const isInOrder = !group || (replayedAt ?? deferredSince) === undefined
+  const msg = isInOrder ? withQuote(placed, peer) : placed
   log.info('msg', 'recv', {
     mine: msg.mine,
     from: msg.from,
