@@ -43,6 +43,13 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().messages).toBe(before)
 })
 
+test('a private text in a group that an earlier version kept without its nick doesn’t come a second time', () => {
+  const whisper = theirs({ from: room, stanzaIds: [{ by: me, id: 's1' }] })
+  session().addMessage(whisper)
+  expect(session().prependMessages(room, [{ ...whisper, mucNick: 'Ева', fromArchive: true }])).toBe(0)
+  expect(session().addMessage({ ...whisper, mucNick: 'Ева' })).toBe(false)
+})
+
 test('of two texts that were sent under one id, a deletion takes the one that is meant, and for good', () => {
   const text = (body: string, entry: string, ts: number) =>
     theirs({ id: '1', body, ts, stanzaIds: [{ by: me, id: entry }], fromArchive: true })

@@ -40,6 +40,11 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
     id === message.id ? message : { ...message, id, originId: message.originId ?? message.id }
   const [entry] = message.stanzaIds ?? []
   if (!entry) return message
+  // Earlier versions kept what somebody in a group wrote to the user alone without his nick.
+  const withoutNick = { ...message, mucNick: undefined }
+  const isPrivate = message.mucNick && !message.mine && message.to !== message.from
+  const former = isPrivate ? find(withoutNick) : undefined
+  if (former && isSameEntry(former, message)) return withoutNick
   // Which of the two keeps the id depends on which was read first.
   for (const id of messageIds(message)) {
     const known = find(called(id))
