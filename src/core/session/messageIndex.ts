@@ -70,14 +70,17 @@ export const findSameIdentity = (list: readonly ChatMessage[], message: Identifi
 export const findByAnyId = (list: readonly ChatMessage[], id: string): ChatMessage[] =>
   (indexOf(list).byId.get(id) ?? []).toSorted(compareMessages)
 
-/** The one that the archive calls so. A text that was sent twice has two such ids. */
-export const findAssigned = (list: readonly ChatMessage[], archive: string, id: string): ChatMessage | undefined =>
-  findByAnyId(list, id).find(({ stanzaIds }) => stanzaIds?.some((stanza) => stanza.by === archive && stanza.id === id))
+/** Whether the archive calls the message so. One that was sent twice has two such ids. */
+export const isAssigned = ({ stanzaIds }: ChatMessage, archive: string, id: string): boolean =>
+  stanzaIds?.some((stanza) => stanza.by === archive && stanza.id === id) === true
 
 /** The message of a chat that others mean by the id. In a group anybody can give his text the id of another one. */
 export function findMeant(list: readonly ChatMessage[], chat: string, id: string): ChatMessage | undefined {
   const named = findByAnyId(list, id)
-  return findAssigned(list, bareJid(chat), id) ?? named.find((message) => message.id === id) ?? named[0]
+  const archive = bareJid(chat)
+  return (
+    named.find((message) => isAssigned(message, archive, id)) ?? named.find((message) => message.id === id) ?? named[0]
+  )
 }
 
 /** The list with new messages at their places. */

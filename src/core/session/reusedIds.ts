@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
-import { messageIds } from '@/core/session/messageIndex'
+import { isAssigned, messageIds } from '@/core/session/messageIndex'
 
 const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
 
@@ -20,7 +20,7 @@ function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
 
 /** Whether both are copies of one stanza. No sender can make his look like another one's. */
 export const isSameEntry = (known: ChatMessage, { stanzaIds = [] }: ChatMessage): boolean =>
-  stanzaIds.some(({ by, id }) => known.stanzaIds?.some((other) => other.by === by && other.id === id))
+  stanzaIds.some(({ by, id }) => isAssigned(known, by, id))
 
 /** Whether two messages with one id are two texts, and not one that came twice. */
 export function isOtherText(known: ChatMessage, message: ChatMessage): boolean {

@@ -5,7 +5,7 @@ import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { assignedId, findAssigned, findByAnyId, findSameIdentity } from '@/core/session/messageIndex'
+import { assignedId, findByAnyId, findSameIdentity, isAssigned } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { placeByTime } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
@@ -117,8 +117,10 @@ function findReplayed(message: Element): ChatMessage | undefined {
   const room = bareJid(from)
   const list = messagesWith(room)
   const isEcho = (own: ChatMessage) => own.mucNick === jidResource(from) && assignedId(own, room) === undefined
+  const archiveId = archiveIdOf(message) ?? ''
   return (
-    findAssigned(list, room, archiveIdOf(message) ?? '') ?? findByAnyId(list, messageStableId(message)).find(isEcho)
+    findByAnyId(list, archiveId).find((known) => isAssigned(known, room, archiveId)) ??
+    findByAnyId(list, messageStableId(message)).find(isEcho)
   )
 }
 
