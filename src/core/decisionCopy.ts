@@ -107,3 +107,60 @@ export const itemsCopy = (name: string, keyPrefix: string, putBack: (key: string
       return true
     },
   )
+
+/**
+ * Such items for decisions that must hold where local storage is full, too: what it refuses lies here and in the second
+ * copy until there is room. Neither call fails. Nothing is ever taken out, since the copy would bring it back: write
+ * what stands for nothing.
+ */
+export function keptItems(name: string, keyPrefix: string, onRestored: (key: string) => void = () => {}) {
+  const refused = new Map<string, string>()
+  /** What was decided on this page is newer than any copy. */
+  const decided = new Set<string>()
+
+  function read(key: string): string | null {
+    try {
+      return refused.get(key) ?? localStorage.getItem(key)
+    } catch {
+      return null
+    }
+  }
+  /** Answers whether local storage has everything now. */
+  function store(): boolean {
+    for (const [key, text] of refused) {
+      try {
+        localStorage.setItem(key, text)
+        refused.delete(key)
+      } catch {
+        // full or blocked storage
+      }
+    }
+    return refused.size === 0
+  }
+  if (typeof window !== 'undefined') window.addEventListener('storage', ({ key }) => key && refused.delete(key)) // another tab has decided since
+
+  const copy = decisionCopy<Record<string, string>>(
+    name,
+    () => {
+      const keys = [...Object.keys(localStorage).filter((key) => key.startsWith(keyPrefix)), ...refused.keys()]
+      return Object.fromEntries(keys.map((key) => [key, read(key) ?? '']))
+    },
+    (items) => {
+      const newer = Object.entries(items).filter(([key, text]) => !decided.has(key) && read(key) !== text)
+      for (const [key, text] of newer) refused.set(key, text)
+      const isStored = store()
+      for (const [key] of newer) onRestored(key)
+      return isStored
+    },
+  )
+  return {
+    /** Settles once the newest decisions are there. */
+    restored: copy.restored,
+    read,
+    write(key: string, text: string): void {
+      decided.add(key)
+      refused.set(key, text)
+      copy.save(store())
+    },
+  }
+}

@@ -1,6 +1,5 @@
-import { itemsCopy } from '@/core/decisionCopy'
+import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
@@ -20,14 +19,14 @@ const NAMED_WHEN_CLEARED = 100
 const PREFIX = 'tremzor.deletedHere.v1:'
 const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}:${bareJid(account)}`
 
-const copy = itemsCopy('tremzor.deletedHere', PREFIX, (key, text) => localStorage.setItem(key, text))
+const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 /** Settles once the newest deletions are known. The archive must wait for it. */
-export const deletionsRestored = copy.restored
+export const deletionsRestored = stored.restored
 
 function load(account: string, peer: string): DeletedHere {
   try {
-    const { upTo, keys } = JSON.parse(localStorage.getItem(storageKey(account, peer)) ?? '{}') as Partial<DeletedHere>
+    const { upTo, keys } = JSON.parse(stored.read(storageKey(account, peer)) ?? '{}') as Partial<DeletedHere>
     return { upTo: typeof upTo === 'number' ? upTo : 0, keys: Array.isArray(keys) ? keys : [] }
   } catch {
     return { upTo: 0, keys: [] }
@@ -47,12 +46,7 @@ function namesToKeep(message: ChatMessage): string[] {
 export function rememberDeleted(account: string, peer: string, messages: readonly ChatMessage[], upTo = 0): void {
   const known = load(account, peer)
   const keys = [...known.keys, ...messages.flatMap(namesToKeep)].slice(-MAX_KEYS)
-  try {
-    localStorage.setItem(storageKey(account, peer), JSON.stringify({ upTo: Math.max(known.upTo, upTo), keys }))
-    copy.save(true)
-  } catch (error) {
-    log.warn('history', 'deletion not stored', error)
-  }
+  stored.write(storageKey(account, peer), JSON.stringify({ upTo: Math.max(known.upTo, upTo), keys }))
 }
 
 /**

@@ -1,4 +1,4 @@
-import { itemsCopy } from '@/core/decisionCopy'
+import { keptItems } from '@/core/decisionCopy'
 import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
 import { isServerTimeKnown } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -28,13 +28,12 @@ if (typeof window !== 'undefined')
     if (!key || key.startsWith(STORAGE_PREFIX)) cached = undefined // another tab's removed chats stay away, too
   })
 
-const copy = itemsCopy('tremzor.noReturn', STORAGE_PREFIX, (key, text) => {
-  localStorage.setItem(key, text)
+const items = keptItems('tremzor.noReturn', STORAGE_PREFIX, () => {
   cached = undefined
 })
 
 /** Settles once the chats that were removed last are known. The archive must wait for it. */
-export const hiddenChatsRestored = copy.restored
+export const hiddenChatsRestored = items.restored
 
 let archiveCatchUpActive = false
 
@@ -57,7 +56,7 @@ function load(account: string): Markers {
   if (cached?.account === account) return cached.markers
   let stored: unknown
   try {
-    stored = JSON.parse(localStorage.getItem(STORAGE_PREFIX + account) ?? 'null')
+    stored = JSON.parse(items.read(STORAGE_PREFIX + account) ?? 'null')
   } catch {
     stored = undefined
   }
@@ -77,12 +76,7 @@ function save(account: string, markers: Markers) {
   const entries = Object.entries(markers)
   const latest =
     entries.length > MAX_PEERS ? entries.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX_PEERS) : entries
-  try {
-    localStorage.setItem(STORAGE_PREFIX + account, JSON.stringify(Object.fromEntries(latest)))
-    copy.save(true)
-  } catch {
-    // A full storage: the chat stays away until the next start.
-  }
+  items.write(STORAGE_PREFIX + account, JSON.stringify(Object.fromEntries(latest)))
 }
 
 export function hiddenChatMarker(account: string | null, jid: string): HiddenChatMarker | undefined {

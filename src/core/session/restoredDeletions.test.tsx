@@ -25,3 +25,22 @@ test('a chat that was cleared and removed stays so after a crash', async () => {
   await Promise.all([second.deletionsRestored(), second.hiddenChatsRestored()])
   expect([second.clearedUpTo(me, boris), second.hiddenChatMarker(me, boris)]).toEqual([5000, { at: 5000 }])
 })
+
+test('where local storage is full, a chat that was cleared and removed stays so, too', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  localStorage.clear()
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  const first = await openPage()
+  first.rememberDeleted(me, boris, [], 5000)
+  first.hideChat(me, boris, { at: 5000 })
+  await untilInDatabase('tremzor.deletedHere', '5000')
+  await untilInDatabase('tremzor.noReturn', '5000')
+  for (const isFull of [true, false]) {
+    if (!isFull) full.mockRestore()
+    const next = await openPage()
+    await Promise.all([next.deletionsRestored(), next.hiddenChatsRestored()])
+    expect([next.clearedUpTo(me, boris), next.hiddenChatMarker(me, boris)]).toEqual([5000, { at: 5000 }])
+  }
+})
