@@ -40,3 +40,21 @@ test('a crash shows nobody on the map', async () => {
   await second.settingsRestored()
   expect(second.useSettings.getState().geoShare).toBe(false)
 })
+
+test('a microphone that was closed in one tab is closed at the next start, whatever another tab stores', async () => {
+  const [one, two] = [await openPage(), await openPage()]
+  const inTab = (change: () => void) => {
+    const key = 'tremzorchat-settings'
+    const oldValue = localStorage.getItem(key)
+    change()
+    window.dispatchEvent(new StorageEvent('storage', { key, oldValue, newValue: localStorage.getItem(key) }))
+  }
+  inTab(() => one.patch({ cabinMicMuted: true }))
+  inTab(() => two.patch({ msgVolume: 30, linkDeny: ['gleb@kavinta.test'] }))
+  expect(two.useSettings.getState().cabinMicMuted).toBe(false)
+  await untilInDatabase('tremzorchat-settings', 'gleb')
+  await untilInDatabase('tremzorchat-settings', '"cabinMicMuted":true')
+  expect((await openPage()).useSettings.getState()).toMatchObject({ cabinMicMuted: true, msgVolume: 30 })
+  inTab(() => two.patch({ cabinMicMuted: false })) // the last decision counts
+  expect((await openPage()).useSettings.getState().cabinMicMuted).toBe(false)
+})

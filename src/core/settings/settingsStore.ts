@@ -72,6 +72,7 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
       key,
       normalizeSetting(key, changes[key]),
     ])
+    for (const key of Object.keys(changes)) closedElsewhere.delete(key)
     set({ ...withOwnEndpoint(get(), changes), ...Object.fromEntries(normalized), omemoEnabled: true })
     scheduleSettingsMirror()
     if ('openAtLogin' in changes || 'startMinimized' in changes) {
@@ -131,9 +132,13 @@ function endFirstRun(): boolean {
   }
 }
 
+/** What keeps the microphone shut in another tab. This one goes on as it is, but its record mustn't undo that. */
+const closedElsewhere = new Set<string>()
+const closedFields = () => Object.fromEntries([...closedElsewhere].map((name) => [name, true]))
+
 /** The record as it is stored, here and in the profile folder. */
 export const settingsForDisk = (settings: Settings): Settings => ({
-  ...normalizeSettings(settings),
+  ...normalizeSettings({ ...settings, ...closedFields() }),
   telegramBotToken: botToken.form(),
 })
 
@@ -163,6 +168,9 @@ followOtherTab(STORAGE_KEY, (before, after) => {
     botToken.seal('')
     taken.push(['telegramBotToken', ''])
   }
+  for (const name of OF_THIS_TAB)
+    if (changes[name] === true) closedElsewhere.add(name)
+    else if (name in changes) closedElsewhere.delete(name)
   if (taken.length > 0) takeStored(Object.fromEntries(taken) as Partial<Settings>)
 })
 
@@ -184,7 +192,7 @@ const DECISIONS = [
 const decisions = decisionCopy<Partial<Settings>>(
   STORAGE_KEY,
   () => {
-    const settings = useSettings.getState()
+    const settings = { ...useSettings.getState(), ...closedFields() }
     return Object.fromEntries(DECISIONS.map((key) => [key, settings[key]]))
   },
   (copy) => {
