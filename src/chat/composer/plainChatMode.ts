@@ -1,3 +1,4 @@
+import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 
 const PREFIX = 'tremzor.plain-chat.mode.'
@@ -8,26 +9,22 @@ function storageKey(account: string, peer: string): string | null {
   return pair[0] && pair[1] && pair[0] !== pair[1] ? PREFIX + JSON.stringify(pair) : null
 }
 
+const modes = keptItems('tremzor.plain-chat', PREFIX)
+
+/** Settles once the newest choices are there: whoever switched encryption on again mustn't find it off after a crash. */
+export const plainModesRestored = modes.restored
+
 /** Whether the user lets texts to that person go out without encryption. */
 export function isPlainChatMode(account: string, peer: string): boolean {
   const key = storageKey(account, peer)
-  try {
-    return key !== null && localStorage.getItem(key) === '1'
-  } catch {
-    return false
-  }
+  return key !== null && modes.read(key) === '1'
 }
 
-/** Answers whether it was kept. */
+/** Answers whether there is such a chat. */
 export function setPlainChatMode(account: string, peer: string, on: boolean): boolean {
   const key = storageKey(account, peer)
   if (!key) return false
-  try {
-    if (on) localStorage.setItem(key, '1')
-    else localStorage.removeItem(key)
-  } catch {
-    return false
-  }
+  modes.write(key, on ? '1' : '0')
   window.dispatchEvent(new Event(CHANGED))
   return true
 }

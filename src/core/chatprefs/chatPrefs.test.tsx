@@ -1,4 +1,6 @@
+import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 import type { Chat } from '@/core/session/contact'
 
 const KEY = 'tremzorchat-chat-prefs'
@@ -233,3 +235,36 @@ test('whoever signs in finds no closed door when the storage is full', async () 
   prefs().readAs('anna@a.test')
   expect(prefs().reader).toBe('anna@a.test')
 })
+
+test.each(['died', 'is full'])(
+  'a muted chat rings neither where the browser %s nor at the next start',
+  async (fate) => {
+    vi.useRealTimers()
+    vi.stubGlobal('indexedDB', new IDBFactory())
+    const prefs = await startedPrefs()
+    prefs().setMute('vera@a.test', -1)
+    prefs().touchChat('boris@a.test', 5)
+    window.dispatchEvent(new Event('pagehide'))
+    const browserDies = localStorageOnDisk()
+    const full = vi.spyOn(localStorage, 'setItem')
+    if (fate === 'is full')
+      full.mockImplementation(() => {
+        throw new DOMException('full', 'QuotaExceededError')
+      })
+    prefs().setMute('boris@a.test', -1)
+    prefs().setMute('vera@a.test')
+    prefs().addToFolder(prefs().createFolder('Дом'), 'boris@a.test')
+    window.dispatchEvent(new Event('pagehide'))
+    await untilInDatabase(KEY, '"jids":["boris@a.test"]')
+    full.mockRestore()
+
+    browserDies()
+    const later = await startedPrefs()
+    expect(later().isMuted('vera@a.test')).toBe(true)
+    const { chatPrefsRestored } = await import('@/core/chatprefs/chatPrefs')
+    await chatPrefsRestored()
+    expect(['boris@a.test', 'vera@a.test'].map(later().isMuted)).toEqual([true, false])
+    expect(later().folders).toMatchObject([{ name: 'Дом', jids: ['boris@a.test'] }])
+    expect(later().get('boris@a.test').lastTs).toBe(5)
+  },
+)

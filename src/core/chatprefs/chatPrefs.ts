@@ -9,6 +9,7 @@ import {
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
 import { changeReader, READING } from '@/core/chatprefs/readStates'
+import { decisionCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
@@ -88,9 +89,20 @@ function loadFields(): ChatPrefsFields {
   }
 }
 
+/** A muted chat mustn't ring after a crash, nor where the storage is full. Pictures are too large for a second copy. */
+const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo'] as const
+let hasDecided = false
+
 const writes = mergedWrites(() => {
   const { byJid, reader, folders, vpnBannerHideUntil } = useChatPrefs.getState()
-  writeStoredState(STORAGE_KEY, { byJid, reader: reader || undefined, folders, vpnBannerHideUntil })
+  let isStored = false
+  try {
+    writeStoredState(STORAGE_KEY, { byJid, reader: reader || undefined, folders, vpnBannerHideUntil })
+    isStored = true
+  } finally {
+    if (hasDecided) decisions.save(isStored)
+    hasDecided = false
+  }
 })
 
 /** What the user decided about each chat on this device. Kept in the local storage, for all accounts. */
@@ -104,17 +116,26 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     set(fields)
     writes.changed()
   }
+  const decide = (fields: Partial<ChatPrefsFields>) => {
+    hasDecided = true
+    try {
+      store(fields)
+    } catch (error) {
+      log.warn('app', 'a decision about chats is kept in its second copy only', { error })
+    }
+  }
   const withPatch = (jid: string, fields: Partial<ChatPrefEntry>) => ({
     ...state().byJid,
     [bareJid(jid)]: { ...entryOf(jid), ...fields },
   })
-  const patch = (jid: string, fields: Partial<ChatPrefEntry>) => store({ byJid: withPatch(jid, fields) })
+  const patch = (jid: string, fields: Partial<ChatPrefEntry>) =>
+    (DECIDED.some((name) => name in fields) ? decide : store)({ byJid: withPatch(jid, fields) })
 
   return {
     ...loadFields(),
     ...folderOperations(
       () => state().folders,
-      (folders) => store({ folders }),
+      (folders) => decide({ folders }),
     ),
 
     get: entryOf,
@@ -188,6 +209,30 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     },
   }
 })
+
+const decisions = decisionCopy<Pick<ChatPrefsFields, 'byJid' | 'folders'>>(
+  STORAGE_KEY,
+  () => {
+    const { byJid, folders } = useChatPrefs.getState()
+    // Of every chat, also what isn't set: a sound that was switched on again stays on.
+    const decided = (entry: ChatPrefEntry) => Object.fromEntries(DECIDED.map((name) => [name, entry[name]]))
+    return { byJid: Object.fromEntries(Object.entries(byJid).map(([jid, entry]) => [jid, decided(entry)])), folders }
+  },
+  ({ byJid, folders }) => {
+    const known = useChatPrefs.getState().byJid
+    const entries = Object.entries(byJid).map(([jid, decided]) => [jid, { ...known[jid], ...decided }])
+    useChatPrefs.setState({ byJid: { ...known, ...Object.fromEntries(entries) }, folders: normalizeFolders(folders) })
+    try {
+      writes.writeNow()
+      return true
+    } catch {
+      return false
+    }
+  },
+)
+
+/** Settles once the newest decisions about the chats are there. */
+export const chatPrefsRestored = decisions.restored
 
 followOtherTab(STORAGE_KEY, (before, after) => {
   const { byJid, folders, vpnBannerHideUntil } = changedFields(before, after)

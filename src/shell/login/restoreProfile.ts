@@ -1,5 +1,7 @@
+import { plainModesRestored } from '@/chat/composer/plainChatMode'
 import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
 import { accountRestored, isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
+import { chatPrefsRestored } from '@/core/chatprefs/chatPrefs'
 import { appConfig, isLegacyAccount, pickDomain } from '@/core/config'
 import { jidDomain } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -81,7 +83,14 @@ async function restoreAccount(account: SavedAccountRecord, settings: SavedProfil
 export async function restoreProfile(update: Update, isOpen: () => boolean): Promise<void> {
   try {
     // What was decided in the last moment before a crash counts from the first stanza on.
-    await Promise.all([settingsRestored(), deletionsRestored(), hiddenChatsRestored(), accountRestored()])
+    await Promise.all([
+      settingsRestored(),
+      accountRestored(),
+      deletionsRestored(),
+      hiddenChatsRestored(),
+      chatPrefsRestored(),
+      plainModesRestored(),
+    ])
     const profile = await loadProfile()
     if (!isOpen()) return
     if (profile.path) update({ profilePath: profile.path })

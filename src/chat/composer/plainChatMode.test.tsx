@@ -1,0 +1,25 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
+
+const chat = ['anna@kavinta.test', 'boris@kavinta.test'] as const
+
+async function openPage() {
+  vi.resetModules()
+  return import('@/chat/composer/plainChatMode')
+}
+
+test('whoever switched encryption on again finds it on after a crash', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  const first = await openPage()
+  first.setPlainChatMode(...chat, true)
+  await untilInDatabase('tremzor.plain-chat', '"1"')
+  const browserDies = localStorageOnDisk()
+  first.setPlainChatMode(...chat, false)
+  await untilInDatabase('tremzor.plain-chat', '"0"')
+  browserDies()
+  const second = await openPage()
+  expect(second.isPlainChatMode(...chat)).toBe(true)
+  await second.plainModesRestored()
+  expect(second.isPlainChatMode(...chat)).toBe(false)
+})
