@@ -1,4 +1,5 @@
 import { type Bytes, concatBytes, fromBase64, toBase64 } from '@/core/bytes'
+import { withTimeout } from '@/core/withTimeout'
 
 /**
  * Seals short secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
@@ -7,6 +8,8 @@ import { type Bytes, concatBytes, fromBase64, toBase64 } from '@/core/bytes'
 const PREFIX = 'sealed:'
 const KEY_STORE = 'keys'
 const KEY_ID = 'secretSealKey'
+/** A browser's database may never answer, and the way to the login form leads through here. */
+const PATIENCE_MS = 15_000
 
 function requestResult<T>(request: IDBRequest<T>): Promise<T> {
   return new Promise((resolve, reject) => {
@@ -37,7 +40,7 @@ async function keepKey(database: IDBDatabase, fresh: CryptoKey): Promise<CryptoK
   return other ?? fresh
 }
 
-async function sealKey(createMissing: boolean): Promise<CryptoKey | undefined> {
+async function findKey(createMissing: boolean): Promise<CryptoKey | undefined> {
   const database = await openKeyDatabase()
   try {
     const key = await readKey(database.transaction(KEY_STORE).objectStore(KEY_STORE))
@@ -48,6 +51,8 @@ async function sealKey(createMissing: boolean): Promise<CryptoKey | undefined> {
     database.close()
   }
 }
+
+const sealKey = (createMissing: boolean) => withTimeout(findKey(createMissing), PATIENCE_MS, 'key storage silent')
 
 export const isSealed = (text: unknown): text is string => typeof text === 'string' && text.startsWith(PREFIX)
 

@@ -21,24 +21,30 @@ import './login.css'
 
 /** An automatic sign-in that fails at once would flash the form by. */
 const SETTLING_MS = 3000
+/** A busy device may need a few seconds for its first look into a database. */
+const PROFILE_LATE_MS = 8000
+const PROFILE_LATE = __WEB_SHELL__
+  ? 'Браузер не отдаёт сохранённый профиль. Закройте браузер полностью и откройте снова.'
+  : 'Профиль долго не загружается. Закройте программу и откройте снова.'
 
 function useRestoredLogin() {
   const [state, setState] = useState(emptyLogin)
   const [settling, setSettling] = useState(true)
+  const [late, setLate] = useState(false)
   const update = useCallback((change: Partial<LoginState>) => setState((current) => ({ ...current, ...change })), [])
   useEffect(() => {
     let open = true
-    const timer = setTimeout(setSettling, SETTLING_MS, false)
+    const timers = [setTimeout(setSettling, SETTLING_MS, false), setTimeout(setLate, PROFILE_LATE_MS, true)]
     void restoreProfile(
       (change) => open && update(change),
       () => open,
     )
     return () => {
       open = false
-      clearTimeout(timer)
+      timers.forEach(clearTimeout)
     }
   }, [update])
-  return { ...state, settling, update }
+  return { ...state, settling, late: late && !state.profileLoaded && state.autoLogin === 'none', update }
 }
 
 /** On a touch screen the keyboard would cover the form before anyone asked for it. */
@@ -47,7 +53,7 @@ const typesAtOnce = () => matchMedia('(pointer: fine)').matches
 const onlySplash = () => /[?&]boot=1(&|$)/.test(location.search)
 
 export function LoginScreen() {
-  const { login, password, domain, cutover, profilePath, profileLoaded, autoLogin, settling, update } =
+  const { login, password, domain, cutover, profilePath, profileLoaded, autoLogin, settling, late, update } =
     useRestoredLogin()
   const [reveal, setReveal] = useState(false)
   const [typed, setTyped] = useState(false)
@@ -68,6 +74,14 @@ export function LoginScreen() {
   const signsIn = autoLogin === 'running' && error !== PARTLY_LOADED
   const waits = (!profileLoaded && !connecting) || signsIn || (settling && autoLogin === 'over')
   useEffect(() => (waits ? undefined : loadRestSoon()), [waits])
+  if (waits && late && !onlySplash())
+    return (
+      <BootSplash
+        brief
+        status={PROFILE_LATE}
+        action={<Button onClick={() => location.reload()}>Перезапустить</Button>}
+      />
+    )
   if (waits || onlySplash())
     return <BootSplash brief status={autoLogin === 'running' && !onlySplash() ? 'Входим…' : 'Загрузка профиля…'} />
 
