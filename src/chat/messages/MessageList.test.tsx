@@ -177,6 +177,26 @@ it('stays where the user has just scrolled to, though a message comes before the
   expect(area.scrollTop).toBe(2000)
 })
 
+it('draws no more than some hundred of the texts that come all day, and none goes that is in use', () => {
+  const write = openGrowingChat()
+  const area = document.querySelector('[role="log"]')!
+  Object.defineProperties(area, { scrollHeight: { value: 9000 }, clientHeight: { value: 500 } })
+  const rows = () => area.querySelectorAll('[data-msg-id]').length
+  const chatter = (count: number) => {
+    for (let n = 0; n < count; n++) write(`${n} из ${count}`, { ts: ++time })
+    act(() => void vi.advanceTimersByTime(50))
+  }
+  let time = 9
+  const first = area.querySelector<HTMLElement>('[data-msg-id]')!
+  first.focus()
+  chatter(320)
+  expect(rows()).toBe(323)
+  first.blur()
+  chatter(1)
+  expect(rows()).toBe(200)
+  expect(area.querySelector('[data-msg-id="0 из 1"]')).not.toBeNull()
+})
+
 it('stays at the end when a picture there shrinks and grows before the browser tells of the scroll', () => {
   const write = openGrowingChat()
   const area = document.querySelector('[role="log"]')!

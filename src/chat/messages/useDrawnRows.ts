@@ -43,6 +43,7 @@ export function useDrawnRows(messages: readonly ChatMessage[]) {
     drawOlder: () => draw(first - MORE_ROWS, end),
     drawNewer: () => draw(first, end + MORE_ROWS),
     drawNewest: () => setPart(newestPart()),
+    drawFrom: (from: number) => draw(from, end),
     /** Draws the message at this place, and some around it. */
     drawAround: (index: number) => {
       const [from, to] = [index - ROWS_AROUND, index + ROWS_AROUND]

@@ -36,6 +36,9 @@ const AWAY_PX = 400
 const ARCHIVE_PX = 80
 /** More rows are drawn before the view reaches the first one. */
 const DRAW_AHEAD_PX = 1600
+/** More than that aren't kept for whoever stays at the end, where new ones come all day. */
+const MOST_ROWS = 300
+const ROWS_KEPT = 200
 const GAP_PX = 8
 /** For more unread than that, the chat isn't loaded page by page while the user begins to read. */
 const MOST_UNREAD_ABOVE = 200
@@ -54,6 +57,12 @@ function rowTop(area: HTMLElement, key: string): number | undefined {
   return (line?.classList.contains('msgs-unread') ? line : row)?.getBoundingClientRect().top
 }
 
+/** Whether the user has anything going on in a row. What lies over the page may have been opened there. */
+const isInUse = (row: HTMLElement) =>
+  row.contains(document.activeElement) ||
+  getSelection()?.containsNode(row, true) ||
+  [...row.querySelectorAll<HTMLMediaElement>('audio, video')].some(({ paused }) => !paused)
+
 const writtenNow = (message: ChatMessage | undefined) => message?.mine && !UPLOADED.includes(message.mediaKind)
 
 const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
@@ -61,7 +70,7 @@ const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =
 
 /** Which rows of one chat are drawn, and where the view stands among them. */
 export function useListScroll({ peer, messages, searching, target }: ScrollOptions) {
-  const { first, end, drawOlder, drawNewer, drawNewest, drawAround } = useDrawnRows(messages)
+  const { first, end, drawOlder, drawNewer, drawNewest, drawFrom, drawAround } = useDrawnRows(messages)
   const [unreadKey, setUnreadKey] = useState<string>()
   const [away, setAway] = useState(false)
   const [pages, setPages] = useState(0)
@@ -219,6 +228,13 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     else if (end < messages.length && distanceToEnd(element) < DRAW_AHEAD_PX) drawNewer()
   })
 
+  const dropOldest = useEffectEvent(() => {
+    const spare = end - first - ROWS_KEPT
+    if (!sticks.current || end < messages.length || end - first <= MOST_ROWS) return
+    const rows = [...area.current!.querySelectorAll<HTMLElement>('[data-msg-key]')].slice(0, spare)
+    if (!document.querySelector('[aria-modal]') && !rows.some(isInUse)) drawFrom(first + spare)
+  })
+
   const offerWayBack = (element: HTMLElement) =>
     setAway(end < messages.length || (!sticks.current && distanceToEnd(element) > AWAY_PX))
 
@@ -252,7 +268,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   })
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => drawAhead())
+    const frame = requestAnimationFrame(() => {
+      drawAhead()
+      dropOldest()
+    })
     return () => cancelAnimationFrame(frame)
   }, [messages, first, end])
 

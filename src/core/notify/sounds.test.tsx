@@ -72,6 +72,12 @@ test('the ringtone keeps playing, at the volume of the slider, until the call en
   expect(playing()).toEqual(['sounds/call-hangup.mp3'])
 })
 
+test('of two previews of ringtones the second one plays', () => {
+  previewSound('call-beacon', 'call')
+  previewSound('call-arpeggio', 'call')
+  expect(playing()).toEqual(['sounds/call-arpeggio.mp3'])
+})
+
 test('a greeting that the browser refuses waits for the first key, once', async () => {
   vi.resetModules()
   const { playBootSound } = await import('@/core/notify/bootSound')

@@ -62,7 +62,11 @@ export function playCallSound({ force = false } = {}): void {
   playSound('call', useSettings.getState().callSoundId, true)
 }
 
-export const previewSound = (id: string, kind: SoundKind): void => playSound(kind, id)
+/** Each press plays, also while an earlier one still sounds. What rings for a caller goes on. */
+export function previewSound(id: string, kind: SoundKind): void {
+  if (kind === 'call' && !callSound?.loop) stopCallSound()
+  playSound(kind, id)
+}
 
 export function stopCallSound(): void {
   callSound?.pause()

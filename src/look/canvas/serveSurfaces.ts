@@ -17,7 +17,9 @@ export function serveSurfaces<Order, Frame>(
     const surface = open(context, data)
     port.onmessage = ({ data: news }: MessageEvent<SurfaceNews<Frame>>) => {
       if (news === 'end') {
-        canvas.width = canvas.height = 0 // its memory is free at once
+        // Its pictures are only let go when a smaller one takes their place, and none comes of an empty canvas.
+        canvas.width = canvas.height = 1
+        context.clearRect(0, 0, 1, 1)
         port.close()
       } else if ('size' in news) surface.resize(news.size)
       else {

@@ -58,6 +58,7 @@ function putPosition(sender: Sender, element: Element, point: GeoPoint): void {
   putDomvaraPosition({
     key: positionKey,
     jid: group ? '' : chat,
+    person: group ? useSession.getState().resolveMucOccupantJid(chat, name) : undefined,
     nick: nickOf(sender, element),
     name,
     ...point,

@@ -8,6 +8,8 @@ export interface DomvaraPosition extends GeoPoint, Movement {
   key: string
   /** Bare JID; empty for somebody in a cabin. */
   jid: string
+  /** Whose it is, where a cabin tells: he may show himself as a contact, too. */
+  person?: string
   nick: string
   name: string
   icon: string

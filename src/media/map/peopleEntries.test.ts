@@ -63,6 +63,15 @@ test('lists the user, his contacts, and whoever else is on the map', () => {
   expect(lines).toEqual(['Вы false', 'Боря false', 'Клара false', 'Боря true'])
 })
 
+test('lists a contact once who is also seen from a cabin', () => {
+  const contacts = [{ jid: contact.jid, name: 'Борис', subscription: 'both' }]
+  const inCabin = { ...here, person: contact.jid }
+  const pins = (...positions: DomvaraPosition[]) =>
+    contactEntries(contacts, { positions, own, now }).flatMap(({ pin }) => (pin ? [pin] : []))
+  expect(pins(inCabin, contact)).toEqual([contact])
+  expect(pins(inCabin, { ...contact, ...stale })).toEqual([inCabin])
+})
+
 test('lists everybody in a cabin', () => {
   const people = [
     { nick: 'Аня', jid: own, isMe: true },

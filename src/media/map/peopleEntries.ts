@@ -43,14 +43,21 @@ export const cabinEntries = (
 
 /** The user, his contacts, and whoever else is on the map. */
 export function contactEntries(contacts: readonly Contact[], { positions, own, now }: Known): PeopleEntry[] {
-  const pinOf = (jid: string) => positions.find((pin) => pin.jid === jid || pin.key === jid)
+  /** A contact may be seen from a cabin alone. */
+  const pinOf = (jid: string) => {
+    const direct = positions.find((pin) => pin.jid === jid || pin.key === jid)
+    if (direct && isDomvaraPositionFresh(direct, now)) return direct
+    return positions.find((pin) => pin.person === jid && isDomvaraPositionFresh(pin, now)) ?? direct
+  }
+  const people = contacts.filter((contact) => isRosterContact(contact) && contact.jid !== own)
+  const listed = new Set([own, ...people.map(({ jid }) => jid)])
   return withoutRepeats(
     [
       { key: own || 'я', name: 'Вы', pin: positions.find(({ mine }) => mine) ?? (own ? pinOf(own) : undefined) },
-      ...contacts
-        .filter((contact) => isRosterContact(contact) && contact.jid !== own)
-        .map(({ jid, name }) => ({ key: jid, name: name || localPart(jid), pin: pinOf(jid) })),
-      ...positions.filter(({ mine }) => !mine).map((pin) => ({ key: pin.key, name: pin.name, pin })),
+      ...people.map(({ jid, name }) => ({ key: jid, name: name || localPart(jid), pin: pinOf(jid) })),
+      ...positions
+        .filter(({ mine, person }) => !mine && !(person && listed.has(person)))
+        .map((pin) => ({ key: pin.key, name: pin.name, pin })),
     ],
     now,
   )

@@ -11,6 +11,9 @@ interface VolumeSliderProps {
   onRelease?: () => void
 }
 
+/** The keys that move a slider: the end of any other one, as of Tab, releases nothing. */
+const MOVING_KEY = /^(?:Arrow|Page|Home|End)/
+
 export const VolumeSlider = ({ title, desc, value, max = 100, onChange, onRelease }: VolumeSliderProps) => (
   <SettingRow title={title} hint={desc}>
     <span className="settings-volume">
@@ -23,7 +26,7 @@ export const VolumeSlider = ({ title, desc, value, max = 100, onChange, onReleas
         value={value}
         onChange={onChange}
         onPointerUp={onRelease}
-        onKeyUp={onRelease}
+        onKeyUp={({ key }) => MOVING_KEY.test(key) && onRelease?.()}
       />
       <output>{value}%</output>
     </span>

@@ -55,6 +55,19 @@ test('a group whose call was back before the keys is entered once more, but not 
   expect(sent).toHaveLength(1)
 })
 
+test('a group on a silent server holds up no other', async () => {
+  const rooms = ['тихая@rooms.far.test', room]
+  const conferences = rooms.map((jid) => xml('conference', { jid, autojoin: 'true' }))
+  const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...conferences))
+  server = (request) =>
+    request.attrs.to === rooms[0]
+      ? new Promise(() => {})
+      : Promise.resolve(xml('iq', {}, request.attrs.to ? null : storage))
+  void loadBookmarksAndJoin()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent.map(({ attrs }) => attrs.to)).toEqual(rooms.map((jid) => `${jid}/user`))
+})
+
 test('only a server that does not answer keeps a bookmark from being removed', async () => {
   server = refusal
   await removeBookmark(room)

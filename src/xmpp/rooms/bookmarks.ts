@@ -118,12 +118,11 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   }
   const isRepeat = listedFor === client
   listedFor = client
-  for (const bookmark of bookmarks.values()) {
-    // The first time also where he is already: a call enters before the keys are there to open what was missed.
-    if (isRepeat && findContact(useSession.getState().contacts, bookmark.jid)?.mucJoined) continue
-    await takeBookmark(bookmark)
-    if (!isWanted()) return
-  }
+  // The first time also where he is already: a call enters before the keys are there to open what was missed.
+  const isDue = ({ jid }: Bookmark) => !isRepeat || !findContact(useSession.getState().contacts, jid)?.mucJoined
+  // Side by side: a group on a silent server holds up no other.
+  await Promise.all([...bookmarks.values()].filter(isDue).map(takeBookmark))
+  if (!isWanted()) return
   keepNames('groups')
   if (answered) noteLeftGroups()
   else setTimeout(() => isWanted() && void loadBookmarksAndJoin(stillWanted), REPEAT_MS)
