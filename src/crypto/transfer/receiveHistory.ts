@@ -7,6 +7,7 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { wait } from '@/core/wait'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
 import { type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
@@ -25,6 +26,9 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { isChatOf } from '@/xmpp/history/mergeHistory'
 
 const HISTORY_RECEIVE_TIMEOUT_MS = 600_000
+const RETRY_MS = 3000
+/** With a line. Without one it waits. */
+const MOST_TRIES = 5
 
 /** The first of `onDone` and `onError` is the last call. */
 export interface ReceiveCallbacks {
@@ -111,7 +115,7 @@ async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }:
   if (!url || !spub || !sha) throw new Error('В сообщении переноса не хватает полей.')
   const report = (text: string) => isOpen(session) && session.onStatus(text)
   report('Скачиваю архив…')
-  const sealed = await fetchTransferArchive(url)
+  const sealed = await fetchWhileOpen(session, url)
   if ((await sha256Hex(sealed)) !== sha.toLowerCase())
     throw new Error('Хеш архива не сошёлся – файл повреждён или подменён')
 
@@ -129,17 +133,35 @@ async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }:
   if (settle(session)) session.onDone(received)
 }
 
+class ArchiveRefused extends Error {}
+
 /** By the page itself, else by the shell, which no server can forbid to read the answer. */
 async function fetchTransferArchive(url: string): Promise<Bytes> {
   try {
     const response = await fetch(url)
-    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    if (!response.ok) throw new ArchiveRefused(`HTTP ${response.status}`)
     return new Uint8Array(await response.arrayBuffer())
   } catch (error) {
     const answer = await platformBridge()?.netFetch?.({ url, responseType: 'arrayBuffer' })
     if (!answer) throw error
-    if (!answer.ok || !answer.base64) throw new Error(answer.error || `HTTP ${answer.status ?? '?'}`, { cause: error })
-    return fromBase64(answer.base64)
+    const { ok, bytes, base64, status, error: reason } = answer
+    if (ok && (bytes || base64)) return bytes ?? fromBase64(base64!)
+    const text = reason || `HTTP ${status ?? '?'}`
+    throw status && !ok ? new ArchiveRefused(text, { cause: error }) : new Error(text, { cause: error })
+  }
+}
+
+/** A line that breaks in the middle costs a new try, not a new code. */
+async function fetchWhileOpen(session: HistoryReceiveSession, url: string): Promise<Bytes> {
+  for (let left = MOST_TRIES; ;) {
+    try {
+      return await fetchTransferArchive(url)
+    } catch (error) {
+      if (useSession.getState().conn === 'online') left--
+      if (error instanceof ArchiveRefused || !isOpen(session) || left === 0) throw error
+      log.info('transfer', 'archive download broke, trying again', error)
+    }
+    await wait(RETRY_MS)
   }
 }
 

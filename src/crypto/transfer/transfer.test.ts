@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { FetchResult } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { uploadViaHttpSlot } from '@/crypto/ports'
@@ -114,6 +115,23 @@ it('refuses an archive that is not the one announced', async () => {
   await vi.waitFor(() =>
     expect(session.onError).toHaveBeenCalledWith('Хеш архива не сошёлся – файл повреждён или подменён'),
   )
+})
+
+it('a download that breaks goes on by itself, by whichever way brings it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const session = await waitsForHistory()
+  const notice = await noticeFor(session.payload)
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  const netFetch = vi
+    .fn<() => Promise<FetchResult>>()
+    .mockResolvedValueOnce({ ok: false, error: 'обрыв сети' })
+    .mockResolvedValue({ ok: true, status: 200, bytes: uploaded })
+  vi.stubGlobal('window', { tremzorchat: { netFetch } })
+  handleTransferStanza(notice)
+  await vi.waitFor(() => expect(netFetch).toHaveBeenCalled())
+  await vi.advanceTimersByTimeAsync(3000)
+  await vi.waitFor(() => expect(session.onDone).toHaveBeenCalledWith({ chats: 1, messages: 2 }))
+  expect(session.onError).not.toHaveBeenCalled()
 })
 
 it('ends with its time or its dialog, and takes nothing afterwards', async () => {
