@@ -74,7 +74,7 @@ export function sendLinkHello(request: HelloRequest): string | null {
     goIdle()
     return failure
   }
-  if (!open) startLinkWaitTimer(sid)
+  startLinkWaitTimer(sid)
   watchLinkPair(peer)
   if (context && getLinkSession().sid === sid) watchTrustedContext(context)
   return null
