@@ -1,6 +1,7 @@
 import { useDeferredValue, useState } from 'react'
 import { chatsByName, findChats } from '@/assistant/notes/findChats'
 import { findNotes, noteTitleOrDefault, notesNow, useOpenedNotes } from '@/assistant/notes/findNotes'
+import { type MessageDraft, messageDraftStore, QUERY_MAX_CHARS } from '@/assistant/notes/messageDraft'
 import { MOST_MATCHES } from '@/assistant/commands/rankByName'
 import { stripQuotes } from '@/assistant/commands/spokenForms'
 import '@/assistant/assistantForms.css'
@@ -14,12 +15,9 @@ import { SearchField } from '@/look/controls/SearchField'
 import type { Note } from '@/notes/store/vaultFormat'
 
 const DRAFT_MAX_CHARS = 4000
-const QUERY_MAX_CHARS = 150
 
 interface DraftFromNoteTaskProps {
   jid: string
-  note: string
-  contact: string
   isCurrent: () => boolean
   onClose: () => void
   /** The chat has the draft. */
@@ -37,36 +35,29 @@ const OUTCOMES = {
 }
 
 /** Makes a message of a note and leaves it in the chat, unsent. */
-export function DraftFromNoteTask({ jid, isCurrent, onClose, onOpen, ...asked }: DraftFromNoteTaskProps) {
-  const [note, setNote] = useState<Note>()
-  const [chat, setChat] = useState<{ jid: string; name: string }>()
-  const [draft, setDraft] = useState('')
+export function DraftFromNoteTask({ jid, isCurrent, onClose, onOpen }: DraftFromNoteTaskProps) {
+  const { note, chat, text, noteQuery, chatQuery } = messageDraftStore()
   const [message, setMessage] = useState('')
-  const [noteQuery, setNoteQuery] = useState(asked.note.slice(0, QUERY_MAX_CHARS))
-  const [chatQuery, setChatQuery] = useState(asked.contact.slice(0, QUERY_MAX_CHARS))
+  const edit = (change: Partial<MessageDraft>) => {
+    messageDraftStore.setState(change)
+    setMessage('')
+  }
 
   const chooseNote = (id: string) => {
     if (!isCurrent()) return
     const found = notesNow(jid).find((other) => other.id === id)
     if (!found) return setMessage('Заметка больше недоступна. Уточните поиск.')
-    setNote(found)
-    setDraft(draftText(found).slice(0, DRAFT_MAX_CHARS))
-    setMessage('')
+    edit({ note: found, text: draftText(found).slice(0, DRAFT_MAX_CHARS) })
   }
   const open = () => {
     if (!isCurrent() || !note || !chat) return
     const current = notesNow(jid).find(({ id }) => id === note.id)
     if (current?.title !== note.title || current.body !== note.body)
       return setMessage('Заметка изменилась. Выберите её заново.')
-    const outcome = openChatWithText(chat.jid, jid, draft)
+    const outcome = openChatWithText(chat.jid, jid, text)
     if (outcome === 'accepted') onOpen()
     else setMessage(OUTCOMES[outcome])
   }
-  const edit = (set: (text: string) => void) => (text: string) => {
-    set(text)
-    setMessage('')
-  }
-
   return (
     <section className="ui-card" aria-label="Черновик из заметки">
       <div className="assistant-form-head">
@@ -77,28 +68,18 @@ export function DraftFromNoteTask({ jid, isCurrent, onClose, onOpen, ...asked }:
         <Chosen
           what={`Заметка ${noteTitleOrDefault(note)}`}
           change="Сменить заметку"
-          onChange={() => {
-            setNote(undefined)
-            setMessage('')
-          }}
+          onChange={() => edit({ note: undefined })}
         />
       ) : (
-        <NoteChoice jid={jid} query={noteQuery} onQuery={edit(setNoteQuery)} onChoose={chooseNote} />
+        <NoteChoice jid={jid} query={noteQuery} onQuery={(query) => edit({ noteQuery: query })} onChoose={chooseNote} />
       )}
       {chat ? (
-        <Chosen
-          what={`Чат ${chat.name}`}
-          change="Сменить чат"
-          onChange={() => {
-            setChat(undefined)
-            setMessage('')
-          }}
-        />
+        <Chosen what={`Чат ${chat.name}`} change="Сменить чат" onChange={() => edit({ chat: undefined })} />
       ) : (
         <ChatChoice
           query={chatQuery}
-          onQuery={edit(setChatQuery)}
-          onChoose={(contact) => isCurrent() && setChat(contact)}
+          onQuery={(query) => edit({ chatQuery: query })}
+          onChoose={(chosen) => isCurrent() && edit({ chat: chosen })}
         />
       )}
       {note && chat && (
@@ -107,14 +88,14 @@ export function DraftFromNoteTask({ jid, isCurrent, onClose, onOpen, ...asked }:
             label="Текст черновика"
             rows={5}
             maxLength={DRAFT_MAX_CHARS}
-            value={draft}
+            value={text}
             hint={
               draftText(note).length > DRAFT_MAX_CHARS &&
               `В черновике первые ${DRAFT_MAX_CHARS} символов. Сверьте текст перед отправкой.`
             }
-            onChange={(event) => edit(setDraft)(event.target.value)}
+            onChange={(event) => edit({ text: event.target.value })}
           />
-          <Button kind="filled" disabled={!draft.trim()} onClick={open}>
+          <Button kind="filled" disabled={!text.trim()} onClick={open}>
             Открыть чат с черновиком
           </Button>
         </>

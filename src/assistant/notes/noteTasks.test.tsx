@@ -1,3 +1,4 @@
+import { beginMessageDraft } from '@/assistant/notes/messageDraft'
 import { act } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DraftFromNoteTask } from '@/assistant/notes/DraftFromNoteTask'
@@ -90,14 +91,17 @@ test('a draft is what fits of its note, for one person, and of no note that chan
     { jid: 'room@groups.kavinta.test', name: 'Маши', kind: 'group' as const },
   ]
   useSession.setState({ jid: ME, contacts })
-  const asked = { jid: ME, note: 'отпуск', contact: 'Маши', isCurrent: () => true, onClose() {}, onOpen() {} }
-  const unmount = mount(<DraftFromNoteTask {...asked} />)
+  beginMessageDraft('отпуск', 'Маши')
+  const asked = { jid: ME, isCurrent: () => true, onClose() {}, onOpen() {} }
+  let unmount = mount(<DraftFromNoteTask {...asked} />)
   await vi.waitFor(() => expect(button('Отпуск')).toBeDefined())
   expect(button('Маши')).toBeUndefined()
   act(() => button('Отпуск')!.click())
   act(() => button('Машаmasha@kavinta.test')!.click())
   expect(document.querySelector('textarea')!.value).toBe(`Отпуск\n\n${'x'.repeat(3992)}`)
   expect(document.body.textContent).toContain('В черновике первые 4000 символов.')
+  unmount() // and back from another tab
+  unmount = mount(<DraftFromNoteTask {...asked} />)
   store('другое')
   act(() => button('Открыть чат с черновиком')!.click())
   expect(document.body.textContent).toContain('Заметка изменилась. Выберите её заново.')

@@ -129,6 +129,7 @@ function AnswerAction({ button, account }: { button: ActionButton; account: stri
 }
 
 const hidePanel = () => assistantPanelStore.getState().hide()
+const closeDraftTask = () => conversation.setState({ draftTask: null })
 
 function OpenForms() {
   const account = useAssistantAccount()
@@ -144,11 +145,12 @@ function OpenForms() {
         <DraftFromNoteTask
           key={draftTask.id}
           jid={account}
-          note={draftTask.note}
-          contact={draftTask.contact}
           isCurrent={isCurrent}
-          onClose={() => conversation.setState({ draftTask: null })}
-          onOpen={hidePanel}
+          onClose={closeDraftTask}
+          onOpen={() => {
+            closeDraftTask()
+            hidePanel()
+          }}
         />
       )}
       {account && (

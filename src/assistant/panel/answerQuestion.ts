@@ -6,6 +6,7 @@ import { answerHelpQuestion } from '@/assistant/help/answerHelp'
 import { diagnoseTrouble } from '@/assistant/help/gatherTrouble'
 import { classifyTroubleTopic, type TroubleTopic } from '@/assistant/help/troubleTopics'
 import { openNotes } from '@/assistant/notes/findNotes'
+import { beginMessageDraft } from '@/assistant/notes/messageDraft'
 import { dropEmptyNoteDraft, hasNoteText, openNoteDraft } from '@/assistant/notes/noteDraft'
 import { accountPlaceRefusal, actionButton, actionLabel, openTarget } from '@/assistant/panel/actions'
 import {
@@ -131,7 +132,8 @@ function answerIntent(intent: AssistantIntent, isCurrent: () => boolean): void {
         const { text, showList } = intent
         return showForms({ memoryRequest: { text, showList }, memoryShown: true })
       }
-      return showForms({ draftTask: { id: turnId(), note: intent.note, contact: intent.contact } })
+      beginMessageDraft(intent.note, intent.contact)
+      return showForms({ draftTask: { id: turnId() } })
     case 'settings':
       return showAnswer('Могу открыть нужный раздел.', [actionButton(intent.title, intent.target, account)])
     case 'navigate': {

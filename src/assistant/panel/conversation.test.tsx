@@ -161,6 +161,15 @@ test.each([
   expect(labels()).toEqual(buttons)
 })
 
+test('a message that is made of a note waits for whoever closes the panel, until the next question', () => {
+  ask('подготовь черновик')
+  panel().hide()
+  panel().show()
+  expect(said().draftTask).not.toBeNull()
+  ask('что ты умеешь')
+  expect(said().draftTask).toBeNull()
+})
+
 test('a cabin can only be looked for while online', async () => {
   useCabinSnapshot.setState({ loaded: true })
   expect(await answerTo('найди каюту Кухня')).toBe('Каюта не найдена.')

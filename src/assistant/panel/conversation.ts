@@ -44,7 +44,8 @@ export interface AssistantTurn extends Turn {
 interface TurnForms {
   /** An action that the user teaches. */
   phraseDraft: { action: AssistantAction; label: string } | null
-  draftTask: { id: number; note: string; contact: string } | null
+  /** Its text lies in `messageDraftStore`. */
+  draftTask: { id: number } | null
   memoryRequest: { text: string; showList: boolean } | null
   memoryShown: boolean
   /** 0 hides the list of timers; each increase opens it again. */
@@ -151,11 +152,11 @@ export function fillQuestion(question: string): void {
   conversation.setState({ ...noForms, buttons: [] })
 }
 
-/** Texts stay for the next opening; buttons and forms would speak of a moment that is gone. */
+/** Texts stay for the next opening, and a message that is being made; the rest would speak of a moment that is gone. */
 export function restConversation(): void {
   newest++
-  const { answer } = conversation.getState()
-  conversation.setState({ ...noForms, answer: answer?.pending ? null : answer, buttons: [] })
+  const { answer, draftTask } = conversation.getState()
+  conversation.setState({ ...noForms, draftTask, answer: answer?.pending ? null : answer, buttons: [] })
 }
 
 export function forgetConversation(): void {

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import {
   type LinkedDevice,
   linkDevices,
@@ -222,6 +222,22 @@ describe('by password', () => {
     expect(boris.session().phase).toBe('idle')
     carol.connectByNumber(boris.number, await boris.password(), true)
     await reaches(carol, { phase: 'up' })
+  })
+
+  test('a computer that never answers keeps nobody waiting', async () => {
+    stopClock()
+    const { handleLinkPacket } = boris.engine
+    const dies = vi
+      .spyOn(boris.engine, 'handleLinkPacket')
+      .mockImplementation((packet) => packet.getChild('link')?.attrs.action === 'hello' || handleLinkPacket(packet))
+    onTestFinished(() => dies.mockRestore())
+    anna.connectByNumber(boris.number, '000000', true)
+    await reaches(anna, { phase: 'out' })
+    vi.advanceTimersByTime(60_000)
+    expect(anna.session()).toMatchObject({
+      phase: 'idle',
+      note: 'Время ожидания истекло. Можно отправить новый запрос.',
+    })
   })
 
   test('an interrupted entry frees the computer after a minute', async () => {
