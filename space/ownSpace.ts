@@ -6,9 +6,10 @@ import { listen } from '../devshell/pageServer.ts'
 import { portBlocks } from './portBlocks.ts'
 import { type Space, startSpace } from './server.ts'
 
-/** A server for one unit test alone. */
-export async function ownSpace(): Promise<Space> {
+/** A server for one unit test alone. `prepare` may fill its folder. */
+export async function ownSpace(prepare?: (folder: string) => void): Promise<Space> {
   const folder = mkdtempSync(join(tmpdir(), 'space-'))
+  prepare?.(folder)
   const claim = await listen((_request, response) => response.end(), portBlocks())
   const space = await startSpace({ folder, port: claim.port + 1, forTests: true })
   onTestFinished(async () => {

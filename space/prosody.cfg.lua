@@ -19,7 +19,8 @@ log = {
 	{ levels = { min = ENV_SPACE_LOG or "info" }, to = "file", filename = home .. "/prosody.log" };
 	{ levels = { min = "warn" }, to = "console" };
 }
-storage = "internal"
+storage = { archive = "sqlite_archive"; muc_log = "sqlite_archive" }
+sql = { driver = "SQLite3"; database = "archive.sqlite" }
 
 -- Network: this machine only --------------------------------------------
 interfaces = { "127.0.0.1" }

@@ -20,6 +20,7 @@ const browser = ubuntu ? 'chromium-browser' : 'chromium chromium-sandbox'
 /** @type {SystemPackage[]} */
 const forRunning = [
   { name: 'prosody', proof: ['prosody'], why: 'the local XMPP service' },
+  { name: 'lua-dbi-sqlite3', proof: '/usr/share/doc/lua-dbi-sqlite3/copyright', why: 'its archives' },
   { name: 'coturn', proof: ['turnserver'], why: 'its relay for calls' },
   { name: 'openssl', proof: ['openssl'], why: 'its certificate' },
   { name: browser, proof: browserNames, why: 'the program runs in it' },
