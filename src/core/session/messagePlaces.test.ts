@@ -19,7 +19,7 @@ function after(known: ChatMessage[], page: string, before?: number): string {
   const placed = placePage(
     known.toSorted(compareMessages),
     page.split(' ').map((id) => text(id, Number(id) * SECOND)),
-    before,
+    { before },
   )
   const others = known.filter(({ id }) => !placed.some((message) => message.id === id))
   return [...others, ...placed]
@@ -52,7 +52,7 @@ test.each<[string, ChatMessage[], string, string]>([
 test('a page that is read backwards ends before the one that was read last', () => {
   const known = [text('3', 0, 1000), text('4', 0, 1001)]
   expect(after(known, '1 2', 1000 * PLACE_STEP)).toBe('1 2 3 4')
-  expect(placePage(known, [], 1000 * PLACE_STEP)).toEqual([]) // it held read marks alone
+  expect(placePage(known, [], { before: 1000 * PLACE_STEP })).toEqual([]) // it held read marks alone
 })
 
 test('texts that are squeezed into no room at all stand by their times', () => {

@@ -81,12 +81,12 @@ function longestRise(values: readonly (number | undefined)[]): number[] {
 /**
  * Gives the messages of one archive page, oldest first, their places in the chat. Of those that are known already, the
  * longest run in the archive's order stays. Where one that was sent twice stands says nothing about its other entry.
- * The whole page lies above the place `before`.
+ * The whole page lies between the places `after` and `before`.
  */
 export function placePage(
   list: readonly ChatMessage[],
   page: readonly ChatMessage[],
-  before = Infinity,
+  { after = 0, before = Infinity }: { after?: number; before?: number } = {},
 ): ChatMessage[] {
   const find = (message: ChatMessage) => findSameIdentity(list, message)
   const same = page.map((message) => asItself(message, find))
@@ -96,7 +96,8 @@ export function placePage(
     const stored = find(message)
     return stored && !isOtherEntry(stored, message) ? placeOf(stored) : undefined
   })
-  const run = longestRise(known.map((place) => (place !== undefined && place < before ? place : undefined)))
+  const fits = (place: number | undefined) => place !== undefined && place > after && place < before
+  const run = longestRise(known.map((place) => (fits(place) ? place : undefined)))
   const kept = new Set(run)
 
   // What stands above the first one that stays, and isn't in the page, was said before the whole page.
@@ -104,7 +105,10 @@ export function placePage(
   const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
   const isOlder = (other: ChatMessage) =>
     firstKept === undefined ? other.ts <= begins && placeOf(other) < before : placeOf(other) < firstKept
-  let last = lastPlace(list, (other) => isOther(other) && isOlder(other))
+  let last = Math.max(
+    after,
+    lastPlace(list, (other) => isOther(other) && isOlder(other)),
+  )
   return page.map((message, n) => {
     if (kept.has(n)) return { ...message, place: (last = known[n]!) }
     let end = n

@@ -11,7 +11,6 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
-import { placePage } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { isAction } from '@/xmpp/actions/applyAction'
@@ -33,6 +32,7 @@ import {
   queryArchive,
 } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
+import { createForwardPlaces, type ForwardPlaces } from '@/xmpp/archive/forwardPlaces'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
@@ -128,6 +128,7 @@ interface Run {
   known: ArchiveSyncPoint | undefined
   preserveSessions: boolean
   clock: ArchiveClock
+  places: ForwardPlaces
   progress: Progress
   result: CatchUpResult
 }
@@ -199,7 +200,8 @@ function takeItem(run: Run, { item, parsed, lost }: ReadItem, news: ReadonlySet<
 }
 
 /** The page's messages at their places in the chats as these are now: another reading may have ended meanwhile. */
-function withPlaces(page: readonly ReadItem[], account: string): ReadItem[] {
+function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadItem[] {
+  places.noteRead(page.map(({ item }) => item.archiveId))
   const byChat = new Map<string, { read: ReadItem; message: ChatMessage }[]>()
   for (const read of page) {
     const { item, parsed } = read
@@ -210,8 +212,8 @@ function withPlaces(page: readonly ReadItem[], account: string): ReadItem[] {
   }
   const placed = new Map<ReadItem, ReadItem>()
   for (const [chat, found] of byChat) {
-    const messages = placePage(
-      messagesWith(chat),
+    const messages = places.place(
+      chat,
       found.map(({ message }) => message),
     )
     for (const [n, { read }] of found.entries())
@@ -236,7 +238,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const news = noteHeard(account, incoming)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
-    for (const read of withPlaces(page, account)) {
+    for (const read of withPlaces(page, run)) {
       const { item } = read
       const mark = readElsewhere(item.msg, account)
       if (mark) readMarks.push(mark)
@@ -288,6 +290,7 @@ async function runArchiveCatchUp(
     known: before,
     preserveSessions: restarting,
     clock: createArchiveClock(),
+    places: createForwardPlaces(account, (cursor && known.lastTs) || Date.parse(start)),
     progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
     result: { ...NOTHING },
   }
@@ -324,6 +327,7 @@ async function runArchiveCatchUp(
       if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
         cursor = undefined
         restarting = run.preserveSessions = true
+        run.places = createForwardPlaces(account, Date.parse(start))
         run.progress = { newestTs: 0, stopped: false }
         nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
         continue

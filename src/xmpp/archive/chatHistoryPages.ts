@@ -167,7 +167,7 @@ async function storePage(
 ) {
   const isOlder = before !== undefined
   const known = messagesWith(chat)
-  let messages = placePage(known, withoutDeletedHere(account, chat, page.messages), before)
+  let messages = placePage(known, withoutDeletedHere(account, chat, page.messages), { before })
   const firstPlace = messages[0]?.place ?? before
   const find = (message: ChatMessage) => findSameIdentity(known, message)
   const added = messages.filter((message) => !find(asItself(message, find)))

@@ -42,6 +42,8 @@ interface Day {
   upgrade?: boolean
   /** Own texts whose confirmation is lost leave once more. */
   repeats?: number
+  /** What a broken line lost comes again later, after newer texts, before the archive is read. */
+  resent?: number
 }
 
 const days: Record<string, Day> = {
@@ -55,6 +57,7 @@ const days: Record<string, Day> = {
   'restarts on a busy page': { restarts: 0.05, cuts: 0.05, busy: 0.6, bursts: 0.06, vera: 0.5 },
   'a history without places': { restarts: 0.05, upgrade: true },
   'texts that leave twice': { repeats: 0.2, cuts: 0.08 },
+  'texts that come late after a break': { cuts: 0.1, bursts: 0.15, resent: 0.3, restarts: 0.02 },
   'all of it': { skew: -7000, cuts: 0.06, busy: 0.3, slowKeys: true, restarts: 0.03, repeats: 0.1, vera: 0.3 },
 }
 
@@ -81,6 +84,7 @@ async function live(day: Day, seed: number): Promise<string[]> {
   let connected = true
   let count = 0
   let arriving: Element[] = []
+  let lost: Element[] = []
   const waiting: string[] = []
 
   const textOf = (from: string, id: string) =>
@@ -88,7 +92,9 @@ async function live(day: Day, seed: number): Promise<string[]> {
   const hearFrom = (from: string) => {
     const id = `m${++count}`
     const place = service.keep(textOf(from, id))
-    if (connected) arriving.push(xml('message', textOf(from, id).attrs, ...sealed(id), stanzaId(place)))
+    const live = xml('message', textOf(from, id).attrs, ...sealed(id), stanzaId(place))
+    if (connected) arriving.push(live)
+    else if (chance(day.resent ?? 0)) lost.push(live)
   }
   const stanzaId = (id: string) => xml('stanza-id', { xmlns: NS.SID, by: anna, id })
   const hear = () => {
@@ -131,6 +137,11 @@ async function live(day: Day, seed: number): Promise<string[]> {
   const connect = async () => {
     connected = true
     service.tellTime()
+    if (lost.length) {
+      for (let left = below(4); left > 0; left--) hear()
+      arriving.push(...lost.splice(0))
+      await takeArriving()
+    }
     const caughtUp = catchUpArchive()
     if (chance(0.5)) hear()
     await caughtUp

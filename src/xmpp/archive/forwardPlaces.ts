@@ -1,0 +1,50 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { assignedId } from '@/core/session/messageIndex'
+import { isUnsent } from '@/core/session/messageMerge'
+import { placeOf } from '@/core/session/messageOrder'
+import { placePage } from '@/core/session/messagePlaces'
+import { messagesWith } from '@/core/session/storedMessages'
+
+/** The archive's times are no finer. */
+const SECOND_MS = 1000
+
+/**
+ * Places what is read oldest first: below all that was read before, and above what came live and wasn't read yet. A text
+ * that came late live stands below newer ones until then.
+ */
+export interface ForwardPlaces {
+  /** To be told of each page before its texts are placed, also of what isn't a text. */
+  noteRead: (archiveIds: readonly string[]) => void
+  place: (chat: string, texts: readonly ChatMessage[]) => ChatMessage[]
+}
+
+/** `begins`: what was said until then has been read before. */
+export function createForwardPlaces(account: string, begins: number): ForwardPlaces {
+  const read = new Set<string>()
+  const readTo = new Map<string, number>()
+  const nextSecond = begins - (begins % SECOND_MS) + SECOND_MS
+
+  const endOfKnown = (list: readonly ChatMessage[]) => {
+    const last = list.findLast((message) => message.ts < nextSecond && !isUnsent(message))
+    return last ? placeOf(last) : 0
+  }
+  const nextUnread = (list: readonly ChatMessage[], after: number) => {
+    const next = list.find((message) => {
+      const id = placeOf(message) > after ? assignedId(message, account) : undefined
+      return id !== undefined && !read.has(id)
+    })
+    return next ? placeOf(next) : Infinity
+  }
+  return {
+    noteRead: (archiveIds) => {
+      for (const id of archiveIds) read.add(id)
+    },
+    place: (chat, texts) => {
+      const list = messagesWith(chat)
+      const after = readTo.get(chat) ?? endOfKnown(list)
+      const placed = placePage(list, texts, { after, before: nextUnread(list, after) })
+      readTo.set(chat, placed.at(-1)?.place ?? after)
+      return placed
+    },
+  }
+}
