@@ -2,7 +2,8 @@ import type { Page } from '@playwright/test'
 import { chooseBackup, saveBackup } from './support/backup'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
-import { enterAccount, signIn } from './support/signIn'
+import { enterAccount, signIn, signInWithKeys } from './support/signIn'
+import { vouchForOwnDevices } from './support/trust'
 
 async function send(page: Page, text: string): Promise<void> {
   await page.getByLabel('Сообщение').fill(text)
@@ -50,6 +51,55 @@ test('a backup file brings keys and texts to a new browser, and people read what
   for (const text of ['Один', 'Два', 'Три']) await expect(read.getByText(text, { exact: true })).toBeVisible()
   await openEncryptionSettings(moved)
   await expect(moved.getByText(device!)).toBeVisible()
+})
+
+const deviceOf = async (page: Page) => {
+  await openEncryptionSettings(page)
+  const [id] = /\d+$/.exec((await page.getByText(/Это устройство · ID/).textContent())!)!
+  await page.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+  return id
+}
+
+test('after a restored backup the computer and the phone go on reading each other', async ({ people }) => {
+  test.slow() // four browsers
+  const [anna, boris] = await people('anna', 'boris')
+  const [computer, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(computer, anna), signIn(there, boris)])
+  const phone = await anna.opens()
+  await signInWithKeys(phone, anna)
+  const inChat = (page: Page, text: string) =>
+    page.getByRole('region', { name: boris.name }).getByText(text, { exact: true })
+  for (const page of [computer, phone]) await page.getByRole('button', { name: boris.name }).click()
+  await vouchForOwnDevices(computer, [await deviceOf(phone)])
+  await send(computer, 'До копии')
+  await confirmDevices(computer)
+  await expect(inChat(phone, 'До копии')).toBeVisible()
+  await send(phone, 'С телефона')
+  await confirmDevices(phone)
+  await expect(inChat(computer, 'С телефона')).toBeVisible()
+
+  await openEncryptionSettings(computer)
+  const file = await saveBackup(computer)
+  await computer.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+  for (const round of ['раз', 'два']) {
+    await send(computer, `Компьютер ${round}`)
+    await expect(inChat(phone, `Компьютер ${round}`)).toBeVisible()
+    await send(phone, `Телефон ${round}`)
+    await expect(inChat(computer, `Телефон ${round}`)).toBeVisible()
+  }
+  await computer.context().close()
+
+  const moved = await anna.opens()
+  await enterAccount(moved, anna)
+  await moved.getByRole('button', { name: 'Восстановить из файла' }).click()
+  const greeted = moved.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_REPAIR'))
+  await chooseBackup(moved, file)
+  await greeted
+  await moved.getByRole('button', { name: boris.name }).click()
+  await send(phone, 'Видно?')
+  await expect(inChat(moved, 'Видно?')).toBeVisible()
+  await send(moved, 'Видно')
+  await expect(inChat(phone, 'Видно')).toBeVisible()
 })
 
 test('a new device of the account gets the history by the code that it shows', async ({ people }) => {

@@ -83,13 +83,24 @@ async function laterRestore(person: Person, beforeCopy: () => Promise<void> = as
   testBrowser()
   const here = await openTestDevice(person)
   await here.start()
-  const { openBackup } = await import('./restoreBackup')
+  const { openBackup, restoreBackup } = await import('./restoreBackup')
   const { replaceKeysInUse } = await import('./replaceKeysInUse')
   return {
     deviceId,
     here,
-    listed: () => publishedIds(here, person.jid, DEVICE_LIST_NODE, 'device'),
+    listed: (device = here) => publishedIds(device, person.jid, DEVICE_LIST_NODE, 'device'),
     restore: async () => replaceKeysInUse(await openBackup(PASSWORD, envelope)),
+    /** The browser is killed once the keys are stored, and forgets the last minute of local storage. */
+    dieWhileRestoring: async () => {
+      const item = `tremzorchat-omemo:${person.jid}`
+      const onDisk = localStorage.getItem(item)!
+      await restoreBackup(await openBackup(PASSWORD, envelope))
+      here.pauseAutomaticRepair({ forget: true })
+      localStorage.setItem(item, onDisk)
+      const again = await openTestDevice(person)
+      await again.start()
+      return again
+    },
   }
 }
 
@@ -99,6 +110,26 @@ it('whoever began as a new device and restores his old one later has only that o
   expect(await listed()).toHaveLength(2)
   await restore()
   expect(await listed()).toEqual([String(deviceId)])
+})
+
+it('so has he whose new device was written to, and asked for a text, but wrote none', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const there = await openTestDevice(boris!)
+  await there.start()
+  const { deviceId, here, listed, restore } = await laterRestore(anna!)
+  expect(await here.decryptMessage(await here.receives(await there.sends(anna!.jid, 'Ты здесь?')))).toBe('Ты здесь?')
+  expect(await here.maybeAutoRepair(boris!.jid)).toMatchObject({ ok: true })
+  expect(await here.encryptMessage(boris!.jid, 'Запрос', { readOnce: true })).not.toBeNull()
+  await restore()
+  expect(await listed()).toEqual([String(deviceId)])
+})
+
+it('a browser that dies during a restore keeps the restored keys, and the next start does the rest', async () => {
+  const [anna] = await makePeople('anna')
+  const { deviceId, listed, dieWhileRestoring } = await laterRestore(anna!)
+  const again = await dieWhileRestoring()
+  expect(again.omemo.deviceId).toBe(deviceId)
+  await expect.poll(() => listed(again)).toEqual([String(deviceId)])
 })
 
 it('what the new device wrote meanwhile can be read by its owner, and by others once they confirm it', async () => {

@@ -3,6 +3,7 @@ import { roomRecipientsRestored } from '@/crypto/trust/roomRecipients'
 import { trustMapRestored } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { OmemoBrowserLock } from './browserLock'
+import { knowingSentTextsFromNow, type RestoreNote, restoreNoteOf, sentTextsKnownSince } from './restoreNote'
 import { hasDeviceIdentity } from './snapshotFacts'
 import { flushOmemoNow, persistDurableNow } from './snapshotFlush'
 import { hasShellStore, loadDurableSnapshot } from './snapshotStores'
@@ -16,16 +17,33 @@ import {
 } from './workerClient'
 
 /** Whose keys the worker holds, and since which of its generations. */
-let hydrated: { account: string; generation: number } | undefined
+let hydrated: { account: string; generation: number; restored?: RestoreNote; sentSince?: number } | undefined
 let accountDrain: Promise<void> = Promise.resolve()
 const browserLock = new OmemoBrowserLock()
 
 export const isHydratedFor = (account: string): boolean =>
   hydrated?.account === account && hydrated.generation === currentGeneration()
 
-export function markHydrated(account: string): void {
-  hydrated = { account, generation: currentGeneration() }
+export function markHydrated(account: string, snapshot: OmemoSnapshot): void {
+  hydrated = {
+    account,
+    generation: currentGeneration(),
+    restored: restoreNoteOf(snapshot),
+    sentSince: sentTextsKnownSince(snapshot),
+  }
 }
+
+/** What a restored backup left to do for the keys in the worker. */
+export const unfinishedRestore = (account: string): RestoreNote | undefined =>
+  isHydratedFor(account) && !hydrated?.restored?.done ? hydrated?.restored : undefined
+
+export function forgetUnfinishedRestore(): void {
+  if (hydrated) hydrated = { ...hydrated, restored: undefined }
+}
+
+/** From when on this device has the key of every text that it sent; undefined while nobody knows. */
+export const ownTextsKnownSince = (account: string): number | undefined =>
+  isHydratedFor(account) ? hydrated?.sentSince : undefined
 
 /** Without the shell's store, no other window may use the account's keys from here on. */
 export const ownBrowserStores = (account: string): Promise<void> =>
@@ -47,16 +65,18 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
     await ownBrowserStores(account)
   }
   checkOperation()
-  const snapshot = await loadDurableSnapshot(account)
+  const stored = await loadDurableSnapshot(account)
   checkOperation()
-  if (hasDeviceIdentity(snapshot)) await persistDurableNow(account, snapshot)
+  const isUsed = hasDeviceIdentity(stored)
+  const snapshot = isUsed && sentTextsKnownSince(stored) === undefined ? knowingSentTextsFromNow(stored) : stored
+  if (isUsed) await persistDurableNow(account, snapshot)
   checkOperation()
   // Until the keys are there nothing can be encrypted, so nothing goes to whom the user refused before a crash.
   await Promise.all([trustMapRestored(), roomRecipientsRestored()])
   checkOperation()
   await workerRequest({ op: 'loadSnapshot', snapshot })
   checkOperation()
-  markHydrated(account)
+  markHydrated(account, snapshot)
   log.marker('OMEMO_HYDRATED', {
     account,
     keys: Object.keys(snapshot).length,

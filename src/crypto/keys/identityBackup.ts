@@ -4,10 +4,11 @@ import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { commitSnapshot, isHydratedFor, markHydrated, ownBrowserStores, resetWorker } from './accountKeys'
 import { replaceBrowserIdentity } from './browserStores'
+import { noteRestore } from './restoreNote'
 import { sealSnapshot } from './sealedSnapshot'
 import { hasDeviceIdentity, snapshotHasIdentity } from './snapshotFacts'
 import { dropPendingSnapshot, flushOmemoNow, persistDurableNow, stampSnapshotSeq } from './snapshotFlush'
-import { hasShellStore, loadDurableSnapshot } from './snapshotStores'
+import { everythingStored, hasShellStore, loadDurableSnapshot } from './snapshotStores'
 import { currentGeneration, runWorkerOperation, workerRequest } from './workerClient'
 
 /** The account's current keys for a backup file; none before this device has any. */
@@ -45,13 +46,13 @@ export async function restoreIdentitySnapshot(account: string, snapshot: unknown
   await runWorkerOperation(async () => {
     const inShell = hasShellStore()
     if (!inShell) await step(ownBrowserStores(owner))
-    const replaced = await step(loadDurableSnapshot(owner).catch(() => ({}))) // a backup is the way out of broken keys
-    const keys = withOpenedTexts(withoutSendingChains(snapshot), replaced)
+    const stored = await step(everythingStored(owner)) // a backup is the way out of broken keys
+    const keys = noteRestore(stored.reduce(withOpenedTexts, withoutSendingChains(snapshot)), stored)
     await step(workerRequest({ op: 'loadSnapshot', snapshot: keys }))
     await step(workerRequest({ op: 'ensureIdentity' }))
     const restored = await step(workerRequest({ op: 'dumpSnapshot' }))
     await step(commitSnapshot(owner, restored, inShell ? persistDurableNow : replaceStoredIdentity))
-    markHydrated(owner)
+    markHydrated(owner, restored)
   })
 }
 

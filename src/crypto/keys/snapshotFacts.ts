@@ -11,11 +11,8 @@ export function hasDeviceIdentity(value: unknown): value is OmemoSnapshot & { de
   return Number.isSafeInteger(deviceId) && Number(deviceId) >= 1 && Number(deviceId) <= 0x7fffffff
 }
 
-const SESSION = 'session:'
-
-/** The devices, by their addresses, for which this one ever encrypted: each needs a session first. */
-export const writtenTo = (snapshot: OmemoSnapshot): string[] =>
-  Object.keys(snapshot).flatMap((key) => (key.startsWith(SESSION) ? [key.slice(SESSION.length)] : []))
+/** Of a key state that has one. */
+export const publicKeyOf = (snapshot: OmemoSnapshot): string => (snapshot.identityKeyPair as { pubKey: string }).pubKey
 
 /** How often the snapshot's line was saved: the higher number is the newer copy. */
 export function snapshotSeq(snapshot: OmemoSnapshot | null | undefined): number {

@@ -11,6 +11,7 @@ import {
   writeLocalSnapshot,
   type StoreRead,
 } from './browserStores'
+import { hasReplaced, noteSetBack } from './restoreNote'
 import { sealSnapshot, type SealedOmemoSnapshot } from './sealedSnapshot'
 import { hasDeviceIdentity, sameIdentity, snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
 import { keepSpareCopies, noteShellIdentity } from './spareCopies'
@@ -32,7 +33,7 @@ export async function loadDurableSnapshot(account: string): Promise<OmemoSnapsho
   // The shell lost what it had saved. Texts may have left with keys that this copy counts as fresh.
   log.warn('omemo', 'stored keys are behind the last save – their sessions only read', { account, seq, seqSaved })
   const { withoutSendingChains } = await import('@/crypto/ratchet/withoutSendingChains')
-  return withoutSendingChains(snapshot)
+  return noteSetBack(withoutSendingChains(snapshot))
 }
 
 async function newestStored(account: string): Promise<OmemoSnapshot> {
@@ -84,8 +85,21 @@ function newerOf(account: string, fromShell: OmemoSnapshot, local: OmemoSnapshot
   return local
 }
 
+/** All that this device holds, also where its stores contradict each other or the shell doesn't answer. */
+export async function everythingStored(account: string): Promise<OmemoSnapshot[]> {
+  const copies = [
+    (await readLocalSnapshot(account)).snapshot,
+    (await readDatabaseSnapshot(account)).snapshot,
+    await loadFromShell(account).catch(() => null),
+  ]
+  return copies.filter((copy) => copy !== null)
+}
+
 function chooseBrowserCopy(account: string, database: StoreRead, local: StoreRead): OmemoSnapshot | null {
-  const [idb, ls] = [database.snapshot, local.snapshot]
+  let [idb, ls] = [database.snapshot, local.snapshot]
+  // A killed browser forgets the last minute of local storage, also that a backup replaced the keys there.
+  if (idb && ls && hasReplaced(idb, ls)) ls = null
+  else if (idb && ls && hasReplaced(ls, idb)) idb = null
   if (idb && ls && !sameIdentity(idb, ls)) {
     log.error('omemo', 'browser snapshots contain different identities', { account })
     throw new Error('OMEMO browser snapshots conflict')

@@ -11,6 +11,7 @@ import type {
   ReceivedPayload,
   WrappedKey,
 } from '@/crypto/worker/protocol'
+import { forgetUnfinishedRestore } from './accountKeys'
 import { changeKeys, withAccountKeys } from './keyChanges'
 import { runWorkerOperation, workerRequest } from './workerClient'
 
@@ -104,6 +105,10 @@ export const workerGetPinnedIdentity = (account: string, jid: string, deviceId: 
 
 export const workerGetPinnedIdentities = (account: string, jid: string): Promise<PinnedIdentity[]> =>
   withAccountKeys(account, () => workerRequest({ op: 'getPinnedIdentities', jid }))
+
+/** Nothing is left to do of `unfinishedRestore`. */
+export const workerRestoreDone = (account: string): Promise<void> =>
+  changeKeys(account, () => workerRequest({ op: 'restoreDone' }).then(forgetUnfinishedRestore))
 
 /** This device's id and fingerprint; nothing before it has keys. */
 export const workerGetFingerprint = (account: string): Promise<{ deviceId: number; fingerprint: string } | null> =>

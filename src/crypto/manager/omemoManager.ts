@@ -17,6 +17,7 @@ import {
   knownDeviceIds,
   takeDeviceListPush,
 } from '@/crypto/manager/deviceLists'
+import { finishRestore, trustOwnKeys } from '@/crypto/manager/finishRestore'
 import { dropHeldStanzas } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { healOwnList, publishBundleAndDevices, refreshPreKeysSoon } from '@/crypto/manager/ownDevices'
@@ -44,10 +45,13 @@ const autoRepair = createAutoRepair({
   changed: notifyRepairListeners,
 })
 
-/** Repairs the sessions with somebody whose message didn't open. Null when nothing starts now. */
+/**
+ * Repairs the sessions with somebody whose message didn't open, or with one's own other devices. Null when nothing
+ * starts now.
+ */
 export function maybeAutoRepair(jid: string, options?: { existing?: boolean }): Promise<RepairResult | null> {
   const peer = bareJid(jid)
-  return peer && peer !== omemo.account ? autoRepair.request(peer, options) : Promise.resolve(null)
+  return peer ? autoRepair.request(peer, options) : Promise.resolve(null)
 }
 
 export const getRepairPhase = (jid: string): RepairPhase => autoRepair.phase(bareJid(jid))
@@ -77,6 +81,7 @@ export function init(jid: string): Promise<void> {
     if (omemo.ready) {
       resumeRepairs()
       refreshPreKeysSoon()
+      void finishRestore()
     }
     return initialization.done
   }
@@ -112,6 +117,7 @@ async function start(account: string, epoch: number): Promise<void> {
   const { deviceId, registrationId } = await workerEnsureIdentity(account)
   check()
   omemo.deviceId = deviceId
+  trustOwnKeys(account, deviceId)
   log.info('omemo', 'identity ready', { deviceId, registrationId })
   await publishBundleAndDevices()
   check()
@@ -119,6 +125,7 @@ async function start(account: string, epoch: number): Promise<void> {
   if (firstMeeting().ownList)
     tellOtherDevices(account, deviceId).catch((error: unknown) => log.warn('omemo', 'other devices not told', error))
   resumeRepairs()
+  void finishRestore()
   notifyRepairListeners()
   log.marker('OMEMO_READY', { deviceId })
 

@@ -20,7 +20,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 /** Running repairs, by account and peer. */
 const running = new Map<string, Promise<RepairResult>>()
 
-/** Builds new sessions with a peer's devices and tells them so. Never rejects. */
+/** Builds new sessions with a peer's devices, or one's own others, and tells them so. Never rejects. */
 export function repairPeer(jid: string): Promise<RepairResult> {
   const peer = bareJid(jid)
   const key = `${omemo.account}:${peer}`
@@ -38,8 +38,9 @@ export const dropRunningRepairs = (): void => running.clear()
 async function repairPeerOnce(peer: string): Promise<RepairResult> {
   if (!omemo.online || !getXmpp() || !canEncrypt() || omemo.deviceId === null)
     return { ok: false, message: 'OMEMO не готов (перезайдите в аккаунт)' }
-  if (!peer || peer === omemo.account) return { ok: false, message: 'Некорректный собеседник' }
+  if (!peer) return { ok: false, message: 'Некорректный собеседник' }
   const capture = captureOperation()
+  const own = peer === capture.account
   const check = () => {
     if (!capture.isCurrent() || !omemo.online || !canEncrypt())
       throw new Error('Соединение изменилось, наладка продолжится после подключения')
@@ -49,7 +50,8 @@ async function repairPeerOnce(peer: string): Promise<RepairResult> {
     check()
     if (isDeviceListUnreadable(peer))
       return { ok: false, message: 'Не удалось обновить ключи собеседника. Повторим автоматически.' }
-    const devices = listed.filter((id) => canEncryptToDevice(peer, id))
+    const devices = listed.filter((id) => canEncryptToDevice(peer, id) && !(own && id === capture.deviceId))
+    if (own && devices.length === 0) return { ok: true, message: 'Других ваших устройств нет.' }
     if (devices.length === 0)
       return { ok: false, message: 'У собеседника нет устройств OMEMO. Пусть откроет приложение.' }
 

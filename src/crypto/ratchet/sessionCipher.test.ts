@@ -94,3 +94,24 @@ test('keys from a backup read on, but never send with keys that were used since'
   for (const text of ['one', 'two', 'three'])
     expect(await boris.read(restored, await restored.write(boris, text))).toBe(text)
 })
+
+test('what was written since the backup doesn’t wake a session whose other side has gone on', async () => {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  await boris.read(anna, await anna.write(boris, 'hello'))
+  await anna.read(boris, await boris.write(anna, 'hello'))
+  const backup = await anna.ask({ op: 'dumpSnapshot' })
+  await boris.read(anna, await anna.write(boris, 'one'))
+  const missed = await boris.write(anna, 'two')
+  await anna.read(boris, missed)
+  await boris.read(anna, await anna.write(boris, 'three'))
+
+  const restored = await testDevice(anna.jid, withoutSendingChains(backup))
+  expect(await restored.read(boris, missed)).toBe('two')
+  await expect(restored.write(boris, 'too early')).rejects.toThrow('No session to encrypt message for')
+  await restored.greet(boris, 1)
+  for (const text of ['four', 'five']) {
+    expect(await boris.read(restored, await restored.write(boris, text))).toBe(text)
+    expect(await restored.read(boris, await boris.write(restored, text))).toBe(text)
+  }
+})

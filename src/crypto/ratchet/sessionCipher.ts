@@ -180,6 +180,7 @@ export class SessionCipher {
     const message = legacyOmemoProfile.parseMessage(framed)
     const { ephemeralKey, counter, previousCounter } = message
     if (!isOpen(session)) console.debug('decrypting message for closed session')
+    const readsOnly = !isOpen(session) && !sendingChain(session)
     const chainName = toBinaryString(ephemeralKey)
     const isNewRatchet = !session.chains.has(chainName)
     if (isNewRatchet) await stepReceiving(session, ephemeralKey, previousCounter)
@@ -207,6 +208,8 @@ export class SessionCipher {
     )
     const plaintext = await aesCbcDecrypt(keys.cipherKey, message.ciphertext, keys.iv)
     if (isNewRatchet) await stepSending(session, ephemeralKey, this.keyAsideOf(session) ? 1 : 0)
+    // The other side may have gone on with keys that are lost: it would read nothing that is sent from here.
+    if (readsOnly) session.chains.delete(sendingChainName(session))
     delete session.pendingPreKey
     return plaintext
   }

@@ -122,7 +122,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   if (getMessageRecoveryState(unread) === 'waiting') return true
   if (!asking.claim(account, peer, messageId)) return false
   if (!(await sessionsWork(peer)) || !isCurrent()) return false
-  const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readers: 'all' })
+  const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readOnce: true, readers: 'all' })
   const failed = findFailed()
   if (!elements || !isCurrent() || !failed) return false
 

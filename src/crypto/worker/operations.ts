@@ -84,6 +84,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
   },
   getCachedPayloadKey: (store, { hash }) => getCachedPayloadKey(store, hash),
   putCachedPayloadKey: (store, { hash, keyB64 }) => putCachedPayloadKey(store, hash, { keyB64 }),
+  restoreDone: (store) => store.put('restored', { ...(store.get('restored') as object), done: true }),
   getPinnedIdentity: (store, device) => {
     const key = store.loadIdentityKey(deviceAddress(device))
     return key ? toBase64(key) : null

@@ -96,6 +96,8 @@ export interface WorkerOperations {
   forgetDevice: { takes: DeviceRef; gives: void }
   getCachedPayloadKey: { takes: { hash: string }; gives: CachedPayloadKey | null }
   putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: void }
+  /** Nothing is left to do of what a restored backup noted. */
+  restoreDone: { takes: object; gives: void }
   getPinnedIdentity: { takes: DeviceRef; gives: string | null }
   getPinnedIdentities: { takes: { jid: string }; gives: PinnedIdentity[] }
 }

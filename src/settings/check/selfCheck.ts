@@ -6,7 +6,7 @@ import { SELF_CHECK_MARKS, type SelfCheckRow } from '@/settings/check/checkRow'
 import { checkPush } from '@/settings/check/pushCheck'
 import { getSessionBindStats } from '@/settings/check/sessionBinds'
 import { checkTurnRelay } from '@/settings/check/turnCheck'
-import { KEYS_ELSEWHERE, KEYS_UNSUPPORTED } from '@/xmpp/client/keysElsewhere'
+import { KEYS_NEED_USER } from '@/xmpp/client/keysElsewhere'
 
 const LINK_STATES: Partial<Record<string, string>> = {
   connecting: 'подключение к серверу',
@@ -66,8 +66,7 @@ function checkEncryption(): SelfCheckRow {
   try {
     if (isReady()) return { name, level: 'ok', detail: `готово, устройство ${omemo.deviceId ?? '?'}` }
     const { error } = useSession.getState()
-    const reason = error === KEYS_ELSEWHERE || error === KEYS_UNSUPPORTED ? error : undefined
-    const advice = reason ?? 'Дождитесь готовности шифрования после подключения.'
+    const advice = KEYS_NEED_USER.includes(error) ? error! : 'Дождитесь готовности шифрования после подключения.'
     return { name, level: 'warn', detail: 'не готово', advice }
   } catch {
     return { name, level: 'warn', detail: 'состояние недоступно' }

@@ -1,7 +1,7 @@
 import type { UpdateState } from '@/core/platform/bridgeTypes'
 import type { ConnectionState } from '@/core/session/sessionState'
 import { ALLOW_INSTALL, toUpdateView, type UpdateView } from '@/settings/status/updateView'
-import { KEYS_ELSEWHERE, KEYS_UNSUPPORTED } from '@/xmpp/client/keysElsewhere'
+import { KEYS_NEED_USER } from '@/xmpp/client/keysElsewhere'
 import { WRONG_LOGIN } from '@/xmpp/session/loginFailure'
 
 /** What people are told about the connection and about updates. */
@@ -39,7 +39,7 @@ export function isCredentialError(text: string | null | undefined): boolean {
 /** Lines that break, and keys that are tried again by themselves, need nobody: they give no text. */
 export function humanActionText(sessionError: string | null, update: UpdateState): string | null {
   if (isCredentialError(sessionError)) return 'Сервер не принял логин или пароль. Проверьте учётные данные.'
-  if (sessionError === KEYS_ELSEWHERE || sessionError === KEYS_UNSUPPORTED) return sessionError
+  if (KEYS_NEED_USER.includes(sessionError)) return sessionError
   return update.status === 'error' && update.message === ALLOW_INSTALL ? ALLOW_INSTALL : null
 }
 

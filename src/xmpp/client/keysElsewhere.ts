@@ -3,10 +3,18 @@ import { perAccount } from '@/core/account/perAccount'
 export const KEYS_ELSEWHERE = 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
 
 export const KEYS_UNSUPPORTED = 'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.'
+/** A browser of an earlier version that died soon after a restore. */
+export const KEYS_CONFLICT =
+  'Здесь остались и прежние ключи, и восстановленные. Восстановите тот же файл ещё раз: «Параметры → Шифрование → Восстановить из файла».'
 export const KEYS_FAILED = 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
+
+/** Only the user can put these right. */
+export const KEYS_NEED_USER: readonly unknown[] = [KEYS_ELSEWHERE, KEYS_UNSUPPORTED, KEYS_CONFLICT]
 
 /** One window alone may use an account's keys. */
 export const isElsewhereError = (error: unknown): boolean => String(error).includes('OMEMO_BROWSER_ACCOUNT_IN_USE')
 
-/** Whether another window has the keys: then no text is offered in the clear here. */
-export const keysPlace = perAccount(() => ({ elsewhere: false }))
+export const isConflictError = (error: unknown): boolean => String(error).includes('OMEMO browser snapshots conflict')
+
+/** Whether another window has the keys, or the user must restore them: then no text is offered in the clear here. */
+export const keysPlace = perAccount(() => ({ elsewhere: false, inConflict: false }))

@@ -90,9 +90,16 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
 }
 
 /** Starts mending the sender's session, unless the message is being asked for already. */
-function repairAfterDecryptFailure({ group, mine, silent, sender, me, id }: Envelope, options: ParseOptions): void {
-  if (group || mine || silent || options.historyReplay || encryption.areKeysUnsaved()) return
-  if (encryption.getDecryptFailHint(sender)?.startsWith(DEVICE_APPROVAL)) return
+function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): void {
+  const { group, mine, silent, sender, senderDevice, me, id } = envelope
+  if (group || silent || options.historyReplay || encryption.areKeysUnsaved()) return
+  const hint = encryption.getDecryptFailHint(sender) ?? ''
+  if (hint.startsWith(DEVICE_APPROVAL)) return
+  if (mine) {
+    // Another own device that has no key for this one waits for the user's word there.
+    if (senderDevice !== encryption.getDeviceId() && !hint.startsWith('no-key')) void encryption.maybeAutoRepair(me)
+    return
+  }
   const placeholder: ChatMessage = { id, from: sender, to: me, body: '', ts: 0, mine: false, omemoError: true }
   const stored = findStoredMessage(sender, id)
   if (recovery.stateOf(stored?.omemoError && !stored.mine ? stored : placeholder) === 'waiting') return

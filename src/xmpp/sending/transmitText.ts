@@ -7,7 +7,7 @@ import { findContact } from '@/core/session/contactList'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
+import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
 import {
@@ -128,6 +128,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   if (!encryption.canEncrypt()) {
     log.error('msg', 'SEND_ABORT omemo not ready', { id })
     if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)
+    if (keysPlace().inConflict) throw new Error(KEYS_CONFLICT)
     if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
     throw new TextOmemoUnavailable(
       '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.',

@@ -63,6 +63,10 @@ test.each([
     'OMEMO_BROWSER_LOCK_UNAVAILABLE',
     'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.',
   ],
+  [
+    'OMEMO browser snapshots conflict',
+    'Здесь остались и прежние ключи, и восстановленные. Восстановите тот же файл ещё раз: «Параметры → Шифрование → Восстановить из файла».',
+  ],
   ['broken store', 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'],
 ])('without keys (%s) it says so, leaves the archive unread and still joins the rooms', async (failure, text) => {
   plug(encryption.init, () => Promise.reject(new Error(failure)))

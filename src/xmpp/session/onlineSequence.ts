@@ -5,7 +5,15 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { refreshReferenceClock } from '@/core/window/referenceClock'
-import { isElsewhereError, KEYS_ELSEWHERE, KEYS_FAILED, KEYS_UNSUPPORTED, keysPlace } from '@/xmpp/client/keysElsewhere'
+import {
+  isConflictError,
+  isElsewhereError,
+  KEYS_CONFLICT,
+  KEYS_ELSEWHERE,
+  KEYS_FAILED,
+  KEYS_UNSUPPORTED,
+  keysPlace,
+} from '@/xmpp/client/keysElsewhere'
 import { xml } from '@/xmpp/client/createXmppClient'
 import {
   clearReconnectTimer,
@@ -131,8 +139,11 @@ function keysFailure(error: unknown): string {
   const text = String(error)
   if (isElsewhereError(error)) return KEYS_ELSEWHERE
   if (text.includes('OMEMO_BROWSER_LOCK_UNAVAILABLE')) return KEYS_UNSUPPORTED
-  return KEYS_FAILED
+  return isConflictError(error) ? KEYS_CONFLICT : KEYS_FAILED
 }
+
+/** Another try may succeed, also because the user restored his keys meanwhile. */
+const TRIED_AGAIN: readonly unknown[] = [KEYS_FAILED, KEYS_CONFLICT]
 
 /** Nobody said in time where this device's keys come from. */
 const isUnanswered = (error: unknown): boolean =>
@@ -148,17 +159,17 @@ async function openKeys(session: LiveSession, account: string): Promise<KeysStat
   try {
     await encryption.init(account)
     if (isStaleEvent(session, 'omemo-ready')) return 'closed'
-    keysPlace().elsewhere = false
+    Object.assign(keysPlace(), { elsewhere: false, inConflict: false })
     const ready = encryption.isReady()
     log.info('omemo', 'init done', { jid: account, prefer: true, ready, deviceId: encryption.getDeviceId() })
     return ready ? 'open' : 'closed'
   } catch (error) {
     if (isStaleEvent(session, 'omemo-error')) return 'closed'
     log.error('omemo', 'init failed - encrypted sends stay queued', error)
-    keysPlace().elsewhere = isElsewhereError(error)
+    Object.assign(keysPlace(), { elsewhere: isElsewhereError(error), inConflict: isConflictError(error) })
     useSession.getState().noteStreamError(keysFailure(error))
     if (isUnanswered(error)) return 'unanswered'
-    return keysFailure(error) === KEYS_FAILED ? 'failed' : 'closed'
+    return TRIED_AGAIN.includes(keysFailure(error)) ? 'failed' : 'closed'
   }
 }
 
@@ -184,7 +195,7 @@ async function openKeysLater(
     if (keys === 'closed') return
   }
   session.encryptionReady = true
-  if (useSession.getState().error === KEYS_FAILED) useSession.getState().setOnline(fullJid)
+  if (TRIED_AGAIN.includes(useSession.getState().error)) useSession.getState().setOnline(fullJid)
   await step(session, 'late-mam-error', 'mam', 'catch-up failed', async () => {
     await Promise.all([rosterLoaded, waitForLocalHistory(HISTORY_WAIT_MS)])
     if (isStaleEvent(session, 'late-mam')) return

@@ -1,0 +1,52 @@
+import { log } from '@/core/log/logger'
+import { ownTextsKnownSince, unfinishedRestore } from '@/crypto/keys/accountKeys'
+import type { RestoreNote } from '@/crypto/keys/restoreNote'
+import { workerRestoreDone } from '@/crypto/keys/workerOperations'
+import { knownDeviceIds } from '@/crypto/manager/deviceLists'
+import { omemo } from '@/crypto/manager/managerState'
+import { removeOwnDeviceFromList } from '@/crypto/manager/ownDevices'
+import { repairPeer } from '@/crypto/manager/repairPeer'
+import { pinDeviceIdentity, refusedAt, setDeviceTrust } from '@/crypto/trust/deviceTrust'
+
+/*
+ * What a restored backup still needs once its keys are stored. The browser can die before any of it, and the line can be
+ * down: the note stays with the keys, and each start and each connection goes on with what is left.
+ */
+
+/**
+ * This device had all of these keys. Texts of those that went must still open here, and a refusal of the lost computer
+ * that had the restored ones would hide what is written with them.
+ */
+export function trustOwnKeys(account: string, thisDevice: number): void {
+  const note = unfinishedRestore(account)
+  if (!note?.replaced.length) return
+  for (const { pubKey, deviceId = thisDevice } of [{ pubKey: note.pubKey, deviceId: thisDevice }, ...note.replaced]) {
+    const decidedSince = (refusedAt(account, deviceId) ?? 0) > (ownTextsKnownSince(account) ?? 0)
+    if (!decidedSince && pinDeviceIdentity(account, deviceId, pubKey)) setDeviceTrust(account, deviceId, 'verified')
+  }
+}
+
+let running: { account: string; epoch: number; finished: Promise<void> } | undefined
+
+/** Never rejects. */
+export function finishRestore(): Promise<void> {
+  const { account, repairEpoch: epoch } = omemo
+  if (running?.account === account && running.epoch === epoch) return running.finished
+  const note = unfinishedRestore(account)
+  if (!note) return Promise.resolve()
+  const finished = finish(account, note).catch((error: unknown) => log.warn('omemo', 'restore not finished yet', error))
+  running = { account, epoch, finished }
+  return finished
+}
+
+async function finish(account: string, { replaced }: RestoreNote): Promise<void> {
+  // Nobody has these keys any more, but contacts would go on being asked to confirm them. If they have written, they must
+  // be: people can confirm only what is on the list, and read none of its texts before.
+  for (const { deviceId, hasWritten } of replaced)
+    if (deviceId !== undefined && deviceId !== omemo.deviceId && !hasWritten)
+      if (knownDeviceIds(account).includes(deviceId)) await removeOwnDeviceFromList(deviceId)
+  // The other devices still write to the sessions that the lost keys had last: this one would read none of it.
+  const { ok, message } = await repairPeer(account)
+  if (ok) await workerRestoreDone(account)
+  else log.info('omemo', 'own devices not greeted yet', { message })
+}
