@@ -1,3 +1,5 @@
+import { withoutEnd } from '@/core/withoutEnd'
+
 /** The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. */
 export function bareJid(jid: string | null | undefined): string {
   if (!jid) return ''
@@ -77,11 +79,11 @@ const numbersOfSigns = (name: string): string =>
 
 /** The local part that a group of this name gets: whoever types the name again is led to the same one. */
 export function localPartOf(name: string): string {
-  const local = name
+  const words = name
     .toLowerCase()
     .replace(/[^a-z0-9а-яё_-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, LONGEST_ROOM_NAME)
+    .replace(/^-+/, '')
+  const local = withoutEnd(words, '-').slice(0, LONGEST_ROOM_NAME)
   // A name like a cabin's would make the group one.
   if (local.startsWith(CABIN_ROOM_PREFIX)) return `group-${local}`
   return local || `room-${numbersOfSigns(name) || Date.now().toString(36)}`

@@ -7,19 +7,28 @@ export const SIGNALING_CONTEXT_CODES = [
   'SIGNALING_CONTEXT_ROUTE_MISMATCH',
 ] as const
 
+/** One after the other, in a time that grows no faster than the text. */
+const inTurn = (first: string, then: string) => `${first}(?:(?!${first}).)*(?:${then})`
+
 const condition = (name: string) => new RegExp(`^${name}\\s*($|[:-])`, 'i')
 
 /** The first that fits counts. */
 const CODES: readonly (readonly [code: string, text: RegExp])[] = [
   ['PEER_CONNECT_TIMEOUT', new RegExp(`^${PEER_CONNECT_TIMEOUT_TEXT}$`, 'i')],
-  ['PEER_CONNECT_TIMEOUT', /пир не отвеч|peer.*(connect|answer)|connect.*timeout/i],
+  [
+    'PEER_CONNECT_TIMEOUT',
+    new RegExp(`пир не отвеч|${inTurn('peer', 'connect|answer')}|${inTurn('connect', 'timeout')}`, 'i'),
+  ],
   ['SIGNALING_SERVICE_UNAVAILABLE', condition('service-unavailable')],
   ['SIGNALING_REMOTE_TIMEOUT', condition('remote-server-timeout')],
   ['SIGNALING_RECIPIENT_UNAVAILABLE', condition('recipient-unavailable')],
   ['SIGNALING_REJECTED', condition('not-authorized')],
   ['SIGNALING_TARGET_NOT_FOUND', condition('item-not-found')],
   ['SIGNALING_CONTEXT_ROUTE_MISMATCH', /participant changed during/i],
-  ['SIGNALING_CAPABILITY_UNAVAILABLE', /обновите приложение|защищённ.*звонк|capability/i],
+  [
+    'SIGNALING_CAPABILITY_UNAVAILABLE',
+    new RegExp(`обновите приложение|${inTurn('защищённ', 'звонк')}|capability`, 'i'),
+  ],
   ['SIGNALING_CONTEXT_REJECTED', /context|контекст/i],
   ['SIGNALING_IDENTITY_REJECTED', /identity|участник|recipient|получател/i],
   ['SIGNALING_ENCRYPTION_FAILED', /authentic|decrypt|защит|encrypt|omemo/i],

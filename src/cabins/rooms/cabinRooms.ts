@@ -71,7 +71,7 @@ export async function discoverMusicRooms(): Promise<NamedRoom[]> {
     const list = answer.getChild('query', NS.DISCO_ITEMS) ?? answer.getChild('query')
     const rooms = list?.getChildren('item').filter(({ attrs }) => isCabinRoom(attrs.jid)) ?? []
     return rooms.map(({ attrs }) => {
-      const name = attrs.name?.replace(/\s*\(\d+\)\s*$/, '').trim()
+      const name = attrs.name?.replace(/(?<!\s)\s*\(\d+\)\s*$/, '').trim()
       return { jid: bareJid(attrs.jid), name: name || prettySlug(attrs.jid!) }
     })
   } catch (error) {

@@ -32,7 +32,7 @@ const KINDS: Record<PeerKind, string> = {
 }
 
 export const cabinPeerLabel = ({ kind, id }: Pick<CabinDiagnosticsPeerEntry, 'kind' | 'id'>): string =>
-  `${KINDS[kind]} ${/\d+$/.exec(id)?.[0] ?? '?'}`
+  `${KINDS[kind]} ${/(?<!\d)\d+$/.exec(id)?.[0] ?? '?'}`
 
 /** Since the beginning: minutes and seconds. */
 export const elapsedClock = (time: number, start: number | null): string =>

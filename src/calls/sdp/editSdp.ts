@@ -67,7 +67,7 @@ const withLiveSetup = (section: string[], setup: string | undefined) =>
   isLive(section) ? withSetup(section, setup) : section
 
 /** The number of a header extension and its meaning, whichever way it goes. */
-const extensionIn = (line: string) => /^a=extmap:(\d+)\S* (\S+)/.exec(line)?.slice(1)
+const extensionIn = (line: string) => /^a=extmap:(\d+)(?!\d)\S* (\S+)/.exec(line)?.slice(1)
 
 /**
  * The peer's next offer, with the contents that it adds. `taken`: numbers of header extensions that must not get another

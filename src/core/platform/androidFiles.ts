@@ -6,6 +6,7 @@ import { nativePlugin } from '@/core/platform/nativeRuntime'
 import { safeDownloadName, splitFileName } from '@/core/platform/safeFileName'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { taskQueue } from '@/core/taskQueue'
+import { withoutEnd } from '@/core/withoutEnd'
 
 interface Place {
   path: string
@@ -41,7 +42,7 @@ const utf8 = (text: string) => new TextEncoder().encode(text)
 
 /** Letters, digits, "-" and "_" only. Stored chats are found by it. */
 export const historyFileName = (text: string): string =>
-  toBase64(utf8(text)).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
+  withoutEnd(toBase64(utf8(text)).replaceAll('+', '-').replaceAll('/', '_'), '=')
 
 const accountFolder = (account: string) => `history/${historyFileName(account)}`
 const chatFile = (account: string, chatKey: string) => `${accountFolder(account)}/${historyFileName(chatKey)}.json`

@@ -1,3 +1,5 @@
+import { withoutEnd } from '@/core/withoutEnd'
+
 const MAX_LENGTH = 180
 const MAX_EXTENSION_LENGTH = 16
 /** Control characters, what Windows refuses, and marks that reverse the writing direction to disguise a name. */
@@ -10,7 +12,7 @@ export function splitFileName(name: string): [stem: string, extension: string] {
   return dot > 0 && name.length - dot <= MAX_EXTENSION_LENGTH ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
-const withoutTrailingDots = (name: string) => name.replace(/[. ]+$/, '')
+const withoutTrailingDots = (name: string) => withoutEnd(name, '. ')
 
 /** Before any pattern looks at it: some take very long for a very long name. */
 function cut(name: string): string {

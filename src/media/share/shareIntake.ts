@@ -2,6 +2,7 @@ import { MUSIC_LINK_HOSTS, MUSIC_SHORT_HOST } from '@/core/deployment'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
 import { signal } from '@/core/signal'
+import { withoutEnd } from '@/core/withoutEnd'
 
 /* Links that the user shares into the program from another app. */
 
@@ -37,15 +38,12 @@ let pending: SharedLink | undefined
 const listeners = signal<[link: SharedLink]>()
 
 /** The first web address in a text, empty without one. */
-export const extractLink = (text: string): string => /https?:\/\/\S+/.exec(text)?.[0].replace(/[),.]+$/, '') ?? ''
+export const extractLink = (text: string): string => withoutEnd(/https?:\/\/\S+/.exec(text)?.[0] ?? '', '),.')
 
 /** What a shared text says beside its links. */
 export function titleFromShareText(text: string, otherwise = ''): string {
-  const words = text
-    .replace(/https?:\/\/\S+/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-  return (words || otherwise).replace(/^[-:\s]+|[-:\s]+$/g, '').slice(0, MAX_TITLE_LENGTH)
+  const words = text.replace(/https?:\/\/\S+/g, '').trim() || otherwise
+  return withoutEnd(words.replace(/\s+/g, ' ').replace(/^[-: ]+/, ''), '-: ').slice(0, MAX_TITLE_LENGTH)
 }
 
 export function isYandexMusicLink(link: string): boolean {

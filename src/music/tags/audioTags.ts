@@ -31,6 +31,6 @@ export function tagsFromFileName(name: string): { artist: string; title: string 
     .replace(/\.[a-z0-9]{2,5}$/i, '')
     .replace(/_+/g, ' ')
     .trim()
-  const [, artist, title] = /^(.+?)\s+[-–—]\s+(.+)$/.exec(words) ?? []
+  const [, artist, title] = /^(.*?\S)\s+[-–—]\s+(.+)$/s.exec(words) ?? []
   return artist && title ? { artist: artist.trim(), title: title.trim() } : { artist: '', title: words || name }
 }

@@ -1,16 +1,17 @@
+import { withoutEnd } from '@/core/withoutEnd'
 import { type Note, normalizeNoteFolder } from '@/notes/store/vaultFormat'
 
 const NAME_LENGTH = 80
 
 /** A name that every system takes. */
 function safeName(name: string): string {
-  const plain = name
+  const oneLine = name
     .normalize('NFC')
     .replace(/(?:[\\/:*?"<>|#[\]]|\p{Cc})+/gu, '_')
     .replace(/\s+/g, ' ')
-    .replace(/^[.\s]+|[.\s]+$/g, '')
+    .replace(/^[. ]+/, '')
   let kept = ''
-  for (const char of plain) {
+  for (const char of withoutEnd(oneLine, '. ')) {
     if (kept.length + char.length > NAME_LENGTH) break
     kept += char
   }

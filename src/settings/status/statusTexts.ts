@@ -1,5 +1,6 @@
 import type { UpdateState } from '@/core/platform/bridgeTypes'
 import type { ConnectionState } from '@/core/session/sessionState'
+import { withoutEnd } from '@/core/withoutEnd'
 import { type ConnectionStatus, humanActionText } from '@/settings/status/connectionStatus'
 import { clampPercent, type UpdateView } from '@/settings/status/updateView'
 
@@ -48,7 +49,7 @@ export const statusShowsUpdate = ({ state, update }: ConnectionStatus): boolean 
 /** Why the last update didn't come, where nothing is left for the user to do. */
 export function updateFailureText(update: UpdateState, readyVer: string | null): string | null {
   if (update.status !== 'error' || readyVer !== null || humanActionText(null, update)) return null
-  const reason = (update.message ?? '').replace(/[.\s]+$/, '')
+  const reason = withoutEnd(update.message ?? '', '. \n')
   const next = /повторим сами|докачаем сами/i.test(reason) ? '' : ' Повторим сами.'
   return `Не получилось обновиться: ${reason}.${next}`
 }
