@@ -92,7 +92,9 @@ test('a call from a device that wasn’t confirmed can be answered, but only con
   const answer = await there.sealControl('call', here.jid, 'chat', step('proceed'))
   const message = xml('message', { type: 'chat', from: there.jid, to: here.jid }, ...answer)
   expect(await here.openControl(message)).not.toBeNull()
-  await expect(there.sealControl('call', anna, 'chat', step('propose'))).rejects.toThrow('Не удалось защитить действие')
+  // Repeated for a device that came online, the call goes to its full address.
+  for (const to of [anna, here.jid])
+    await expect(there.sealControl('call', to, 'chat', step('propose'))).rejects.toThrow('Не удалось защитить действие')
 })
 
 const music = () => xml('music', { xmlns: NS.MUSIC })

@@ -75,7 +75,7 @@ export async function sealControl(
   const text = JSON.stringify(envelope)
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call rings only where the user confirmed the device, but whoever calls from another one must hear the answer.
-  const readers = kind === 'call' && jidResource(to) ? 'all' : undefined
+  const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
   let refusal: EncryptRefusal | undefined
   const onRefused = (why: EncryptRefusal) => (refusal = why)
   const elements = await encryptMessage(recipient, text, { ...people, readOnce: true, readers, onRefused })
