@@ -59,7 +59,7 @@ export function OmemoContactDevicesDialog({
     setBusy('trust')
     setRefusal('')
     try {
-      const question = `Вы сверили отпечаток устройства ${deviceId} с собеседником голосом или лично?`
+      const question = `Вы сверили отпечаток устройства ${deviceId} с собеседником голосом или лично?\n\n${fingerprint}`
       if (level === 'verified' && !(await confirmAction(question, 'Доверять устройству'))) return
       if (shown.current !== devices) return // the answer was about another list
       setContactDeviceTrust(peerJid, deviceId, level, fingerprint)

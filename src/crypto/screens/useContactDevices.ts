@@ -3,6 +3,7 @@ import { onAnnounced } from '@/core/appBus'
 import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
+import { inOrderOf } from '@/crypto/screens/inOrderOf'
 import { isElsewhereError, KEYS_ELSEWHERE } from '@/xmpp/client/keysElsewhere'
 
 interface Loaded {
@@ -20,7 +21,14 @@ export function useContactDevices(account: string, peer: string) {
 
   useEffect(() => {
     let wanted = true
-    const keep = (result: Pick<Loaded, 'devices' | 'error'>) => wanted && setLoaded({ request, peer, ...result })
+    const keep = ({ devices, error }: Pick<Loaded, 'devices' | 'error'>) =>
+      wanted &&
+      setLoaded((before) => ({
+        request,
+        peer,
+        devices: devices && inOrderOf(before?.peer === peer ? before.devices : undefined, devices),
+        error,
+      }))
     listContactDevices(peer).then(
       (devices) => keep({ devices }),
       (error: unknown) => keep({ error: isElsewhereError(error) ? KEYS_ELSEWHERE : errorText(error) }),

@@ -6,6 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
+import { inOrderOf } from '@/crypto/screens/inOrderOf'
 
 type OwnDevices = Awaited<ReturnType<typeof listOwnDevices>>
 
@@ -29,7 +30,12 @@ export function useOwnDevices(account: string) {
     let wanted = true
     const load = () =>
       listOwnDevices().then(
-        (devices) => wanted && setLoaded({ request, devices }),
+        ({ own, others }) =>
+          wanted &&
+          setLoaded((before) => {
+            const shown = before?.request.account === request.account ? before.devices?.others : undefined
+            return { request, devices: { own, others: inOrderOf(shown, others) } }
+          }),
         (error: unknown) => wanted && setLoaded({ request, error: errorText(error) }),
       )
     const timer = setTimeout(() => void load(), isReady() ? 0 : READY_WAIT_MS)
