@@ -1,5 +1,6 @@
 import { openChat } from '@/chat/openChat'
 import { announce } from '@/core/appBus'
+import { nameStranger } from '@/core/chatprefs/nameStranger'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
@@ -19,11 +20,7 @@ export async function kickFromCabin(room: string, nick: string, reason = 'Убр
 
 /** Leaves the cabins for the chat with a member, who may be no contact yet. */
 export function openOccupantChat(jid: string, nick: string): void {
-  const { contacts, touchContact, setContactName } = useSession.getState()
-  if (!findContact(contacts, jid)) {
-    touchContact(jid, '', Date.now())
-    setContactName(jid, nick)
-  }
+  if (!findContact(useSession.getState().contacts, jid)) nameStranger(jid, nick, '', Date.now())
   openChat(jid)
   announce('tremzor-hide-rooms')
 }

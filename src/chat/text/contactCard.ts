@@ -1,3 +1,4 @@
+import { nameStranger } from '@/core/chatprefs/nameStranger'
 import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -16,10 +17,8 @@ export function parseContactCard(text: string): ContactCard | undefined {
   return jid ? { jid, name: CARD_NAME.exec(text)?.[1]?.trim() || undefined } : undefined
 }
 
-/** Opens the chat with a shared contact, under the name that the card gives. */
-export function openContactCard(jid: string, name?: string): void {
-  const { touchContact, setContactName, setActive } = useSession.getState()
-  touchContact(jid, `📇 ${name || 'Контакт'}`, serverNow())
-  if (name) setContactName(jid, name)
-  setActive(jid)
+/** Opens the chat with a shared contact; one who is new gets the name that the card gives. */
+export function openContactCard(jid: string, name = ''): void {
+  nameStranger(jid, name, `📇 ${name || 'Контакт'}`, serverNow())
+  useSession.getState().setActive(jid)
 }

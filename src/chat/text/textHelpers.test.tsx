@@ -65,6 +65,10 @@ describe('contact card', () => {
     const { activeJid, contacts } = useSession.getState()
     expect(activeJid).toBe('ilya@a.test')
     expect(contacts[0]).toMatchObject({ jid: 'ilya@a.test', name: 'Илья', lastPreview: '📇 Илья' })
+    // A second one would pass for him, and nobody who is in the list is renamed.
+    openContactCard('eve@a.test', 'илья ')
+    openContactCard('ilya@a.test', 'Ева')
+    expect(useSession.getState().contacts.map(({ name }) => name)).toEqual(['Илья', 'eve@a.test'])
     useSession.setState(before, true)
   })
 })
