@@ -5,6 +5,7 @@ import { MessageList } from '@/chat/messages/MessageList'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { toastRoot } from '@/core/notify/toast'
+import { conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { handleBackNavigation } from '@/core/window/backNavigation'
@@ -63,6 +64,15 @@ function touch(type: string, x: number, y: number): void {
 }
 
 describe('a message', () => {
+  it('quotes under the name of whoever wrote the words, not of whom the answer names', () => {
+    const answer = message('ответ', { ts: 4, replyToId: 'первое', replyToFrom: me, replyToBody: 'Долг верну' })
+    const all = [...messages, answer]
+    unmount()
+    useSession.setState({ messages: { [conversationKey(me, peer)]: all } })
+    unmount = mount(<MessageList messages={all} peerJid={peer} peerName="Анна" />)
+    expect(document.querySelector('.msg-quote')!.textContent).toBe('Аннапервое')
+  })
+
   it('offers what can be done with it, and only a copy once it is deleted', () => {
     send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     expect(menu()).toEqual(['Выбрать', 'Ответить', 'Копировать', 'Переслать', 'Реакция', 'Удалить у меня'])

@@ -13,7 +13,9 @@ export function Quote({ chat, message }: Pick<MessageRowProps, 'chat' | 'message
   )
   // In a room the address names no more than the room: the quoted message itself knows its author.
   const inRoom = useNameInRoom(chat.peer, quoted)
-  const author = chat.isRoom && quoted?.mine ? 'Вы' : inRoom || replyAuthorLabel(replyToFrom, chat)
+  // Whoever answers names the author at will: he could put his own words into the user's mouth.
+  const named = quoted && (quoted.mine ? 'Вы' : chat.isRoom ? inRoom : chat.peerName)
+  const author = named || replyAuthorLabel(replyToFrom, chat)
   const show = (event: MouseEvent | KeyboardEvent) => {
     event.stopPropagation()
     event.preventDefault()

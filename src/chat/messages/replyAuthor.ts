@@ -45,7 +45,9 @@ export function findQuoted(messages: readonly ChatMessage[], id: string, author 
 export function quotedText({ replyToBody }: ChatMessage, quoted: ChatMessage | undefined): string {
   const original = quoted && !isSignalModeMessage(quoted) ? quoted : undefined
   if (original?.mediaKind && original.mediaKind !== 'text') return contentPreview(original)
-  const body = replyToBody || original?.body || '…'
+  // Whoever answers sends the words along: only after an edit they may differ from what stands there.
+  const isAsSaid = original && !original.edited && !original.omemoError
+  const body = (isAsSaid && original.body) || replyToBody || original?.body || '…'
   if (body.startsWith('aesgcm:')) return contentPreview({ body, mediaKind: detectMediaKind(body) })
   return body.slice(0, QUOTE_LENGTH)
 }

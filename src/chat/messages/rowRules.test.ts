@@ -101,7 +101,8 @@ test('a quote finds its message by author, since ids may repeat, and under any o
 const LINK = 'aesgcm://share.a.test/1.bin#00ff'
 
 test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
-  ['как было', 'как было', { body: 'как стало' }],
+  ['как было', 'как было', { body: 'как стало', edited: true }],
+  ['сказано', 'подложено', { body: 'сказано' }],
   ['из архива', undefined, { body: 'из архива' }],
   ['…', undefined, undefined],
   ['📎 план.pdf', LINK, { body: LINK, mediaKind: 'file', fileName: 'план.pdf' }],
