@@ -8,7 +8,7 @@ import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { QuickReactions } from '@/chat/messages/ReactionsBar'
 import type { Point } from '@/chat/messages/rowContract'
 import { downloadKeyOf } from '@/chat/messages/RowMedia'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 import { useDownloadJobs } from '@/media/download/downloadJobs'
 
@@ -75,13 +75,14 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
       icon: 'trash',
       onClick: () => void askToDeleteForMe(peer, message),
     },
-    (isRoom || mine) && {
-      id: isRoom ? 'moderate' : 'retract',
-      label: isRoom ? 'Удалить у всех в группе' : 'Удалить у всех',
-      icon: 'trash',
-      danger: true,
-      onClick: () => void askToDeleteForEveryone(peer, message, isRoom),
-    },
+    (isRoom || mine) &&
+      !isWhisper(message) && {
+        id: isRoom ? 'moderate' : 'retract',
+        label: isRoom ? 'Удалить у всех в группе' : 'Удалить у всех',
+        icon: 'trash',
+        danger: true,
+        onClick: () => void askToDeleteForEveryone(peer, message, isRoom),
+      },
   ]
   const header = (
     <div className="menu-reactions">

@@ -73,7 +73,14 @@ test('an answer in a plain chat is encrypted, and belongs to that chat alone', (
   undo.push(plainModeSlot.connect(isPlainChatMode))
   setPlainChatMode(anna, boris, true)
   open()
-  const reply = { id: 'm1', body: 'aesgcm://share.test/x.bin#0', from: boris, mine: false, mediaKind: 'image' as const }
+  const reply = {
+    id: 'm1',
+    body: 'aesgcm://share.test/x.bin#0',
+    from: boris,
+    to: anna,
+    mine: false,
+    mediaKind: 'image' as const,
+  }
   expect(document.body.textContent).toContain('Текст без сквозного шифрования')
   act(() => replyDraftStore.setState({ reply }))
   expect(document.body.textContent).toContain('Ответ boris🖼 Фото')
@@ -88,4 +95,18 @@ test('an answer in a group names the person, not the group', () => {
   const message = { id: 'm1', body: 'Беру', from: room, to: room, ts: 1, mine: false, mucNick: 'Боря' }
   act(() => replyDraftStore.getState().setReply(message))
   expect(document.body.textContent).toContain('Ответ БоряБеру')
+})
+
+test('whoever was written to alone in a group reads that his answer goes to all', () => {
+  const room = 'dacha@groups.kavinta.test'
+  const { addMessage } = useSession.getState()
+  const said = { from: room, body: 'Только тебе', mine: false, mucNick: 'Боря' }
+  const warning = 'Ответ увидит вся группа'
+  open(room)
+  act(() => void addMessage({ ...said, id: 'm1', to: anna, ts: 1 }))
+  expect(document.body.textContent).toContain(warning)
+  act(() => void addMessage({ ...said, id: 'm2', to: room, ts: 2 }))
+  expect(document.body.textContent).not.toContain(warning)
+  act(() => replyDraftStore.getState().setReply({ ...said, id: 'm1', to: anna, ts: 1 }))
+  expect(document.body.textContent).toContain(warning)
 })

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { addComposerFiles, tooLargeText } from '@/chat/composer/addFiles'
+import { AnswerToAll } from '@/chat/composer/AnswerToAll'
 import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
 import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
@@ -180,6 +181,7 @@ export function MessageForm({
       <UploadBar sending={sending === 'files' || sendingVoice} />
       <RecordingBar drift={press.drift} openChat={to} />
       {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
+      <AnswerToAll to={to} reply={reply} />
       {going.length > 0 && (
         <AttachmentPack
           attachments={going}

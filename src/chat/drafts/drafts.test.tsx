@@ -189,7 +189,7 @@ describe("the assistant's text", () => {
 
   test('waits while a reply is being written', () => {
     const asked = request()
-    replyDraftStore.setState({ reply: { id: 'm1', body: 'Когда?', from: BOB, mine: false } })
+    replyDraftStore.setState({ reply: { id: 'm1', body: 'Когда?', from: BOB, to: BOB, mine: false } })
     expect(insertAssistantDraft(asked)).toBe(false)
     expect(asked.outcome).toBe('busy')
   })

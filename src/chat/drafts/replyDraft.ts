@@ -3,7 +3,10 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 /** The message that the text being written answers. */
-export type ReplyDraft = Pick<ChatMessage, 'id' | 'body' | 'from' | 'mine' | 'mucNick' | 'mediaKind' | 'fileName'>
+export type ReplyDraft = Pick<
+  ChatMessage,
+  'id' | 'body' | 'from' | 'to' | 'mine' | 'mucNick' | 'mediaKind' | 'fileName'
+>
 
 interface ReplyDraftStore {
   reply: ReplyDraft | null
@@ -17,8 +20,8 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   setReply(message) {
     if (!message) return set({ reply: null })
     if (isSignalModeMessage(message)) return
-    const { id, body, from, mine, mucNick, mediaKind, fileName } = message
-    set({ reply: { id, body, from, mine, mucNick, mediaKind, fileName } })
+    const { id, body, from, to, mine, mucNick, mediaKind, fileName } = message
+    set({ reply: { id, body, from, to, mine, mucNick, mediaKind, fileName } })
   },
   clearReply: () => set({ reply: null }),
 }))

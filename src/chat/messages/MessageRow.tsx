@@ -16,7 +16,7 @@ import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import { bareJid, localPart } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
-import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper, writerOf } from '@/core/session/chatMessage'
 import { messageDomId, messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -84,6 +84,11 @@ function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
       {isUnproven(message, chat.isRoom) && (
         <div className="msg-unproven" title="Проверьте отправителя">
           <Icon name="unlock" size={12} /> Без шифрования · возможна подмена
+        </div>
+      )}
+      {isWhisper(message) && (
+        <div className="msg-unproven" title="Ваш ответ увидит вся группа">
+          <Icon name="contact" size={12} /> Написано только вам
         </div>
       )}
       {refused && (

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
-import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper, writerOf } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
@@ -126,6 +126,7 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
 function isFromStranger(room: string | undefined, message: ChatMessage) {
   const { mine, from, mucNick = '' } = message
   if (mine) return false
+  if (isWhisper(message)) return true // nothing proves who wrote it
   const inRoom = (at: string) => useSession.getState().resolveMucOccupantJid(at, mucNick) ?? ''
   return !isKnownPerson(writerOf(message) ?? (room ? inRoom(room) : from), room)
 }

@@ -72,6 +72,14 @@ export interface ChatMessage {
 export const writerOf = ({ authenticatedSender, expectedSender }: ChatMessage): string | undefined =>
   authenticatedSender ?? expectedSender
 
+/** What somebody in a group writes to the user alone. Encryption then proves no more than the group. */
+export const isWhisper = ({
+  mucNick,
+  mine,
+  from,
+  to,
+}: Pick<ChatMessage, 'mucNick' | 'mine' | 'from' | 'to'>): boolean => Boolean(mucNick) && !mine && from !== to
+
 /** What was said, in contrast to who said it, when, and what became of it since. */
 const isSaid = {
   id: false,

@@ -1,5 +1,5 @@
 import { bareJid } from '@/core/jid'
-import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper, writerOf } from '@/core/session/chatMessage'
 import { isAssigned, messageIds } from '@/core/session/messageIndex'
 
 const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
@@ -42,8 +42,7 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
   if (!entry) return message
   // Earlier versions kept what somebody in a group wrote to the user alone without his nick.
   const withoutNick = { ...message, mucNick: undefined }
-  const isPrivate = message.mucNick && !message.mine && message.to !== message.from
-  const former = isPrivate ? find(withoutNick) : undefined
+  const former = isWhisper(message) ? find(withoutNick) : undefined
   if (former && isSameEntry(former, message)) return withoutNick
   // Which of the two keeps the id depends on which was read first.
   for (const id of messageIds(message)) {

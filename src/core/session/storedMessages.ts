@@ -1,6 +1,6 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
 import { assignedId, findByAnyId, findMeant, findSameIdentity } from '@/core/session/messageIndex'
 import type { Identified } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
@@ -22,6 +22,8 @@ export const findStoredMessage = (peer: string, id: string): ChatMessage | undef
 export function idForOthers(chat: string, message: Identified): string {
   const list = messagesWith(chat)
   const stored = findSameIdentity(list, message)
+  // The others don't have it: under the id that its sender chose they may have the text of somebody else.
+  if (stored && isWhisper(stored)) return `private-${message.id}`
   const chosen = stored?.originId ?? message.id
   const isUnique = chosen === message.id && findByAnyId(list, chosen).length < 2
   return (!isUnique && stored && assignedId(stored, bareJid(chat))) || message.id

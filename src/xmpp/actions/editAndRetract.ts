@@ -3,7 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { signalModeKind } from '@/core/protocol/signalIds'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { assignedId, findSameIdentity } from '@/core/session/messageIndex'
@@ -157,7 +157,9 @@ export async function moderateMessage(jid: string, message: ChatMessage, reason?
   const { client } = requireConnection()
   const room = bareJid(jid)
   const stored = asStored(room, message)
-  const targetId = assignedId(stored, room) ?? (stored.fromArchive ? stored.id : undefined)
+  if (isWhisper(stored)) throw new Error('Это написано только вам: удалите у себя')
+  // Of a text with another archive's id its sender chose the other one.
+  const targetId = assignedId(stored, room) ?? (stored.fromArchive && !stored.stanzaIds ? stored.id : undefined)
   if (!targetId)
     throw new Error(
       'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.',
