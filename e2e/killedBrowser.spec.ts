@@ -8,7 +8,7 @@ const texts = ['один', 'два', 'три', 'четыре', 'пять']
 
 test.slow() // four starts of a browser
 
-test('texts written without a line outlive the death of the browser, and each goes out once', async ({
+test('texts written without a line outlive the death of the browser, and each goes out once; the next one goes on', async ({
   people,
   launchOptions,
   pageAddress,
@@ -19,8 +19,9 @@ test('texts written without a line outlive the death of the browser, and each go
   await there.getByRole('button', { name: anna.name }).click()
 
   const browser = mortalBrowser(launchOptions, pageAddress)
+  const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение', exact: true })
   const writes = async (page: Page, text: string) => {
-    await page.getByRole('textbox', { name: 'Сообщение', exact: true }).fill(text)
+    await field(page).fill(text)
     await page.keyboard.press('Enter')
   }
 
@@ -39,6 +40,8 @@ test('texts written without a line outlive the death of the browser, and each go
   for (const text of texts) await writes(page, text)
   await expect(page.getByRole('region', { name: boris.name }).getByText('пять')).toBeVisible()
   await expect.poll(() => recordsOnDisk(page)).toContain('пять')
+  await field(page).fill('и ещё не всё')
+  await expect.poll(() => recordsOnDisk(page)).toContain('"sealed"') // unlike what was said, it has no other place
   await browser.dies(context)
 
   const again = await browser.starts()
@@ -47,5 +50,6 @@ test('texts written without a line outlive the death of the browser, and each go
   await again.page.getByRole('button', { name: boris.name }).click()
   for (const text of texts)
     await expect(again.page.getByRole('region', { name: boris.name }).getByText(text, { exact: true })).toHaveCount(1)
+  await expect(field(again.page)).toHaveValue('и ещё не всё')
   await browser.ends(again.context)
 })

@@ -24,7 +24,7 @@ function parseCopy<Value>(stored: unknown): Copy<Value> {
 export function decisionCopy<Value extends object>(
   name: string,
   read: () => Value,
-  putBack: (value: Value) => boolean,
+  putBack: (value: Value) => boolean | Promise<boolean>,
 ) {
   const numberKey = `${name}.number`
   const numberInStorage = (): number => {
@@ -53,7 +53,7 @@ export function decisionCopy<Value extends object>(
       await withTimeout(reading, PATIENCE_MS, 'no answer')
       number = Math.max(number, copy.number)
       // Without the number, what an older version of the program decides next would be undone at the next start.
-      if (copy.value && copy.number > numberAtStart && putBack(copy.value)) noteNumber(number)
+      if (copy.value && copy.number > numberAtStart && (await putBack(copy.value))) noteNumber(number)
       return true
     } catch (error) {
       log.warn('settings', 'decisions not compared with their second copy', { name, error })

@@ -1,3 +1,4 @@
+import { draftCopy } from '@/chat/drafts/draftCopy'
 import { fitsAsDraft, MAX_CHAT_DRAFTS, MAX_DRAFT_CHARS } from '@/chat/drafts/draftLimits'
 import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
 import { bareJid } from '@/core/jid'
@@ -16,9 +17,12 @@ const OWNER_KEY = 'tremzor.chatDrafts.owner'
 const SAVE_DELAY_MS = 300
 
 let drafts: Drafts | undefined
+let owner: string | undefined
 let dirty = false
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 let savesWhenHidden = false
+/** What is typed on this page is newer than any copy. */
+let isChangedHere = false
 
 export const draftKey = (chat: string): string => bareJid(chat)
 
@@ -35,15 +39,39 @@ function parseDrafts(text: string | null): Drafts {
   }
 }
 
-function readStored(): Drafts {
+function readItem(key: string): string | null {
   try {
-    return parseDrafts(localStorage.getItem(KEY))
+    return localStorage.getItem(key)
   } catch {
-    return {}
+    return null
   }
 }
 
-const currentDrafts = (): Drafts => (drafts ??= readStored())
+/** Answers whether the storage took it. */
+function writeItem(key: string, text: string): boolean {
+  try {
+    localStorage.setItem(key, text)
+    return true
+  } catch {
+    return false
+  }
+}
+
+const currentDrafts = (): Drafts => (drafts ??= parseDrafts(readItem(KEY)))
+const currentOwner = (): string => (owner ??= readItem(OWNER_KEY) ?? '')
+
+/** The owner's line, then the drafts. */
+const copy = draftCopy((kept) => {
+  if (isChangedHere) return true
+  const line = kept.indexOf('\n')
+  const text = kept.slice(line + 1) || '{}'
+  drafts = parseDrafts(text)
+  if (line > 0) owner = kept.slice(0, line)
+  return writeItem(KEY, text) && writeItem(OWNER_KEY, currentOwner())
+})
+
+/** Settles once the newest drafts are there. */
+export const draftsRestored = copy.restored
 
 /** Another tab stored its drafts. Unless they are taken over, the next save of this one undoes what was done there. */
 function followOtherTab({ key, oldValue, newValue }: StorageEvent): void {
@@ -68,11 +96,10 @@ const cutLongTexts = (_key: string, value: unknown): unknown =>
 function save(next: Drafts): void {
   stopSaving()
   drafts = next
-  try {
-    localStorage.setItem(KEY, JSON.stringify(next, cutLongTexts))
-  } catch {
-    // A full storage keeps the drafts in memory only.
-  }
+  isChangedHere = true
+  const text = JSON.stringify(next, cutLongTexts)
+  const isStored = writeItem(KEY, text)
+  void copy.save(text === '{}' ? '' : `${currentOwner()}\n${text}`, isStored)
 }
 
 export const getChatDraft = (chat: string): string => currentDrafts()[draftKey(chat)]?.text ?? ''
@@ -139,28 +166,26 @@ export function putChatDraftIfEmpty(chat: string, text: string): boolean {
 export function clearAllChatDrafts(): void {
   stopSaving()
   drafts = {}
+  isChangedHere = true
   forgetSignalDrafts()
   try {
     localStorage.removeItem(KEY)
   } catch {
     // What can't be removed can't have been written.
   }
+  void copy.save('', true)
 }
 
 /** The next read loads the stored drafts again. */
 export function resetChatDraftCache(): void {
-  drafts = undefined
+  drafts = owner = undefined
 }
 
 /** Whoever signs in finds only drafts of their own. Drafts without an owner are theirs. */
 export function claimChatDrafts(account: string): void {
-  const owner = bareJid(account)
-  try {
-    const before = localStorage.getItem(OWNER_KEY)
-    if (before === owner) return
-    if (before) clearAllChatDrafts()
-    localStorage.setItem(OWNER_KEY, owner)
-  } catch {
-    // A storage that refuses holds no drafts either.
-  }
+  const [before, next] = [currentOwner(), bareJid(account)]
+  if (before === next) return
+  if (before) clearAllChatDrafts()
+  owner = next
+  writeItem(OWNER_KEY, next)
 }

@@ -1,4 +1,5 @@
 import { plainModesRestored } from '@/chat/composer/plainChatMode'
+import { draftsRestored } from '@/chat/drafts/chatDrafts'
 import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
 import { accountRestored, isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
 import { chatPrefsRestored } from '@/core/chatprefs/chatPrefs'
@@ -90,6 +91,7 @@ export async function restoreProfile(update: Update, isOpen: () => boolean): Pro
       hiddenChatsRestored(),
       chatPrefsRestored(),
       plainModesRestored(),
+      draftsRestored(),
     ])
     const profile = await loadProfile()
     if (!isOpen()) return

@@ -1,0 +1,49 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+const vera = 'vera@kavinta.test'
+
+async function openPage() {
+  vi.resetModules()
+  return import('@/chat/drafts/chatDrafts')
+}
+
+const record = async (): Promise<string> => {
+  const { changeRecord } = await import('@/core/recordDatabase')
+  let text = ''
+  await changeRecord('tremzor.chatDrafts', (stored) => void (text = JSON.stringify(stored)))
+  return text
+}
+
+test('a crash takes nothing that was typed and brings back nothing that was sent; the copy is sealed', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  localStorage.clear()
+  const first = await openPage()
+  first.claimChatDrafts(anna)
+  first.setChatDraft(boris, 'Уже отправлено')
+  await untilInDatabase('tremzor.chatDrafts', 'sealed')
+  const browserDies = localStorageOnDisk()
+  first.setChatDraft(vera, 'Длинное письмо')
+  first.clearChatDraft(boris)
+  await untilInDatabase('tremzor.chatDrafts', '"number":2')
+  expect(await record()).not.toContain('письмо')
+
+  browserDies()
+  const second = await openPage()
+  expect(second.getChatDraft(boris)).toBe('Уже отправлено')
+  await second.draftsRestored()
+  expect([boris, vera].map(second.getChatDraft)).toEqual(['', 'Длинное письмо'])
+  second.claimChatDrafts(anna)
+  expect(second.getChatDraft(vera)).toBe('Длинное письмо')
+  const diesAgain = localStorageOnDisk()
+  second.claimChatDrafts('gleb@kavinta.test')
+  await untilInDatabase('tremzor.chatDrafts', '"value":{}')
+
+  diesAgain()
+  const third = await openPage()
+  await third.draftsRestored()
+  expect(third.getChatDraft(vera)).toBe('') // whoever came after her, it is gone
+})
