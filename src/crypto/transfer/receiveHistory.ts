@@ -6,6 +6,8 @@ import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
+import { deletionsRestored, withoutDeletedHere } from '@/core/session/deletedHere'
+import { hiddenChatDecision, hiddenChatMarker, hiddenChatsRestored } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { wait } from '@/core/wait'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
@@ -124,6 +126,7 @@ async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }:
   const json = new TextDecoder().decode(await gunzipBytes(await openTransferArchive(key, sealed)))
   const archive = JSON.parse(json) as Partial<HistoryTransferArchive> | null
   if (archive?.v !== 1 || !archive.chats) throw new Error('Неизвестный формат архива')
+  await Promise.all([deletionsRestored(), hiddenChatsRestored()])
   if (!isOpen(session)) return
   if (!sameBareJid(useSession.getState().jid, session.account))
     throw new Error('Аккаунт сменился. История не перенесена.')
@@ -169,9 +172,21 @@ async function fetchWhileOpen(session: HistoryReceiveSession, url: string): Prom
 const arrived = (message: ChatMessage): ChatMessage =>
   message.receipt === 'sending' ? { ...message, receipt: 'sent' } : message
 
+/** The other device knows nothing of what was deleted here, and of the chats that were removed. */
+function withoutDeleted(account: string, peer: string, messages: readonly ChatMessage[]): ChatMessage[] {
+  const marker = hiddenChatMarker(account, peer)
+  return withoutDeletedHere(account, peer, messages).filter(
+    (message) => hiddenChatDecision(marker, { ...message, fromArchive: true }) !== 'drop',
+  )
+}
+
 function importArchive(account: string, archived: HistoryTransferArchive['chats']) {
-  const taken = Object.entries(archived).filter(([key, { messages }]) => messages.length > 0 && isChatOf(account, key))
+  const taken = Object.entries(archived).flatMap(([key, chat]) => {
+    const messages = isChatOf(account, key) ? withoutDeleted(account, otherParty(account, key), chat.messages) : []
+    return messages.length > 0 ? [[key, { ...chat, messages }] as const] : []
+  })
   const chats = Object.fromEntries(taken.map(([key, { messages }]) => [key, messages.map(arrived)]))
+  for (const [key] of taken) useSession.getState().allowChatBack(otherParty(account, key))
   const result = takeOverHistory(account, chats)
   // The import made contacts of people who had none here.
   for (const [key, { name }] of taken) if (name) nameContact(otherParty(account, key), name)

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { FetchResult } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { rememberDeleted } from '@/core/session/deletedHere'
+import { hideChat } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { uploadViaHttpSlot } from '@/crypto/ports'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -92,6 +94,22 @@ it.each(['direct', 'carbon'])(
     expect(session.onError).not.toHaveBeenCalled()
   },
 )
+
+it('what was deleted on the new device stays away, and so does a chat that was removed there', async () => {
+  const session = await waitsForHistory()
+  const [gleb, vera] = ['gleb@kavinta.test', 'vera@kavinta.test']
+  const to = (peer: string, message: ChatMessage) => ({ ...message, to: peer })
+  useSession.setState({
+    messages: { [`${ANNA}|${gleb}`]: [to(gleb, written), to(gleb, unsent)], [`${ANNA}|${vera}`]: [to(vera, written)] },
+  })
+  const notice = await noticeFor(session.payload)
+  rememberDeleted(ANNA, gleb, [to(gleb, written)])
+  hideChat(ANNA, vera, { at: 10 })
+  useSession.setState({ contacts: [], messages: {} })
+  handleTransferStanza(notice)
+  await vi.waitFor(() => expect(session.onDone).toHaveBeenCalledWith({ chats: 1, messages: 1 }))
+  expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ to: gleb, id: unsent.id }])
+})
 
 it('a notice of somebody who saw the code is ignored, in a carbon too', async () => {
   const session = await waitsForHistory()
