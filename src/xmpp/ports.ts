@@ -156,7 +156,7 @@ export interface RoomInvite {
 /** Invitations into cabins, inside encrypted texts. */
 export const roomInvites = {
   authenticate: port((_text: string, _sender: string, _recipient: string): RoomInvite | null => null),
-  keep: port((_text: string, _sender: string, _account: string, _historyReplay: boolean): Promise<void> =>
+  keep: port((_text: string, _sender: string, _recipient: string, _historyReplay: boolean): Promise<void> =>
     Promise.resolve(),
   ),
 }

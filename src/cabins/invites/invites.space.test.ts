@@ -1,6 +1,6 @@
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
-import { loadRoomCatalog, roomPin } from '@/cabins/catalog/roomCatalog'
+import { forgetRoom, loadRoomCatalog, roomPin } from '@/cabins/catalog/roomCatalog'
 import { cabinInviteCandidates, inviteContactToCabin } from '@/cabins/invites/inviteContact'
 import {
   authenticatedRoomInvite,
@@ -51,6 +51,14 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   expect(parseRoomInviteEnvelope(call)).toMatchObject({ call: true })
   for (const text of texts) expect(parseRoomInviteEnvelope(text)!.issuedAt).toBeLessThan(Date.now() - 50 * minutes)
   expect((await loadRoomCatalog()).rooms[0]!.members).toEqual([boris.jid])
+
+  await signIn(anna)
+  await forgetRoom(room) // as on another device of hers
+  expect([knownMusicRooms(), await roomPin(room)]).toEqual([[], undefined])
+  await handleEncryptedRoomInvite(invitation, anna.jid, boris.jid)
+  expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Соната' }])
+  expect(await roomPin(room)).toBe('4729')
+  expect(toastRoot().textContent).toBe('')
 
   await signIn(boris)
   await handleEncryptedRoomInvite(call, anna.jid, boris.jid)

@@ -51,7 +51,8 @@ export async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promis
 const waiting = perAccount(() => new Map<string, ReturnType<typeof taskQueue>>())
 
 /**
- * Takes an invitation out of an opened text. What fails a check leaves no trace. It comes only once: a line that breaks
+ * Takes an invitation out of an opened text, also out of the copy of one that the user sent from another device: nobody
+ * else tells this one the name and the PIN of his own cabins. What fails a check leaves no trace. It comes only once: a line that breaks
  * meanwhile must not lose it.
  */
 export async function handleEncryptedRoomInvite(text: string, from: string, to: string, quiet = false): Promise<void> {
@@ -59,17 +60,19 @@ export async function handleEncryptedRoomInvite(text: string, from: string, to: 
   if (!invite || invite.call) return
   const account = catalogAccount()
   const { sameAccount } = captureSession()
-  if (invite.recipient !== account) return
+  const isOwn = invite.sender === account
+  if (!isOwn && invite.recipient !== account) return
   const queue = waiting().get(invite.room) ?? taskQueue()
   waiting().set(invite.room, queue)
   await queue(async () => {
     const { room, name, pin, issuedAt, sender } = invite
     const key = acceptedKey(account, room)
     if (!sameAccount() || lastAcceptedAt(key) >= issuedAt) return
-    if (!(await isTrustedInvite(invite, sender)) || !sameAccount()) return
+    const isTrusted = isOwn ? isOwnCabin(room) : await isTrustedInvite(invite, sender)
+    if (!isTrusted || !sameAccount()) return
     showInvitedCabin(room, name, pin)
     await acceptRoomInvite({ room, name, pin })
     noteAccepted(key, issuedAt)
-    if (!quiet) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
+    if (!quiet && !isOwn) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
   })
 }

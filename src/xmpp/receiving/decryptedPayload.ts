@@ -46,9 +46,10 @@ async function openInvite(
   const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
   if (!invite) return 'consume'
-  if (!mine && !invite.call)
+  // The copy of one's own tells the other devices what the cabin is called.
+  if (!invite.call)
     await roomInvites
-      .keep(text, sender, me, options.historyReplay === true)
+      .keep(text, sender, recipient, options.historyReplay === true)
       .catch((error: unknown) => log.warn('room', 'encrypted invitation could not be saved', { error }))
   if (!isCurrent()) return 'drop'
   if (!invite.name || invite.name.length > MAX_CABIN_NAME) throw new Error('Не удалось прочитать название каюты')
