@@ -1,4 +1,3 @@
-import { soundContext } from '@/core/notify/soundContext'
 import { port } from '@/core/ports'
 
 /* What the voices, cameras and screens of a room ask of the folders above them. */
@@ -13,9 +12,6 @@ export const openCabin = {
   /** Told after each change; the answer unsubscribes. */
   onChange: port((_listener: () => void): (() => void) => () => {}),
 }
-
-/** The audio context that the shared music plays in; null without an audio engine. */
-export const musicAudioContext = port((): AudioContext | null => soundContext(false))
 
 /** A member who can be sent the computer's sound. */
 export interface RobotTarget {

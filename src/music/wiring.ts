@@ -1,11 +1,11 @@
-import { musicAudioContext, openCabin, robotStream } from '@/cabinmedia/ports'
+import { openCabin, robotStream } from '@/cabinmedia/ports'
 import { cabinSession, sampleRobotStream } from '@/cabins/ports'
 import { unlockMusicContext as unlockForCalls } from '@/calls/ports'
 import { accountReset } from '@/core/account/accountReset'
 import { afterStart } from '@/core/afterStart'
 import { currentCabin as currentCabinSlot } from '@/media/ports'
 import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine, takeMusicMessage } from '@/music/door'
-import { musicContextOrNull, unlockMusicContext } from '@/music/player/musicContext'
+import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinStay, onCabinChange } from '@/music/session/cabinSession'
 import { callIqTakers, messageTakers } from '@/xmpp/ports'
 
@@ -43,7 +43,6 @@ export function wireMusic(): void {
   openCabin.room.connect(() => cabinStay()?.room ?? null)
   openCabin.close.connect(close)
   openCabin.onChange.connect(onCabinChange)
-  musicAudioContext.connect(musicContextOrNull)
   unlockForCalls.connect(unlock)
   currentCabinSlot.connect(currentCabin)
   accountReset.join(() => musicEngine()?.forget())

@@ -1,4 +1,4 @@
-import { musicAudioContext } from '@/cabinmedia/ports'
+import { audioEngine } from '@/cabinmedia/mixer/audioEngine'
 
 /** Tells how loud a track is right now. */
 export interface VoiceMeter {
@@ -8,14 +8,19 @@ export interface VoiceMeter {
   close(): void
 }
 
+/** What listens to a stream stays in memory as long as its context: this one ends with the last meter. */
+const engine = audioEngine()
+let open = 0
+
 /** Null without an audio engine. */
 export function voiceMeter(track: MediaStreamTrack): VoiceMeter | null {
   try {
-    const context = musicAudioContext()
+    const context = engine.context()
     if (!context) return null
     const analyser = new AnalyserNode(context, { fftSize: 512, smoothingTimeConstant: 0.5 })
     const source = context.createMediaStreamSource(new MediaStream([track]))
     source.connect(analyser)
+    open++
     const samples = new Float32Array(analyser.fftSize)
     return {
       track,
@@ -23,7 +28,10 @@ export function voiceMeter(track: MediaStreamTrack): VoiceMeter | null {
         analyser.getFloatTimeDomainData(samples)
         return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length)
       },
-      close: () => source.disconnect(),
+      close() {
+        source.disconnect()
+        if (--open === 0) engine.close()
+      },
     }
   } catch {
     return null

@@ -1,3 +1,4 @@
+import { audioEngine } from '@/cabinmedia/mixer/audioEngine'
 import {
   isSpeakingSample,
   SILENT,
@@ -5,7 +6,6 @@ import {
   speakingHold,
   type SpeakingState,
 } from '@/cabinmedia/mixer/speaking'
-import { boostEngine } from '@/cabinmedia/mixer/voiceBoost'
 import { type VoiceMeter, voiceMeter } from '@/cabinmedia/mixer/voiceMeter'
 import { voicePrefs } from '@/cabinmedia/mixer/voicePrefs'
 import { VoiceSink } from '@/cabinmedia/mixer/voiceSink'
@@ -30,7 +30,7 @@ export interface VoicePlaybackDiagnostics {
 const sinks = new Map<string, VoiceSink>()
 const listeners = signal()
 const prefs = voicePrefs()
-const boosts = boostEngine(() => applyVolumes())
+const boosts = audioEngine(() => applyVolumes())
 
 let host: HTMLElement | undefined
 let deafened = false

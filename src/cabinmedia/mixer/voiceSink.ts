@@ -1,4 +1,5 @@
-import { type BoostEngine, type VoiceBoost, voiceBoost } from '@/cabinmedia/mixer/voiceBoost'
+import type { AudioEngine } from '@/cabinmedia/mixer/audioEngine'
+import { type VoiceBoost, voiceBoost } from '@/cabinmedia/mixer/voiceBoost'
 import { type VoiceMeter, voiceMeter } from '@/cabinmedia/mixer/voiceMeter'
 import { SILENT, type SpeakingState } from '@/cabinmedia/mixer/speaking'
 import { splitVoiceVolume } from '@/cabinmedia/mixer/voiceVolume'
@@ -80,7 +81,7 @@ export class VoiceSink {
 
   level = (): number => this.#meter?.level() ?? 0
 
-  setVolume(level: number, engine: BoostEngine): void {
+  setVolume(level: number, engine: AudioEngine): void {
     const { elVolume, gain } = splitVoiceVolume(level)
     const context = gain > 1 ? engine.running() : null
     if (context && this.#track) this.#boostTo(context, this.#track, gain)

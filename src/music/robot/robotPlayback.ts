@@ -9,7 +9,6 @@ import {
   robotsOf,
   watchRobotPeers,
 } from '@/music/robot/robotPeer'
-import { unlockMusicContext } from '@/music/player/musicContext'
 
 const SPEAKING_RMS = 0.02
 
@@ -27,7 +26,6 @@ const playedStream = () => (soundOf(playing?.webrtc.remoteStream) ? playing!.web
 /** Tells each change between silence and sound, from silence on. The answer ends it. */
 function speakingDetector(stream: MediaStream, onSpeaking: (speaking: boolean) => void): () => void {
   const track = soundOf(stream)
-  void unlockMusicContext()
   const meter = track && voiceMeter(track)
   if (!meter) return () => {}
   let speaking = false
