@@ -1,4 +1,5 @@
 import { useEffect, useId } from 'react'
+import { flushSync } from 'react-dom'
 import { patchChatScreen, showListForm, useChatScreen } from '@/chat/chatScreenStore'
 import { AddContactPopover } from '@/chat/list/AddContactPopover'
 import { ChatRows } from '@/chat/list/ChatRows'
@@ -40,6 +41,11 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   const { armed, handlers } = usePullToRefresh()
   const rowsId = useId()
   useSavedMessages(account)
+  /** The button goes with the archive: whoever has no pointer goes on at the first chat. */
+  const leaveArchive = () => {
+    flushSync(() => patchChatScreen({ archiveView: false }))
+    document.getElementById(rowsId)?.querySelector<HTMLElement>('button.chat-row')?.focus({ preventScroll: true })
+  }
   return (
     <aside
       className="chat-list"
@@ -56,7 +62,7 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
       {archive && (
         <div className="chat-list-archive">
           <h2>Архив</h2>
-          <Button onClick={() => patchChatScreen({ archiveView: false })}>Выход</Button>
+          <Button onClick={leaveArchive}>Выход</Button>
         </div>
       )}
       {!archive && folders.length > 0 && <FolderTabs folders={folders} controls={rowsId} />}

@@ -17,7 +17,8 @@ let android: AndroidViewport | undefined
 let applied: Viewport | undefined
 let settling: ReturnType<typeof setTimeout> | undefined
 
-function isEditingField(): boolean {
+/** Whether the focus is where one types: whoever takes it closes a phone's keyboard. */
+export function isEditingField(): boolean {
   const field = document.activeElement
   if (field instanceof HTMLInputElement) return !OTHER_INPUTS.includes(field.type)
   return field instanceof HTMLTextAreaElement || (field instanceof HTMLElement && field.isContentEditable)

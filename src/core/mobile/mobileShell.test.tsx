@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { applyScreenInsets, getInsets } from '@/core/mobile/insets'
+import { applyScreenInsets, getInsets, initScreenInsets } from '@/core/mobile/insets'
 import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
 import { getKeyboardHeight, initKeyboardHandling } from '@/core/mobile/keyboard'
 import { createSwipeDetector } from '@/core/mobile/swipe'
@@ -45,6 +45,22 @@ test('a passing empty report keeps the insets', () => {
   expect(getInsets()).toMatchObject({ top: 24, bottom: 48 })
   applyScreenInsets({ top: 'x', bottom: 30 })
   expect([style('--sys-top'), style('--sys-bottom')]).toEqual(['0px', '30px'])
+})
+
+test('where the web view tells no insets, the app does, also after a turn', async () => {
+  let bars = { top: 31, bottom: 49, left: 0, right: 0 }
+  window.tremzorNative = {
+    platform: 'android',
+    plugins: { KeepAlive: { screenInsets: () => Promise.resolve(bars) } },
+  }
+  initScreenInsets()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([style('--sys-top'), style('--sys-bottom')]).toEqual(['31px', '49px'])
+  bars = { top: 31, bottom: 0, left: 0, right: 49 }
+  window.dispatchEvent(new Event('resize'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect([style('--sys-bottom'), style('--sys-right')]).toEqual(['0px', '49px'])
+  delete window.tremzorNative
 })
 
 test.each([

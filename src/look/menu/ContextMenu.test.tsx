@@ -90,13 +90,26 @@ describe('ContextMenu', () => {
   })
 
   it.each([
+    ['takes the focus', 'button', 'a'],
+    ['leaves it to whoever types', 'textarea', 'текст'],
+  ])('as a sheet, %s', (_what, tag, focus) => {
+    document.documentElement.dataset.mobile = '1'
+    vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+    const before = document.body.appendChild(document.createElement(tag))
+    before.textContent = 'текст'
+    before.focus()
+    open([item('a')])
+    expect(focused()).toBe(focus)
+    before.remove()
+  })
+
+  it.each([
     [72, 0],
     [73, 1],
   ])('as a sheet, dragged by %i px, closes %i times', (distance, times) => {
     document.documentElement.dataset.mobile = '1'
     vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
     open([item('a')])
-    expect(document.activeElement).toBe(document.body)
     const handle = document.querySelector<HTMLElement>('.ui-sheet-handle')!
     handle.setPointerCapture = () => {}
     const point = (type: string, clientY: number) => send(handle, new PointerEvent(type, { bubbles: true, clientY }))

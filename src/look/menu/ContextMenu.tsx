@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { isEditingField } from '@/core/mobile/keyboard'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
 import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
@@ -38,6 +39,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
   const [sheet] = useState(
     () => document.documentElement.dataset.mobile === '1' && matchMedia('(pointer: coarse)').matches,
   )
+  const [typing] = useState(isEditingField)
   const headerRef = useRef<HTMLDivElement>(null)
   const safe = items.filter((item) => !item.danger)
   const danger = items.filter((item) => item.danger)
@@ -94,10 +96,11 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
     </>
   )
 
-  // A sheet leaves the focus alone, and with it the keyboard on the screen.
+  const firstItem = (element: HTMLElement) => itemButtons(element).find(isEnabled)
+  // A sheet leaves a text field the focus, and with it the keyboard on the screen.
   if (sheet)
     return (
-      <Overlay onDismiss={onClose}>
+      <Overlay onDismiss={onClose} firstFocus={typing ? undefined : firstItem}>
         <Sheet onClose={onClose} onKeyDown={onKeyDown}>
           {title && <h2 className="ui-sheet-title">{title}</h2>}
           {content}
@@ -109,7 +112,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
   const size = { width: innerWidth, height: innerHeight }
   const height = menuHeight({ items: items.length, header: Boolean(header), separator }, size)
   return (
-    <Overlay onDismiss={onClose} keeps={keeps} firstFocus={(element) => itemButtons(element).find(isEnabled)}>
+    <Overlay onDismiss={onClose} keeps={keeps} firstFocus={firstItem}>
       <div
         className="ui-menu"
         role="menu"

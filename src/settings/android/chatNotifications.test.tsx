@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { announce } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import {
   clearChatNotification,
+  followPresses,
   forgetChatNotifications,
   initLocalNotifications,
   notificationIdFor,
@@ -14,6 +16,7 @@ const shown = vi.fn((_message: object) => Promise.resolve())
 const done = () => Promise.resolve({})
 let covered = true
 let allowed = 'denied'
+let pressed = ''
 
 beforeEach(() => {
   shown.mockClear()
@@ -24,7 +27,7 @@ beforeEach(() => {
       KeepAlive: {
         showMessageNotification: shown,
         hideMessageNotification: done,
-        takeOpenChat: done,
+        takeOpenChat: () => Promise.resolve({ peer: pressed }),
         appCovered: () => Promise.resolve({ covered }),
       },
       LocalNotifications: {
@@ -77,8 +80,20 @@ test('who allows notifications later gets them in the same run', async () => {
   allowed = 'granted'
   expect(await initLocalNotifications()).toBe(false)
   expect(await initLocalNotifications({ granted: true })).toBe(true)
+})
+
+test('a pressed notification opens its chat, also the one that started the program', async () => {
   const opened = vi.fn()
   openNotifiedChat.connect(opened)
-  announce('tremzor-open-chat', 'boris@kavinta.test')
-  expect(opened).toHaveBeenCalledWith('boris@kavinta.test')
+  pressed = 'boris@kavinta.test'
+  await followPresses()
+  expect(opened).not.toHaveBeenCalled() // nobody is signed in yet
+  useSession.getState().setConnecting('anna@kavinta.test')
+  useSession.getState().setOnline('anna@kavinta.test/phone')
+  pressed = 'vera@kavinta.test'
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(2))
+  announce('tremzor-open-chat', 'gleb@kavinta.test')
+  expect(opened.mock.calls.flat()).toEqual(['boris@kavinta.test', 'vera@kavinta.test', 'gleb@kavinta.test'])
+  useSession.getState().reset()
 })

@@ -2,6 +2,7 @@ import { answerWithin } from '@/core/answerWithin'
 import { onAnnounced } from '@/core/appBus'
 import { bareJid, localPart } from '@/core/jid'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import {
   appCovered,
@@ -81,8 +82,29 @@ export function notificationIdFor(peer: string): number {
 export const isAppInBackground = async (): Promise<boolean> =>
   document.visibilityState === 'hidden' || (await appCovered())
 
-const openChat = (peer: unknown): void => {
-  if (typeof peer === 'string' && peer.includes('@')) openNotifiedChat(peer)
+function openChat(peer: unknown): void {
+  if (typeof peer !== 'string' || !peer.includes('@')) return
+  if (useSession.getState().jid) return openNotifiedChat(peer)
+  const stop = useSession.subscribe(({ jid }) => {
+    if (!jid) return
+    stop()
+    openNotifiedChat(peer)
+  })
+}
+
+/** The phone keeps the chat of a notification that was pressed while nobody listened. */
+const openPressed = async () => openChat(await takeOpenChat())
+
+/** Opens the chat of a pressed notification at once, be it the press that started the program. */
+export async function followPresses(): Promise<void> {
+  onAnnounced('tremzor-open-chat', openChat)
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible') void openPressed()
+  })
+  await openPressed()
+  await plugin()?.addListener('localNotificationActionPerformed', ({ notification }) =>
+    openChat(notification?.extra?.peerJid),
+  )
 }
 
 let started: Promise<boolean> | undefined
@@ -92,12 +114,7 @@ async function start(phone: NotificationsPlugin): Promise<boolean> {
     if ((await phone.requestPermissions()).display !== 'granted') return false
     for (const id of FORMER_CHANNELS) await phone.deleteChannel({ id }).catch(() => {})
     for (const channel of CHANNELS) await phone.createChannel(channel)
-    await phone.addListener('localNotificationActionPerformed', ({ notification }) =>
-      openChat(notification?.extra?.peerJid),
-    )
-    onAnnounced('tremzor-open-chat', openChat)
     document.addEventListener('visibilitychange', () => void clearWhenBack())
-    openChat(await takeOpenChat()) // one that was pressed before the program was there
     return true
   } catch (error) {
     console.error('[localNotif] init failed', error)

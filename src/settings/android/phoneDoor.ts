@@ -44,6 +44,7 @@ function atEachConnection(act: () => void): () => void {
 }
 
 function wirePhone(): void {
+  quietly(notifications().then((module) => module.followPresses()))
   // At once: a phone starts no service for an app that has left the screen, and many are locked right after signing in.
   atEachConnection(() => quietly(keepAlive().then((phone) => phone.ensureAndroidKeepAlive())))()
   noteXmppAlive.connect((online) => quietly(keepAlive().then((phone) => phone.noteXmppAlive(online))))

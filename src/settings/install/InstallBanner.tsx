@@ -1,10 +1,12 @@
-import { type ReactNode, useEffect, useReducer, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { isMobileShell } from '@/core/platform/detect'
 import { askPersistentStorage } from '@/core/platform/persistentStorage'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { InstallCoach } from '@/settings/install/InstallCoach'
 import { iosHomeDone, isInAppBrowser, isIos, isStandalone, markIosHomeDone } from '@/settings/install/installPlace'
-import { initInstallWatch, onInstallStateChange } from '@/settings/install/installPrompt'
+import { promptInstall, useInstallOffer } from '@/settings/install/installOffer'
+import { initInstallWatch } from '@/settings/install/installPrompt'
 import './install.css'
 
 const HIDDEN_KEY = 'tc_install_hidden_until'
@@ -50,17 +52,16 @@ const Banner = ({ atLogin, title, text, children }: BannerProps) => (
   </aside>
 )
 
-/** Leads an iPhone's user to an icon on his home screen, without which no notification reaches him. Web page only. */
+/**
+ * Leads a phone's user to an icon on his home screen, without which no notification reaches an iPhone. Web page only.
+ */
 export function InstallBanner({ atLogin }: { atLogin: boolean }) {
   const [hidden, setHidden] = useState(installBannerHidden)
   const [homeDone, setHomeDone] = useState(iosHomeDone)
   const [permission, setPermission] = useState(notificationPermission)
   const [coachOpen, setCoachOpen] = useState(false)
-  const [, drawAnew] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    initInstallWatch()
-    return onInstallStateChange(drawAnew)
-  }, [])
+  const offered = useInstallOffer()
+  useEffect(() => initInstallWatch(), [])
   useEffect(() => followNotificationPermission(() => setPermission(notificationPermission())), [])
   if (!__WEB_SHELL__) return null
 
@@ -125,6 +126,21 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
       </Banner>
     )
   }
+  if (!ios && offered && !hidden && isMobileShell() && navigator.maxTouchPoints > 0)
+    return (
+      <Banner
+        atLogin={atLogin}
+        title="Tremzor на главный экран"
+        text="Свой значок, и сообщения приходят как в приложении."
+      >
+        <Button small onClick={() => void promptInstall()}>
+          Установить
+        </Button>
+        <Button small kind="plain" onClick={later}>
+          Позже
+        </Button>
+      </Banner>
+    )
   if (!ios || homeDone || (hidden && !coachOpen)) return null
   const inApp = isInAppBrowser()
   if (coachOpen) return <InstallCoach inApp={inApp} onClose={() => setCoachOpen(false)} onDone={done} />

@@ -1,7 +1,8 @@
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { button, mount } from '@/look/testMount'
 import { InstallBanner } from '@/settings/install/InstallBanner'
+import { holdInstallOffer } from '@/settings/install/installOffer'
 
 const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) AppleWebKit/605 Version/17.0 Safari/604.1'
 const text = () => document.body.textContent
@@ -62,6 +63,26 @@ test.each([
 test('a computer gets no invitation', () => {
   onDevice('Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)')
   open()
+  expect(text()).toBe('')
+})
+
+test('what the browser offers waits for a press, and another phone is invited to it', async () => {
+  onDevice('Mozilla/5.0 (Linux; Android 15) Chrome/150 Mobile', { maxTouchPoints: 5 })
+  const phone = (query: string) => ({ matches: !query.includes('standalone') }) as MediaQueryList
+  vi.spyOn(window, 'matchMedia').mockImplementation(phone)
+  onTestFinished(() => void vi.restoreAllMocks())
+  holdInstallOffer()
+  open()
+  expect(text()).toBe('')
+  const prompt = vi.fn(() => Promise.resolve())
+  const offer = Object.assign(new Event('beforeinstallprompt', { cancelable: true }), {
+    prompt,
+    userChoice: Promise.resolve({ outcome: 'accepted' }),
+  })
+  act(() => void window.dispatchEvent(offer))
+  expect(offer.defaultPrevented).toBe(true)
+  await press('Установить')
+  expect(prompt).toHaveBeenCalledOnce()
   expect(text()).toBe('')
 })
 

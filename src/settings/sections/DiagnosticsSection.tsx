@@ -4,6 +4,7 @@ import { CrashRow } from '@/settings/sections/CrashRow'
 import { OmemoCheckRow } from '@/settings/sections/OmemoCheckRow'
 import { RadarRows } from '@/settings/sections/RadarRows'
 import { SelfCheckRows } from '@/settings/sections/SelfCheckRows'
+import { InstallRow } from '@/settings/install/InstallRow'
 import { VersionRow } from '@/settings/sections/VersionRow'
 
 /** Which version runs, and what is wrong with it. */
@@ -11,6 +12,7 @@ export const DiagnosticsSection = () => (
   <>
     <Card title="Версия">
       <VersionRow />
+      <InstallRow />
     </Card>
     <Card title="Диагностика">
       <SelfCheckRows />

@@ -12,6 +12,7 @@ import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
 import { startShareIntake } from '@/media/share/shareIntake'
 import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
+import { holdInstallOffer } from '@/settings/install/installOffer'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
 import { RootFrame } from '@/shell/boot/RootFrame'
@@ -42,6 +43,7 @@ export function bootApplication(): void {
     darkenStatusBar()
     initScreenInsets()
   }
+  if (__WEB_SHELL__) holdInstallOffer()
   initKeyboardHandling()
   wireBackNavigation()
 

@@ -1,5 +1,6 @@
 import { startLiveGeoSharing } from '@/media/location/liveSharing'
 import { followLockScreen } from '@/shell/duties/lockScreenCall'
+import { reportLongPresses } from '@/shell/duties/longPresses'
 import { prepareDeviceWhenOnline } from '@/shell/duties/onlineSteps'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { reviveConnection } from '@/shell/duties/reconnectKicks'
@@ -15,5 +16,6 @@ export function startDuties(): void {
   reviveConnection()
   prepareDeviceWhenOnline()
   followLockScreen()
+  reportLongPresses()
   startLiveGeoSharing()
 }
