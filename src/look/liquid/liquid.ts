@@ -29,6 +29,10 @@ export function flow(liquid: Liquid, seconds: number, light: boolean): Liquid {
   }
 }
 
+/** Nobody stirs it, and it has come to rest but for its waves. */
+export const isCalm = ({ target, tilt, velocity }: Liquid): boolean =>
+  target === 0 && Math.abs(tilt) < 0.1 && Math.abs(velocity) < 0.1
+
 /** Somebody knocks against the glass. */
 export const kick = (liquid: Liquid, speed: number): Liquid => ({
   ...liquid,

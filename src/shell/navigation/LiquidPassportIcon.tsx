@@ -4,7 +4,7 @@ import { keepDrawn } from '@/look/backdrops/skyThread'
 import { animate } from '@/look/canvas/frameLoop'
 import { onThemeSnapshot, type ThemeSnapshot, themeSnapshot } from '@/look/canvas/themeSnapshot'
 import { Icon } from '@/look/icons/Icon'
-import { flow, GLASS_SIDE, kick, lean, type Liquid, STILL } from '@/look/liquid/liquid'
+import { flow, GLASS_SIDE, isCalm, kick, lean, type Liquid, STILL } from '@/look/liquid/liquid'
 import type { ConnectionStatus } from '@/settings/status/connectionStatus'
 import type { UpdateView } from '@/settings/status/updateView'
 
@@ -36,6 +36,8 @@ type Ring = Pick<UpdateView, 'phase' | 'percent'>
 
 /** In CSS pixels. */
 const SIDE = 26
+/** Only one of so many frames is drawn while nobody stirs the liquid. */
+const CALM_FRAMES = 3
 const AVAILABLE: Ring = { phase: 'available', percent: 0 }
 
 /** An orbit that fills while the update comes. */
@@ -65,6 +67,7 @@ function stir(glass: HTMLElement): () => void {
   surface.resize({ width: GLASS_SIDE, height: GLASS_SIDE, ratio: side / GLASS_SIDE })
   let liquid: Liquid = STILL
   let moving = false
+  let unshown = 0
 
   const show = (animated: boolean) => {
     if (animated !== moving) picture.dataset.animate = animated ? 'on' : 'off'
@@ -80,6 +83,9 @@ function stir(glass: HTMLElement): () => void {
     fps: { full: 30, light: 15 },
     draw(seconds, light) {
       liquid = flow(liquid, seconds, light)
+      // Left alone, it moves by less than anybody sees from one frame to the next.
+      if (moving && isCalm(liquid) && ++unshown < CALM_FRAMES) return undefined
+      unshown = 0
       return show(true)
     },
     rest() {
