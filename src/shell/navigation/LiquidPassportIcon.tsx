@@ -37,7 +37,7 @@ type Ring = Pick<UpdateView, 'phase' | 'percent'>
 /** In CSS pixels. */
 const SIDE = 26
 /** Only one of so many frames is drawn while nobody stirs the liquid. */
-const CALM_FRAMES = 3
+const CALM_FRAMES = 4
 const AVAILABLE: Ring = { phase: 'available', percent: 0 }
 
 /** An orbit that fills while the update comes. */
