@@ -93,3 +93,25 @@ test('contacts who show their place see each other on the people map; a stranger
   expect(sent.filter((stanza) => stanza.includes(boris.jid))).not.toEqual([])
   expect(sent.filter((stanza) => stanza.includes(stranger.jid))).toEqual([])
 })
+
+test('whoever hides on one device is hidden on all of them', async ({ people }) => {
+  test.slow() // three browsers, and a place is told every 15 seconds
+  const [anna, boris] = await people('anna', 'boris')
+  const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
+  await signInWithKeys(there, boris)
+  await signInWithKeys(phone, anna)
+  await signInWithKeys(desk, anna)
+  const openMap = async (page: Page) => {
+    await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
+    await page.getByRole('menuitem', { name: 'Карта' }).click()
+    return page.getByRole('dialog', { name: 'Карта' })
+  }
+  const maps = { phone: await openMap(phone), desk: await openMap(desk), there: await openMap(there) }
+  await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
+  await expect(row).toContainText('сейчас')
+  await expect(maps.desk).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
+  await maps.desk.getByRole('button', { name: 'Скрыть моё место' }).click()
+  await expect(row).toContainText('Место скрыто')
+  for (const map of [maps.phone, maps.desk]) await expect(map).toContainText('Ваше место сейчас никому не видно')
+})

@@ -9,6 +9,8 @@ import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
+import { remindOwnDevices } from '@/media/location/liveSharing'
+import { noteOwnPositions } from '@/media/location/ownDevices'
 import { loadRecorder } from '@/media/recorder/loadRecorder'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { abortAllTransfers, takeP2pFileMessage } from '@/media/transfer/transferDoor'
@@ -33,6 +35,7 @@ export function wireMedia(): void {
   onOmemoRepairChange(flushWhenEncryptionOpens)
   const tryAgain = calmly(() => void flushFileOutbox())
   for (const news of READER_NEWS) onAnnounced(news, tryAgain)
+  messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)

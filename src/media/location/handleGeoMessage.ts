@@ -13,6 +13,7 @@ import {
   readStatus,
 } from '@/media/location/geoElements'
 import { startGeoSession } from '@/media/location/geoLink'
+import { takeHiding } from '@/media/location/liveSharing'
 import { changeGeoPin, changeGeoSession, findGeoPin, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
@@ -20,6 +21,7 @@ import { geoIcon } from '@/media/map/mapIcons'
 import type { GeoPoint } from '@/media/map/mercator'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'
 import { isKnownOnceLoaded, isKnownPerson } from '@/xmpp/roster/knownPeople'
 
@@ -118,6 +120,12 @@ function takePin(sender: Sender, element: Element, point: GeoPoint): void {
   })
 }
 
+/** Older versions never say a word to one's other devices. */
+function takeOwnWord({ attrs: { from = '', type } }: Element, { name, attrs }: Element): void {
+  const isHiding = name === 'geo-off' && attrs.session === LIVE_SESSION && type !== 'groupchat'
+  if (isHiding && from !== getLocalJid()) takeHiding(from, Number(attrs.at) || 0)
+}
+
 type Handler = (sender: Sender, element: Element) => void
 
 const handlers: Record<GeoName, Handler> = {
@@ -179,9 +187,10 @@ async function takeOnceKnown(message: Element, element: Element): Promise<void> 
 export function handleGeoMessage(message: Element): boolean {
   const element = message.attrs.from ? findGeoElement(message) : undefined
   if (!element) return false
-  const sender = control.isAuthenticated(message) ? senderOf(message) : undefined
-  if (!sender) return true
-  if (sender.group || isKnownPerson(sender.chat)) take(sender, element)
+  if (!control.isAuthenticated(message)) return true
+  const sender = senderOf(message)
+  if (!sender) takeOwnWord(message, element)
+  else if (sender.group || isKnownPerson(sender.chat)) take(sender, element)
   else void takeOnceKnown(message, element)
   return true
 }

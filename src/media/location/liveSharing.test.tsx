@@ -1,13 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { signOutSteps } from '@/core/account/accountReset'
 import { forgetAccountValues } from '@/core/account/perAccount'
+import { NS } from '@/core/namespaces'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { findGeoElement } from '@/media/location/geoElements'
-import { startLiveGeoSharing, useGeoShareStatus } from '@/media/location/liveSharing'
+import {
+  hideElsewhere,
+  remindOwnDevices,
+  startLiveGeoSharing,
+  takeHiding,
+  useGeoShareStatus,
+} from '@/media/location/liveSharing'
+import { noteOwnPositions, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
 import { isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
 import { testGps } from '@/media/location/testGps'
-import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { control, encryption } from '@/xmpp/ports'
 
@@ -47,8 +56,9 @@ beforeEach(() => {
     ])
   undo.push(startLiveGeoSharing())
 })
-afterEach(() => {
+afterEach(async () => {
   useSettings.getState().patch({ geoShare: false })
+  await later(5000) // everybody is told
   for (const stop of undo.splice(0)) stop()
   setXmpp(null)
   forgetAccountValues()
@@ -82,7 +92,7 @@ test('contacts get the position with every move and every 15 seconds, until it i
 
   share(false)
   await later(60_000)
-  expect(told()).toEqual(reached('geo-off'))
+  expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
   expect(useDomvaraPositions.getState()[0]!.sharing).toBe(false)
   expect(gps.watchers.size).toBe(0)
 })
@@ -101,7 +111,7 @@ test('a round that is under way goes on with the newest position; none goes out 
   await later(50)
   share(false)
   await later(2000)
-  expect(told()).toEqual(reached('geo-off'))
+  expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
 })
 
 test('whoever signs out is hidden before he is gone, and is seen again the next time', async () => {
@@ -122,6 +132,64 @@ test('tells why there is no position', () => {
   expect(useGeoShareStatus.getState()).toEqual({ fix: false, error: 'GPS не ответил' })
   gps.moveTo({ latitude: 1, longitude: 1 })
   expect(useGeoShareStatus.getState()).toEqual({ fix: true, error: null })
+})
+
+const copyOf = (device: string, to: string) =>
+  xml(
+    'message',
+    { from: 'anna@kavinta.test', to: 'anna@kavinta.test/here' },
+    xml(
+      'sent',
+      { xmlns: NS.CARBONS },
+      xml(
+        'forwarded',
+        { xmlns: NS.FORWARD },
+        xml(
+          'message',
+          { type: 'chat', from: `anna@kavinta.test/${device}`, to: `${to}@kavinta.test` },
+          xml('control', { xmlns: CONTROL_NS, kind: 'geo' }),
+        ),
+      ),
+    ),
+  )
+
+test('whoever hides is hidden on all own devices; an older one that goes on is named', async () => {
+  vi.setSystemTime(Date.now() + 1000)
+  const look = noteOwnPositions(remindOwnDevices)
+  const shown = () => ownSharers(useOwnSharers.getState(), Date.now())
+  look(copyOf('tremzorchat.phone1', 'boris'))
+  expect(shown()).toEqual([]) // that may have been a question about a meeting
+  look(copyOf('tremzorchat.phone1', 'clara'))
+  expect(shown()).toEqual(['приложение'])
+  expect(sent).toEqual([]) // nobody here has decided anything
+
+  hideElsewhere()
+  await later(1000)
+  expect(told()).toEqual(['anna geo-off'])
+  takeHiding('anna@kavinta.test/tremzorchat.phone1', Date.now())
+  expect(shown()).toEqual([])
+
+  for (const to of ['boris', 'clara']) look(copyOf('tremzorchat.web.old111', to)) // it was away
+  await later(1000)
+  expect([told(), shown()]).toEqual([['anna geo-off'], ['браузер']])
+  await later(60_000)
+  expect(shown()).toEqual([])
+})
+
+test('a device is hidden by another one, and answers, unless the user decided there later to be seen', async () => {
+  const before = Date.now()
+  await later(1000)
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(1000)
+  told()
+  takeHiding('anna@kavinta.test/phone', before)
+  expect(useSettings.getState().geoShare).toBe(true)
+  takeHiding('anna@kavinta.test/phone', Date.now())
+  await later(5000)
+  expect(useSettings.getState().geoShare).toBe(false)
+  expect(sent.at(-1)).toBe('anna geo-off')
+  expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
 })
 
 test('who signs in next is seen by nobody until he decides so himself; the first one still is', () => {

@@ -4,12 +4,14 @@ import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
+import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
+import { forgetOwnSharer, hideOnOwnDevices } from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
@@ -42,8 +44,9 @@ let lastFix: Fix | undefined
 let lastBroadcast = 0
 let stopWatching: (() => void) | undefined
 
-/** Whoever decided to be seen. */
+/** Whoever decided to be seen, and when; and who decided to be hidden. */
 const SHARER_KEY = 'tremzor.geoSharer'
+const HIDDEN_KEY = 'tremzor.geoHidden'
 
 const ownJid = () => bareJid(useSession.getState().jid)
 const isSharing = () => useSettings.getState().geoShare && lastFix !== undefined
@@ -132,13 +135,50 @@ function takeFix(fix: Fix): void {
   if (moved || Date.now() - lastBroadcast > BROADCAST_EVERY_MS) void broadcastGeoPosition()
 }
 
+/** When the user decided so himself; 0 for another one's decision, or one of earlier versions. */
+function decidedAt(key: string): number {
+  const [who, time] = readStoredList(key)
+  return (who === ownJid() && Number(time)) || 0
+}
+
+const isOwnDecision = () => ownJid() !== '' && readStoredList(SHARER_KEY)[0] === ownJid()
+const decide = (key: string, time = serverNow()) => writeStoredList(key, [ownJid(), String(time)])
+
+/** Another own device hides the user, or answers that it has. Whoever decided here later to be seen still is. */
+export function takeHiding(device: string, time: number): void {
+  forgetOwnSharer(device)
+  if (!useSettings.getState().geoShare || time <= decidedAt(SHARER_KEY)) return
+  decide(HIDDEN_KEY, time)
+  useSettings.getState().patch({ geoShare: false })
+}
+
+/** Where only other devices of the user show him. */
+export function hideElsewhere(): void {
+  decide(HIDDEN_KEY)
+  remindOwnDevices()
+}
+
+/** A device that was away when the user hid himself goes on where it was. */
+export function remindOwnDevices(): void {
+  const hidden = decidedAt(HIDDEN_KEY)
+  if (hidden && !useSettings.getState().geoShare) void hideOnOwnDevices(hidden)
+}
+
+/** Their answers come after the last position of each, and so does this one's. */
+async function hideAndTell(): Promise<void> {
+  if (decidedAt(HIDDEN_KEY) <= decidedAt(SHARER_KEY)) decide(HIDDEN_KEY)
+  const hidden = decidedAt(HIDDEN_KEY)
+  await hideFromAll()
+  await hideOnOwnDevices(hidden)
+}
+
 /** The setting stays with the device, but the next person there hasn't decided to be seen. */
 function keepToWhoDecided(): void {
   const own = ownJid()
   if (!own || !useSettings.getState().geoShare) return
-  const [sharer = own] = readStoredList(SHARER_KEY)
-  if (sharer === own) writeStoredList(SHARER_KEY, [own])
-  else useSettings.getState().patch({ geoShare: false })
+  const [sharer] = readStoredList(SHARER_KEY)
+  if (!sharer) writeStoredList(SHARER_KEY, [own])
+  else if (sharer !== own) useSettings.getState().patch({ geoShare: false })
 }
 
 function applyGeoShareSetting(): void {
@@ -181,8 +221,9 @@ export function startLiveGeoSharing(): () => void {
   const undo = [
     useSettings.subscribe(({ geoShare }, before) => {
       if (geoShare === before.geoShare) return
-      if (geoShare && ownJid()) writeStoredList(SHARER_KEY, [ownJid()])
-      applyGeoShareSetting()
+      if (geoShare && ownJid()) decide(SHARER_KEY)
+      if (!geoShare && isOwnDecision()) void hideAndTell()
+      else applyGeoShareSetting()
     }),
     useSession.subscribe(({ jid }, before) => {
       if (jid === before.jid) return

@@ -1,27 +1,35 @@
 import { type ReactNode, useState } from 'react'
+import { localPart } from '@/core/jid'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Notice } from '@/look/controls/Notice'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
-import { useGeoShareStatus } from '@/media/location/liveSharing'
+import { useGeoSession } from '@/media/location/geoSession'
+import { hideElsewhere, useGeoShareStatus } from '@/media/location/liveSharing'
 import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
 import { MapButtons } from '@/media/map/MapButtons'
 import { DRIVING_KMH, formatDistance, formatSeenAgo, formatTravelTime, WALKING_KMH } from '@/media/map/mapFormats'
 import { GeoEmoji, MapPin } from '@/media/map/MapPin'
 import { haversineMeters } from '@/media/map/mercator'
 import type { PeopleEntry } from '@/media/map/peopleEntries'
+import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
 import { useMapView } from '@/media/map/useMapView'
+import { useOwnSharerNames } from '@/media/map/useOwnSharerNames'
 
 /** Changes whether the others see the user. */
 export function OwnPlaceButton() {
   const share = useSettings((settings) => settings.geoShare)
+  const elsewhere = useOwnSharerNames().length > 0
+  const press = () => (share || !elsewhere ? useSettings.getState().patch({ geoShare: !share }) : hideElsewhere())
   return (
-    <Button kind={share ? undefined : 'filled'} onClick={() => useSettings.getState().patch({ geoShare: !share })}>
-      {share ? 'Скрыть моё место' : 'Показывать моё место своим'}
+    <Button kind={share || elsewhere ? undefined : 'filled'} onClick={press}>
+      {share || elsewhere ? 'Скрыть моё место' : 'Показывать моё место своим'}
     </Button>
   )
 }
@@ -30,6 +38,12 @@ export function OwnPlaceButton() {
 function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const share = useSettings((settings) => settings.geoShare)
   const { error } = useGeoShareStatus()
+  const elsewhere = useOwnSharerNames()
+  const linked = useGeoSession((link) => (link?.mySharing ? link.peer : undefined))
+  const person = useSession(({ contacts }) => linked && (findContact(contacts, linked)?.name || localPart(linked)))
+  if (!share && elsewhere.length > 0) return <ShownElsewhere names={elsewhere} button={button} />
+  if (!share && person)
+    return <Notice action={button}>{`Ваше место видно только в чате «${person}»: там включена связь GPS.`}</Notice>
   if (!share)
     return (
       <Notice action={button}>
@@ -40,7 +54,9 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   return (
     <>
       {error && <Notice tone="warn">{error}</Notice>}
-      {nobody && <p className="map-note">Точек нет. Двигайте карту. Своя появится, когда GPS ответит.</p>}
+      {nobody && (
+        <p className="map-note">{`Точек нет. Двигайте карту.${error ? '' : ' Своя появится, когда GPS ответит.'}`}</p>
+      )}
       {button}
     </>
   )

@@ -7,8 +7,10 @@ import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { CheckRow } from '@/look/controls/Row'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { useGeoShareStatus } from '@/media/location/liveSharing'
+import { hideElsewhere, useGeoShareStatus } from '@/media/location/liveSharing'
 import { openDomvaraMap } from '@/media/map/peopleMap'
+import { ShownElsewhere } from '@/media/map/ShownElsewhere'
+import { useOwnSharerNames } from '@/media/map/useOwnSharerNames'
 import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 
 function Audience() {
@@ -44,6 +46,7 @@ function Audience() {
 export function GeoSection() {
   const share = useSettings((settings) => settings.geoShare)
   const { fix, error } = useGeoShareStatus()
+  const elsewhere = useOwnSharerNames()
   const state = !share ? 'выключен' : (error ?? (fix ? 'включён' : 'ждём тремзор'))
   return (
     <Card title="Карта">
@@ -52,6 +55,9 @@ export function GeoSection() {
         label="Делиться местом"
         hint="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо."
       />
+      {!share && elsewhere.length > 0 && (
+        <ShownElsewhere names={elsewhere} button={<Button onClick={hideElsewhere}>Скрыть моё место</Button>} />
+      )}
       <SettingRow title="GPS" hint={state}>
         <span className={`settings-live${fix ? ' settings-live-on' : ''}`} />
       </SettingRow>

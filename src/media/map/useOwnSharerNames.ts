@@ -1,0 +1,5 @@
+import { ownSharers, useOwnSharers } from '@/media/location/ownDevices'
+import { useNow } from '@/media/map/useNow'
+
+/** The user's other devices that show his place. */
+export const useOwnSharerNames = (): string[] => ownSharers(useOwnSharers(), useNow())
