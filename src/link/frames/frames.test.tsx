@@ -8,6 +8,7 @@ import { openLinkFrame, pairOfOpenedLinkFrame } from '@/link/frames/openFrame'
 import { type LinkPacket, parseLinkElement } from '@/link/frames/packet'
 import { linkBodyChallenge, linkBodyDenyReason, linkBodyFindsWindows, linkBodyWant } from '@/link/frames/packetBodies'
 import { sealLinkFrame } from '@/link/frames/sealFrame'
+import { isPairAwaited } from '@/link/pairing/awaitedPairs'
 import { getLinkPair, onLinkPairChange } from '@/link/pairing/pairCache'
 import { acceptLinkCode, createLinkCode, parseLinkCode } from '@/link/pairing/pairingCode'
 import { loadLinkPairs, revokeLinkPair } from '@/link/pairing/pairStore'
@@ -53,6 +54,22 @@ const opened = async (message: Element) => {
   const link = (await open(message))?.getChild('link')
   return link ? parseLinkElement(link, Date.now()) : null
 }
+
+test('a device whose code nobody has taken yet counts as awaited until something comes from there', async () => {
+  await createLinkCode(boris.jid, boris.number, anna.jid, anna.number)
+  const pair = () => getLinkPair(boris.jid, anna.jid, boris.number)
+  expect(isPairAwaited(pair())).toBe(true)
+  await revokeLinkPair(boris.jid, boris.number, anna.jid)
+  await acceptLinkCode(
+    anna.jid,
+    anna.number,
+    boris.jid,
+    await createLinkCode(boris.jid, boris.number, anna.jid, anna.number),
+  )
+  expect(isPairAwaited(pair())).toBe(true)
+  expect(await opened(await sealedMessage())).not.toBeNull()
+  expect(isPairAwaited(pair())).toBe(false)
+})
 
 test('a code links both devices, once', async () => {
   const code = await pairThem()

@@ -5,6 +5,7 @@ import { buildLinkElement, LINK_CLOCK_WINDOW_MS, type LinkPacket, parseLinkEleme
 import { isFrameId, PAIRED_LINK_NS } from '@/link/frames/pairedMessage'
 import { releaseInOrder } from '@/link/frames/releaseInOrder'
 import { IV_BYTES, MAX_FRAME_BYTES, pairedLinkAad } from '@/link/frames/sealFrame'
+import { notePairAnswered } from '@/link/pairing/awaitedPairs'
 import { cachedPair, cacheLinkPair, type PairedDevice, samePair } from '@/link/pairing/pairCache'
 import { isLinkAddress, linkPairScope } from '@/link/pairing/pairScope'
 import { awaitReferenceClock, type LinkPair, readLinkPairRecord, updateLinkPairRecord } from '@/link/pairing/pairStore'
@@ -124,6 +125,7 @@ async function open(message: Element, localJid: string, number: string): Promise
   const element = freshElement(packet)
   if (!element || !(await takeOnce(scope, { id: frame.id, ts: packet.ts, fingerprint: pair.fingerprint }))) return null
   cacheLinkPair(scope, pair)
+  notePairAnswered(pair)
   const rebuilt = xml('message', { id: frame.id, from: frame.from, to: frame.to, type: 'chat' }, element)
   openedWith.set(rebuilt, { scope, pair: cachedPair(scope)! })
   return rebuilt

@@ -66,7 +66,7 @@ export function linkBodyProof(packet: WithBody): string | null {
   return matches(mac, HEX_64) ? mac : null
 }
 
-const DENY_REASONS = ['pin', 'closed', 'nopin', 'wait', 'declined', 'trusted'] as const
+const DENY_REASONS = ['pin', 'closed', 'nopin', 'wait', 'declined', 'trusted', 'busy'] as const
 export type DenyReason = (typeof DENY_REASONS)[number]
 
 export const linkBodyDenyReason = (packet: WithBody): DenyReason | '' => {

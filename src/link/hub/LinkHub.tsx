@@ -93,6 +93,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
   const rows = filterContactsByQuery(people, connecting.query).map((person): LinkPersonRow => {
     const { jid } = person
     const id = lists.pairNumberOf(jid)
+    const awaited = lists.isAwaited(jid)
     const card = preferredLinkCard(lists.cards, jid)
     const numbers = windowsNumbers(lists.cards, jid)
     return {
@@ -103,8 +104,8 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
       asking: connecting.asking === jid,
       saved: card?.kind === 'windows' && hasPeerPin(card.id),
       paired: id !== undefined,
-      hint: id ? 'Запросить доступ' : 'Связать устройства',
-      deviceInfo: id && `Связано · ${formatDeviceNumber(id)}`,
+      hint: id && !awaited ? 'Запросить доступ' : 'Связать устройства',
+      deviceInfo: id && `${awaited ? 'Код создан, ждём ответа' : 'Связано'} · ${formatDeviceNumber(id)}`,
       computers: numbers.length > 1 ? numbers : undefined,
       pinAccess: opensByPassword(card),
     }

@@ -10,6 +10,8 @@ export interface LinkedComputer {
   name: string
   /** The number of the linked device. */
   id: string
+  /** He hasn't taken the code yet that links it. */
+  awaited: boolean
   /** He may ask for sessions here. */
   allowed: boolean
   /** His computer can be entered by its password. */
@@ -75,13 +77,21 @@ export const opensByPassword = (card: LinkCard | undefined): boolean => card?.ki
 interface ComputersOf {
   people: readonly NamedContact[]
   pairNumberOf: (jid: string) => string | undefined
+  isAwaited: (jid: string) => boolean
   cards: readonly LinkCard[]
   recent: readonly RecentLink[]
   isDenied: (jid: string) => boolean
 }
 
 /** The computer used last comes first. */
-export function linkedComputers({ people, pairNumberOf, cards, recent, isDenied }: ComputersOf): LinkedComputer[] {
+export function linkedComputers({
+  people,
+  pairNumberOf,
+  isAwaited,
+  cards,
+  recent,
+  isDenied,
+}: ComputersOf): LinkedComputer[] {
   return people
     .flatMap((person) => {
       const id = pairNumberOf(person.jid)
@@ -91,6 +101,7 @@ export function linkedComputers({ people, pairNumberOf, cards, recent, isDenied 
         jid: person.jid,
         name: displayName(person),
         id,
+        awaited: isAwaited(person.jid),
         allowed: !isDenied(person.jid),
         pinAccess: opensByPassword(preferredLinkCard(cards, person.jid)),
         lastAt: last?.at ?? 0,

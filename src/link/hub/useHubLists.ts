@@ -8,6 +8,7 @@ import { getLinkCards, linkBookVersion, subscribeLinkBook } from '@/link/book/de
 import { getRecentLinks, recentLinksVersion, subscribeRecentLinks } from '@/link/book/recentLinks'
 import { padDeviceNumber } from '@/link/device/deviceNumber'
 import { linkedComputers, sortPeople, tellApart, type TrustedContact, windowsNumbers } from '@/link/hub/hubLists'
+import { isPairAwaited } from '@/link/pairing/awaitedPairs'
 import { getLinkPair, onLinkPairChange } from '@/link/pairing/pairCache'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { isDeniedContact } from '@/link/session/deniedContacts'
@@ -40,7 +41,8 @@ function deriveLists(
   const cards = getLinkCards(owner).filter(({ jid, id }) => numbers.get(jid) === id)
   const isDenied = (jid: string) => isDeniedContact(jid, denied)
   const pairNumberOf = (jid: string) => numbers.get(jid)
-  const computers = linkedComputers({ people, pairNumberOf, cards, recent: getRecentLinks(owner), isDenied })
+  const isAwaited = (jid: string) => myNumber !== null && isPairAwaited(getLinkPair(owner, jid, myNumber))
+  const computers = linkedComputers({ people, pairNumberOf, isAwaited, cards, recent: getRecentLinks(owner), isDenied })
   const trusted: TrustedContact[] = people
     .filter(({ jid }) => numbers.has(jid))
     .map(({ jid, name }) => ({
@@ -52,6 +54,7 @@ function deriveLists(
   return {
     people,
     pairNumberOf,
+    isAwaited,
     cards,
     isDenied,
     computers,

@@ -37,7 +37,7 @@ const openHere = (heading: HTMLElement | null) => {
 export function LinkPairingPanel(props: LinkPairingPanelProps) {
   const { name, busy, mobile = false, onConnect, onClose } = props
   const pairing = usePairing(props)
-  const { pair, code, error, working, tab, setTab } = pairing
+  const { pair, awaited, code, error, working, tab, setTab } = pairing
   const locked = working || busy
 
   let content: ReactNode
@@ -64,6 +64,22 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
           </p>
         </div>
       </div>
+    )
+  else if (pair && awaited)
+    content = (
+      <>
+        <Notice title={`Код создан, ждём ${name}`}>
+          {`Его примет только устройство с номером ${formatDeviceNumber(padDeviceNumber(pair.id))}, в течение 10 минут после создания. Если номер не тот или время вышло, создайте другой код.`}
+        </Notice>
+        <div className="link-buttons">
+          <Button kind="filled" disabled={locked} onClick={pairing.takeCodeBack}>
+            Другой код
+          </Button>
+          <Button disabled={locked} onClick={onConnect}>
+            Запросить доступ
+          </Button>
+        </div>
+      </>
     )
   else if (pair)
     content = (

@@ -1,6 +1,7 @@
 import { type Bytes, toBase64Url } from '@/core/bytes'
 import { referenceNow } from '@/core/window/referenceClock'
 import { isLinkDeviceNumber, randomBytes } from '@/link/device/deviceNumber'
+import { awaitPair } from '@/link/pairing/awaitedPairs'
 import { compactJson, deriveLinkPair, type LinkParty } from '@/link/pairing/derivePair'
 import { linkPairScope } from '@/link/pairing/pairScope'
 import { awaitReferenceClock, storeLinkPair } from '@/link/pairing/pairStore'
@@ -31,7 +32,9 @@ export async function createLinkCode(own: string, number: string, peer: string, 
   try {
     const code = PREFIX + toBase64Url(compactJson(sender, receiver, expiresAt, toBase64Url(seed)))
     if (code.length > MAX_LENGTH) throw new Error('Слишком длинные адреса для кода Линка')
-    await storeLinkPair(scope, await deriveLinkPair(seed, sender, receiver, expiresAt, sender))
+    const pair = await deriveLinkPair(seed, sender, receiver, expiresAt, sender)
+    await storeLinkPair(scope, pair)
+    awaitPair(pair)
     return code
   } finally {
     seed.fill(0)

@@ -5,6 +5,7 @@ import { isLinkDeviceNumber, normalizeDeviceNumber, padDeviceNumber } from '@/li
 import { enrolledLinkId } from '@/link/device/enrollment'
 import { isLinkAccount } from '@/link/hub/isLinkAccount'
 import { forgetPeerPin } from '@/link/hub/savedPasswords'
+import { isPairAwaited } from '@/link/pairing/awaitedPairs'
 import { getLinkPair, onLinkPairChange, samePair } from '@/link/pairing/pairCache'
 import { acceptLinkCode, createLinkCode } from '@/link/pairing/pairingCode'
 import { revokeLinkPair } from '@/link/pairing/pairStore'
@@ -28,6 +29,7 @@ const UNLINK_FAILED = 'Не удалось разорвать связь уст�
 /** What the pairing panel shows and does. One step at a time, and none during a session. */
 export function usePairing({ owner, deviceId, peer, busy, targetNumber }: PairingOf) {
   const pair = useSyncExternalStore(onLinkPairChange, () => getLinkPair(owner, peer, deviceId))
+  const awaited = useSyncExternalStore(onLinkPairChange, () => isPairAwaited(pair))
   const [number, setNumber] = useState(targetNumber)
   const [tab, setTab] = useState<'accept' | 'create'>(targetNumber ? 'create' : 'accept')
   const [received, setReceived] = useState('')
@@ -69,6 +71,8 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
 
   return {
     pair,
+    /** Its code was made here, and nobody has taken it yet. */
+    awaited,
     number,
     setNumber,
     validNumber,
@@ -106,6 +110,13 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
         if (!found) throw new Error('no pairing code')
         setReceived(found)
         setTimeout(onRead)
+      }),
+
+    /** Nobody took it: another one may be made, for another number too. */
+    takeCodeBack: () =>
+      void act(UNLINK_FAILED, async () => {
+        await revokeLinkPair(owner, deviceId, peer)
+        setTab('create')
       }),
 
     unlink: () =>

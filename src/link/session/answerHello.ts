@@ -60,7 +60,7 @@ export function answerHello(packet: IncomingPacket): void {
   const { peer, route, sid } = packet
   const want = linkBodyWant(packet)
   if (want !== null && want !== ownNumber()) return
-  if (isBusyFor(packet)) return sendLinkDeny(route, sid, 'closed')
+  if (isBusyFor(packet)) return sendLinkDeny(route, sid, isDeniedContact(peer) ? 'closed' : 'busy')
   const owner = linkOwner()
   const decision = decideLinkHello({
     denied: isDeniedContact(peer),

@@ -10,6 +10,7 @@ import { formatLinkWait, PIN_FAILS_PER_LEVEL, pinAttemptLimiter } from '@/link/s
 import { isDeniedContact } from '@/link/session/deniedContacts'
 import { callerOf, type IncomingPacket, isAskedKind, isSessionPacket } from '@/link/session/incoming'
 import { contactDisplayName, isRosterPerson, linkOwner, ownCardOpen, ownNumber } from '@/link/session/linkAccount'
+import { noticeVisit } from '@/link/session/noticeVisit'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
 import {
@@ -137,5 +138,6 @@ function letIn({ peer, route, sid }: IncomingPacket): void {
   work.auto = true
   patchLinkSession({ phase: 'up', lost: false, win: true, note: 'PIN подошёл. Открываю экран и управление.' })
   showToast(`${contactDisplayName(peer)} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`)
+  noticeVisit('Сеанс Линка по паролю', 'Откройте Tremzor, чтобы увидеть сеанс или остановить его.')
   void startLinkDesk()
 }

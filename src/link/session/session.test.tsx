@@ -365,7 +365,7 @@ describe('a linked contact with a program of his own', () => {
     await carol.sends(boris.full, 'trusted-hello', 'sidhostile', { want: boris.number })
     for (const action of ['bye', 'deny', 'accept'] as const) await carol.sends(boris.full, action, sid)
     await carol.sends(boris.full, 'offer', sid, 'v=0')
-    await hears(carol, `deny sidhostile ${why('closed')}`)
+    await hears(carol, `deny sidhostile ${why('busy')}`)
     await hears(carol, `deny sidhostile ${why('trusted')}`)
     await untilTaken(carol, boris)
     expect(boris.session()).toBe(before)

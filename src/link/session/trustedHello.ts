@@ -1,5 +1,4 @@
 import { showToast } from '@/core/notify/toast'
-import { platformBridge } from '@/core/platform/bridgeTypes'
 import { ownLinkKind } from '@/link/frames/packet'
 import { linkBodyWant } from '@/link/frames/packetBodies'
 import { findUsableGrant, recordGrantConnected } from '@/link/grants/trustedGrants'
@@ -8,6 +7,7 @@ import { isFreeForRequest } from '@/link/session/connectToComputer'
 import { endLinkSession } from '@/link/session/endSession'
 import { callerOf, type IncomingPacket } from '@/link/session/incoming'
 import { contactDisplayName, linkOwner, ownNumber } from '@/link/session/linkAccount'
+import { noticeVisit } from '@/link/session/noticeVisit'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
 import { clearSessionWork, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
 import { startLinkDesk } from '@/link/session/startDesk'
@@ -16,11 +16,7 @@ import { watchLinkPair } from '@/link/session/watchPair'
 
 function tellOwner(peer: string): void {
   showToast(`${contactDisplayName(peer)} начал доверенный сеанс. Его можно остановить в Линке.`)
-  const notification = {
-    title: 'Доверенный сеанс Линка',
-    body: 'Откройте Tremzor, чтобы увидеть сеанс или остановить доступ.',
-  }
-  void Promise.resolve(platformBridge()?.notifyShow?.(notification)).catch(() => {})
+  noticeVisit('Доверенный сеанс Линка', 'Откройте Tremzor, чтобы увидеть сеанс или остановить доступ.')
 }
 
 /** Somebody enters by a grant: nobody is asked, but the owner hears of it. */
@@ -29,8 +25,9 @@ export function answerTrustedHello(packet: IncomingPacket): void {
   const [owner, number] = [linkOwner(), ownNumber()]
   if (!number || linkBodyWant(packet) !== number || ownLinkKind() !== 'windows') return
   const grant = findUsableGrant(owner, number, peer, pair)
-  const mayEnter = grant && !isDeniedContact(peer) && isFreeForRequest()
-  if (!mayEnter || !recordGrantConnected(owner, number, grant)) return sendLinkDeny(route, sid, 'trusted')
+  if (!grant || isDeniedContact(peer)) return sendLinkDeny(route, sid, 'trusted')
+  if (!isFreeForRequest()) return sendLinkDeny(route, sid, 'busy')
+  if (!recordGrantConnected(owner, number, grant)) return sendLinkDeny(route, sid, 'trusted')
 
   clearSessionWork()
   setPassword()

@@ -1,6 +1,7 @@
 import { CallScreens } from '@/callui/CallScreens'
 import { ChatOverlays } from '@/chat/menus/ChatOverlays'
 import { reportLocalError } from '@/core/log/errorJournal'
+import { minimizeCall } from '@/core/ports'
 import { useSettings } from '@/core/settings/settingsStore'
 import { NoKeyPrompt } from '@/crypto/backup/NoKeyPrompt'
 import { LinkDoor } from '@/link/window/LinkDoor'
@@ -47,7 +48,11 @@ const Settings = () =>
     />
   )
 
-const openLink = () => goTo('link')
+/** Whoever is asked while he talks would find the monitors behind the window of the call. */
+const openLink = () => {
+  minimizeCall()
+  goTo('link')
+}
 
 /** What may lie over the main window. */
 export const Overlays = () => (
