@@ -39,9 +39,21 @@ export function parseRussianNumber(text: string): number | null {
 
 const UNIT = /(?<=^| )(?:(ч|час(?:а|ов)?)|(мин(?:ут[ауы]?)?)|с(?:ек(?:унд[ауы]?)?)?)(?= |$)/giu
 
+/** What people say for half of something, and "10мин" without a space. */
+const SPOKEN: readonly [said: RegExp, plain: string][] = [
+  [/(?<=^| )полчаса(?= |$)/giu, '30 минут'],
+  [/(?<=^| )полминуты(?= |$)/giu, '30 секунд'],
+  [/(?<=^| )полтор[аы](?= )/giu, '1,5'],
+  [/(?<=[0-9])(?=\p{L})/gu, ' '],
+]
+
+const timesOf = (count: string): number | null =>
+  /^[0-9]{1,3}[.,][0-9]{1,2}$/.test(count) ? Number(count.replace(',', '.')) : parseRussianNumber(count)
+
 /** Whole seconds of "1 час 30 минут"; a number alone means minutes. 0 when it is no duration. */
-export function parseDuration(text: string): number {
-  if (/^[0-9]{1,5}$/.test(text)) return Number(text) * 60
+export function parseDuration(said: string): number {
+  if (/^[0-9]{1,5}$/.test(said)) return Number(said) * 60
+  const text = SPOKEN.reduce((plain, [form, meant]) => plain.replace(form, meant), said)
   let total = 0
   let end = 0
   let smallest = Infinity
@@ -50,11 +62,11 @@ export function parseDuration(text: string): number {
     if (unit >= smallest) return 0
     let count = text.slice(end, found.index).trim()
     if (end > 0) count = count.replace(/^и(?: |$)/iu, '')
-    const times = count ? parseRussianNumber(count) : 1
+    const times = count ? timesOf(count) : 1
     if (times === null) return 0
     total += times * unit
     smallest = unit
     end = found.index + found[0].length
   }
-  return end === text.length ? total : 0
+  return end === text.length ? Math.round(total) : 0
 }

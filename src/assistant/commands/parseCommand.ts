@@ -30,7 +30,7 @@ const readDraft: Reader = (command) => {
 }
 
 const NEW_NOTE =
-  /^(?:(?:создай|сделай|запиши|надиктуй)(?:те)? (?:новую )?заметку|новая заметка)(?: в dodizoе)?(?: (.*))?$/iu
+  /^(?:(?:создай|сделай|запиши|надиктуй)(?:те)? (?:новую )?заметку|новая заметка)(?: в dodizoе)?(?:[: ]+(.*))?$/iu
 
 const readNewNote: Reader = (command) => {
   const note = NEW_NOTE.exec(command)
@@ -39,6 +39,11 @@ const readNewNote: Reader = (command) => {
   const [, title = named, body = ''] = /^(.*?)(?:[,;.] *| +)текст(?: заметки)?[: ]+(.*)$/iu.exec(named) ?? []
   return { kind: 'note-create', title: stripQuotes(title).trim(), body: body.trim() }
 }
+
+const readOldNote: Reader = (_command, folded) =>
+  /^(?:удали|убери|сотри)(?:те)? заметку(?: |$)/u.test(folded)
+    ? { kind: 'invalid', text: 'Сам я заметки не удаляю. Откройте её в Dodizoе и удалите там.' }
+    : null
 
 const SETTINGS =
   /^(?:(?:открой|покажи)(?:те)?|перейди(?:те)? в) (?:(?:настройки|параметры)(?: (.*))?|(общие|расширенные) (?:настройки|параметры))$/u
@@ -87,6 +92,7 @@ const readers: readonly Reader[] = [
   readMemory,
   readDraft,
   readNewNote,
+  readOldNote,
   readSettings,
   readNavigation,
   readFind,

@@ -1,7 +1,7 @@
 import type { AssistantIntent } from '@/assistant/commands/assistantIntent'
 import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { TIMER_MAX_SECONDS, TIMER_NAME_MAX } from '@/assistant/commands/limits'
-import { parseDuration } from '@/assistant/commands/numbers'
+import { parseDuration, parseRussianNumber } from '@/assistant/commands/numbers'
 import { unquoted } from '@/assistant/commands/spokenForms'
 
 export function unquoteTimerName(text: string): string {
@@ -12,7 +12,7 @@ export function unquoteTimerName(text: string): string {
 const LIST = /^(?:таймеры|(?:покажи|открой|список) таймеры|список таймеров)$/iu
 const PUT_ON_PAUSE = /^поставь таймер(?: (.*?))? на паузу$/iu
 const CHANGE =
-  /^(?:(приостанови|поставь на паузу)|(продолжи|возобнови)|отмени|останови|выключи|сбрось) таймер(?: (.*))?$/iu
+  /^(?:(приостанови|поставь на паузу)|(продолжи|возобнови)|отмени|останови|выключи|сбрось|удали|убери) таймер(?: (.*))?$/iu
 const STATUS = /^(?:сколько осталось на таймере|статус таймера|покажи таймер)(?: (.*))?$/iu
 const START = /^(?:(?:поставь|запусти|заведи|установи|включи)(?:те)? )?таймер(?: (.*))?$/iu
 
@@ -37,7 +37,18 @@ export function parseTimerCommand(text: string): AssistantIntent | null {
   return rest ? startCommand(rest) : { kind: 'timer-list' }
 }
 
-/** "чай на 5 минут", "на 5 минут" or "5 минут под названием чай". */
+/** "сто пятьсот минут" is a slip, and no name. */
+const NUMERAL = /[0-9]|(?:^| )(?:ноль|сто|двести|\p{L}+(?:ста|сот)|тысяч\p{L}*)(?= |$)/iu
+
+/** "чай 5 минут": the name ends where the number begins. */
+function nameBefore(rest: string): { name: string; duration: string } | undefined {
+  const words = rest.split(' ')
+  const from = words.findIndex((word) => /^[0-9]|^пол/iu.test(word) || parseRussianNumber(word) !== null)
+  const [name, duration] = [words.slice(0, from).join(' '), words.slice(from).join(' ')]
+  return from > 0 && !NUMERAL.test(name) && parseDuration(duration) > 0 ? { name, duration } : undefined
+}
+
+/** "чай на 5 минут", "чай 5 минут", "на 5 минут" or "5 минут под названием чай". */
 function splitStart(rest: string): { name: string; duration: string } {
   if (!/^на(?: |$)/iu.test(rest)) {
     const named = /^(«.*?»|".*?") на (.*)$/iu.exec(rest) ?? /^(.*?) на (.*)$/iu.exec(rest)
@@ -45,7 +56,8 @@ function splitStart(rest: string): { name: string; duration: string } {
   }
   const duration = rest.replace(/^на(?: |$)/iu, '')
   const called = /^(.+?) (?:с названием|под названием|назови) (.+)$/iu.exec(duration)
-  return called ? { name: called[2]!, duration: called[1]! } : { name: '', duration }
+  if (called) return { name: called[2]!, duration: called[1]! }
+  return (duration === rest && nameBefore(rest)) || { name: '', duration }
 }
 
 function startCommand(rest: string): AssistantIntent {

@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { noteDraftStore, openNoteDraft } from '@/assistant/notes/noteDraft'
+import {
+  changeNoteDraft,
+  closeNoteDraft,
+  noteDraftStore,
+  openNoteDraft,
+  restoreNoteDraft,
+} from '@/assistant/notes/noteDraft'
+import { claimChatDrafts, flushChatDrafts, resetChatDraftCache } from '@/chat/drafts/chatDrafts'
 import { openItem, teachPhrase } from '@/assistant/panel/actions'
 import { submitQuestion } from '@/assistant/panel/answerQuestion'
 import { conversation, editQuestion, forgetConversation } from '@/assistant/panel/conversation'
@@ -42,6 +49,7 @@ beforeEach(() => {
       { jid: 'masha-room@groups.kavinta.test', name: 'Маша и все', kind: 'group' },
     ],
   })
+  claimChatDrafts(ME)
   stop = followPanel()
   panel().show('ask')
 })
@@ -50,7 +58,7 @@ afterEach(() => {
   closePromptDialog()
   panel().hide()
   forgetConversation()
-  noteDraftStore.setState({ draft: null })
+  closeNoteDraft()
   cancelFocusTimer()
   timersStore.setState({ timers: [], available: false })
   useSession.getState().reset()
@@ -67,6 +75,7 @@ describe('a broken line', () => {
     expect(said()).toMatchObject({ question: 'найди за', turn: { question: 'который час' } })
     expect(noteDraftStore.getState().draft?.title).toBe('Дела')
     expect(focusTimerStore.getState().timer.kind).toBe('running')
+    claimChatDrafts('carol@kavinta.test')
     useSession.setState({ jid: 'carol@kavinta.test' })
     expect(said()).toMatchObject({ question: '', turn: null, history: [] })
     expect(noteDraftStore.getState().draft).toBeNull()
@@ -75,6 +84,21 @@ describe('a broken line', () => {
 })
 
 describe('a note form', () => {
+  test('is there again after a reload, whole', () => {
+    const body = `Раз, ${'два '.repeat(5500)}три`
+    openNoteDraft({ title: 'Дела', body: '', handsFree: true })
+    changeNoteDraft(noteDraftStore.getState().draft!.id, { body })
+    flushChatDrafts()
+    stop()
+    noteDraftStore.setState({ draft: null })
+    resetChatDraftCache()
+    stop = followPanel()
+    expect(noteDraftStore.getState().draft).toMatchObject({ title: 'Дела', body, handsFree: false })
+    closeNoteDraft()
+    restoreNoteDraft()
+    expect(noteDraftStore.getState().draft).toBeNull()
+  })
+
   test('with a text outlives the panel, questions and text prompts', async () => {
     ask('создай заметку Дела')
     panel().hide()

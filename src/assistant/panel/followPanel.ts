@@ -1,6 +1,12 @@
 import { assistantAccount } from '@/assistant/account'
 import { assistantListenBlock } from '@/assistant/listenBlock'
-import { changeNoteDraft, closeNoteDraft, dropEmptyNoteDraft, noteDraftStore } from '@/assistant/notes/noteDraft'
+import {
+  changeNoteDraft,
+  dropEmptyNoteDraft,
+  leaveNoteDraft,
+  noteDraftStore,
+  restoreNoteDraft,
+} from '@/assistant/notes/noteDraft'
 import { takeSpokenCommand } from '@/assistant/panel/answerQuestion'
 import { conversation, forgetConversation, restConversation } from '@/assistant/panel/conversation'
 import { assistantPanelStore } from '@/assistant/panel/panelStore'
@@ -37,6 +43,7 @@ function takeVoiceDraft(): void {
 /** Keeps the conversation in step with the panel, the account and the listening block. The answer ends that. */
 export function followPanel(): () => void {
   let account = assistantAccount()
+  restoreNoteDraft()
   if (assistantPanelStore.getState().open) greet()
   takeVoiceDraft()
   const undo = [
@@ -53,7 +60,8 @@ export function followPanel(): () => void {
       if (signedIn === account) return
       account = signedIn
       forgetConversation()
-      closeNoteDraft()
+      leaveNoteDraft()
+      restoreNoteDraft()
       cancelFocusTimer()
     }),
     assistantListenBlock.subscribe(({ blocked }) => {
