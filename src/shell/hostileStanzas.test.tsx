@@ -247,6 +247,17 @@ test('no stanza breaks its handler, and the next good one arrives', async () => 
   vi.mocked(log.error).mockRestore()
 })
 
+test('a text arrives at once, whatever element of a feature stands beside it', async () => {
+  startAfresh()
+  const beside = [xml('geo-pos', { xmlns: NS.GEO }), xml('propose', { xmlns: NS.JINGLE_MESSAGE, id: 'c1' })]
+  for (const [n, element] of beside.entries())
+    routeStanza(
+      session,
+      xml('message', { type: 'chat', from: boris, to: anna, id: `b${n}` }, xml('body', {}, 'Эй'), element),
+    )
+  await vi.waitFor(() => expect(messagesWith(boris).map(({ id }) => id)).toEqual(expect.arrayContaining(['b0', 'b1'])))
+})
+
 test('a stranger changes nothing that isn’t his', async () => {
   const sender = fc.constantFrom(eve, `${eve}/x`, `${eve}/${boris}`)
   await fc.assert(

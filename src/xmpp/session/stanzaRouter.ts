@@ -1,4 +1,4 @@
-import { childElements } from '@/core/elements'
+import { childElements, elText } from '@/core/elements'
 import { MAX_ID_LENGTH } from '@/core/incomingBounds'
 import { bareJid, jidResource, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -67,6 +67,11 @@ function dropLongIds(stanza: Element): void {
   }
 }
 
+/** No feature's message holds a text of its own. Beside its element one would show only after the next start, unheard. */
+const saysSomething = (message: Element): boolean =>
+  !message.getChild('control', CONTROL_NS) &&
+  (isOmemoMessage(message) || elText(message.getChild('body')).trim() !== '')
+
 function routeMessage(session: LiveSession, stanza: Element): void {
   dropLongIds(stanza)
   const carbon = hasCarbon(stanza) ? unwrapCarbon(stanza, getLocalJid() ?? useSession.getState().jid) : undefined
@@ -91,7 +96,7 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   const { from, type } = stanza.attrs
   const taken = takenBy(messageTakers, stanza)
   log.debug('xmpp', 'message routed', { taken, from, type })
-  if (taken) return
+  if (taken && !saysSomething(message)) return
   const controlKind = message.getChild('control', CONTROL_NS)?.attrs
   if (controlKind) {
     noteArrival(message)
