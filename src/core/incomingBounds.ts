@@ -4,6 +4,14 @@
 export const MAX_ID_LENGTH = 512
 /** Of another person's device list; the own one is published again and stays whole. */
 export const MAX_PEER_DEVICES = 256
+/** Of one person on one message: each takes a place below it. */
+export const MAX_REACTIONS = 20
+/** The longest emoji, a family with its tones of skin, has half as many. */
+export const MAX_REACTION_LENGTH = 64
+/** Of a room. It stands in the list of chats, in titles and in notices. */
+export const MAX_SUBJECT_LENGTH = 1000
+/** Longer ones are no addresses that a server would take. */
+export const MAX_LINK_LENGTH = 8000
 /** Width times height of a picture: drawn, each pixel takes four bytes. */
 export const MAX_PICTURE_PIXELS = 100_000_000
 

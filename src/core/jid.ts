@@ -63,6 +63,9 @@ export const isCabinRoom = (jid: string | null | undefined): boolean =>
 
 const LONGEST_ROOM_NAME = 40
 
+/** Anybody in a group can give it a name, and to look at each sign of a megabyte takes seconds. */
+const LOOKED_AT = 1000
+
 /** The signs of a name like "❤️❤️" or "Οικογένεια", each by its number in four places; none of mere punctuation. */
 const numbersOfSigns = (name: string): string =>
   Array.from(
@@ -78,7 +81,8 @@ const numbersOfSigns = (name: string): string =>
     .join('')
 
 /** The local part that a group of this name gets: whoever types the name again is led to the same one. */
-export function localPartOf(name: string): string {
+export function localPartOf(title: string): string {
+  const name = title.slice(0, LOOKED_AT)
   const words = name
     .toLowerCase()
     .replace(/[^a-z0-9а-яё_-]+/g, '-')

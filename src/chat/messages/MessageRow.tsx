@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react'
+import { memo, type ReactNode, useState } from 'react'
 import { highlightMatches } from '@/chat/list/highlightMatches'
 import { messageMatchesQuery } from '@/chat/list/messageSearch'
 import { deliveryState } from '@/chat/messages/deliveryState'
@@ -39,9 +39,13 @@ function Author({ chat, message }: PartProps) {
   )
 }
 
+/** As long as one of our own can be. A text of a megabyte would hold up the window for half a minute. */
+const SHOWN_AT_ONCE = 20_000
+
 /** What the message says in words: its text, or the caption of its attachment. */
-function wordsOf(message: ChatMessage, search: string): ReactNode {
-  const { body, mediaKind, mediaUrl } = message
+function wordsOf(message: ChatMessage, search: string, length: number): ReactNode {
+  const { mediaKind, mediaUrl } = message
+  const body = message.body.slice(0, length)
   if (!mediaKind || mediaKind === 'text' || isSmallTextLink(message)) {
     const text = body || mediaUrl || ''
     return search ? highlightMatches(text, search) : linkifyText(text)
@@ -53,15 +57,24 @@ function wordsOf(message: ChatMessage, search: string): ReactNode {
 /** A few emoji and nothing else show large. */
 const FEW_EMOJI = /^(?:\p{RI}{2}|\p{ExtPict}(?:[\p{EMod}\u{FE0F}]|\u{200D}\p{ExtPict})*){1,3}$/u
 
-function InviteButton({ chat, message }: PartProps) {
-  const joining = chat.joiningCabinInviteKey === messageIdentity(message)
+/** Its presses aren't those of the message around it. */
+function BubbleControl({ children }: { children: ReactNode }) {
   return (
     <span
-      className="msg-invite"
+      className="msg-control"
       onDoubleClick={(event) => event.stopPropagation()}
       onTouchStart={(event) => event.stopPropagation()}
       onClick={(event) => event.stopPropagation()}
     >
+      {children}
+    </span>
+  )
+}
+
+function InviteButton({ chat, message }: PartProps) {
+  const joining = chat.joiningCabinInviteKey === messageIdentity(message)
+  return (
+    <BubbleControl>
       <Button
         icon="room"
         kind="filled"
@@ -71,11 +84,17 @@ function InviteButton({ chat, message }: PartProps) {
       >
         {joining ? 'Подключаемся…' : 'Войти в каюту'}
       </Button>
-    </span>
+    </BubbleControl>
   )
 }
 
-function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
+interface ContentProps extends PartProps {
+  words: ReactNode
+  /** Shows the next part of a long text. */
+  onMore?: () => void
+}
+
+function Content({ chat, message, words, onMore }: ContentProps) {
   const refused = useSettings(() => isFromRefused(message))
   if (message.retracted) return <em className="msg-text">{words}</em>
   const invited = !chat.selecting && !chat.isRoom && !message.mine && message.encrypted && !message.omemoError
@@ -99,6 +118,13 @@ function Content({ chat, message, words }: PartProps & { words: ReactNode }) {
       {message.replyToId && <Quote chat={chat} message={message} />}
       <RowMedia chat={chat} message={message} />
       {words && <span className={`msg-text${FEW_EMOJI.test(message.body) ? ' msg-emoji' : ''}`}>{words}</span>}
+      {words && onMore && (
+        <BubbleControl>
+          <Button small onClick={onMore}>
+            Показать дальше
+          </Button>
+        </BubbleControl>
+      )}
       {invited && message.cabinInvite && chat.onJoinCabinInvite && <InviteButton chat={chat} message={message} />}
     </>
   )
@@ -117,7 +143,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   })
   const state =
     held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, isAbsent, needsApproval, phase })
-  const words = retracted ? 'Сообщение удалено' : wordsOf(message, chat.search)
+  const [length, setLength] = useState(SHOWN_AT_ONCE)
+  const words = retracted ? 'Сообщение удалено' : wordsOf(message, chat.search, length)
+  const showMore = message.body.length > length ? () => setLength(length + SHOWN_AT_ONCE) : undefined
   const classes = [
     'msg',
     message.callEvent && 'msg-call',
@@ -159,7 +187,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         onDoubleClick={(event) => actions.onDoubleClick(event, message)}
       >
         {isRoom && !mine && !followUp && <Author chat={chat} message={message} />}
-        <Content chat={chat} message={message} words={words} />
+        <Content chat={chat} message={message} words={words} onMore={showMore} />
         <RowStamp chat={chat} message={message} state={state} readersOpen={readersOpen} />
       </div>
       {readersOpen && <Readers chat={chat} message={message} />}

@@ -14,8 +14,8 @@ export function splitFileName(name: string): [stem: string, extension: string] {
 
 const withoutTrailingDots = (name: string) => withoutEnd(name, '. ')
 
-/** Before any pattern looks at it: some take very long for a very long name. */
-function cut(name: string): string {
+/** A name that fits everywhere, with its extension. */
+export function cutFileName(name: string): string {
   if (name.length <= MAX_LENGTH) return name
   const [stem, extension] = splitFileName(name)
   return withoutTrailingDots(stem.slice(0, MAX_LENGTH - extension.length)) + extension
@@ -25,10 +25,10 @@ function cut(name: string): string {
 export function sanitizeFileName(value: unknown): string {
   const path = typeof value === 'string' ? value : ''
   const last = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
-  let name = withoutTrailingDots(cut(last).replace(FORBIDDEN, '_').trim())
+  let name = withoutTrailingDots(cutFileName(last).replace(FORBIDDEN, '_').trim())
   if (/^_*$/.test(name)) name = 'file'
   if (RESERVED.test(name.split('.', 1)[0]!.trimEnd())) name = `_${name}`
-  return cut(name)
+  return cutFileName(name)
 }
 
 /** A name for a download that may have none. */

@@ -1,7 +1,7 @@
 import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
-import { withoutMarkPiles } from '@/core/incomingBounds'
+import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -160,7 +160,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   }
   const subject = message.getChild('subject')
   if (!signal && type === 'groupchat' && subject && !message.getChild('body')) {
-    session().setRoomSubject(sender, withoutMarkPiles(elText(subject)))
+    session().setRoomSubject(sender, withoutMarkPiles(elText(subject).slice(0, MAX_SUBJECT_LENGTH)))
     return true
   }
   if (takeRemovalNews(message) || handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true

@@ -1,6 +1,7 @@
 import type { Element } from '@xmpp/client-core'
-import { withoutMarkPiles } from '@/core/incomingBounds'
+import { MAX_LINK_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { NS } from '@/core/namespaces'
+import { cutFileName } from '@/core/platform/safeFileName'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { MediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
@@ -42,7 +43,8 @@ export function messageMedia(message: Element, { text, descriptor, encrypted, fa
   const declared = encrypted ? undefined : (message.getChild('media', NS.TREMZOR_MEDIA) ?? message.getChild('media'))
   const oobUrl = oob?.getChildText('url')?.trim() ?? ''
   const trimmed = text.trim()
-  const link = isWebLink(oobUrl) ? oobUrl : !failed && isFileLink(trimmed) ? trimmed : undefined
+  const address = isWebLink(oobUrl) ? oobUrl : !failed && isFileLink(trimmed) ? trimmed : ''
+  const link = address && address.length <= MAX_LINK_LENGTH ? address : undefined
   const mime = descriptor?.mime || declared?.attrs.mime || undefined
   const name = descriptor?.name || declared?.attrs.name || oob?.getChildText('desc') || (link && fileNameOf(link))
   const kind = descriptor?.kind ?? declared?.attrs.kind ?? ''
@@ -53,7 +55,7 @@ export function messageMedia(message: Element, { text, descriptor, encrypted, fa
   return {
     mediaKind,
     ...(link && { mediaUrl: link }),
-    ...(link && name && { fileName: withoutMarkPiles(name.replace(DIRECTION_MARKS, '')) }),
+    ...(link && name && { fileName: withoutMarkPiles(cutFileName(name.replace(DIRECTION_MARKS, ''))) }),
     ...(mime && { mime }),
   }
 }

@@ -124,6 +124,11 @@ test('reads each emoji once, and nothing without a target', () => {
     from: peer,
     emojis: ['🔥', '👍'],
   })
+  const many = Array.from({ length: 500 }, (_, n) =>
+    xml('reaction', {}, n ? String.fromCodePoint(0x1f400 + n) : '🔥'.repeat(100)),
+  )
+  const flood = xml('message', { from: peer }, xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, ...many))
+  expect(parseReactions(flood)!.emojis).toEqual(many.slice(1, 21).map((each) => each.text()))
   expect(parseReactions(message({ xmlns: NS.REACTIONS }))).toBeNull()
   expect(parseReactions(message({ xmlns: 'urn:other', id: 'm1' }))).toBeNull()
 })

@@ -1,5 +1,5 @@
 import { makeId } from '@/core/ids'
-import { withoutMarkPiles } from '@/core/incomingBounds'
+import { MAX_REACTION_LENGTH, MAX_REACTIONS, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -35,9 +35,10 @@ export function parseReactions(message: Element): ParsedReactions | null {
   if (!reactions?.attrs.id || !from) return null
   const emojis = reactions
     .getChildren('reaction')
-    .map((reaction) => withoutMarkPiles(reaction.text().trim()))
-    .filter(Boolean)
-  return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)] }
+    .map((reaction) => reaction.text().trim())
+    .filter((emoji) => emoji && emoji.length <= MAX_REACTION_LENGTH)
+    .map(withoutMarkPiles)
+  return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)].slice(0, MAX_REACTIONS) }
 }
 
 const toggled = (emojis: readonly string[], emoji: string): string[] =>
