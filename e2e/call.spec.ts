@@ -15,6 +15,29 @@ const pictureWidth = (page: Page) =>
     return frames > 1 ? video.videoWidth : 0
   })
 
+/** The camera goes off while the browser still asks what to show, or just as the screen takes its place. */
+const showScreenWithoutCamera = (page: Page, moment: 'asks' | 'shows') =>
+  page.evaluate(async (at) => {
+    const cameraOff = () => void window.calls.setCamOn(false)
+    const { getDisplayMedia } = navigator.mediaDevices
+    const { replaceTrack } = RTCRtpSender.prototype
+    if (at === 'asks')
+      navigator.mediaDevices.getDisplayMedia = async function (asked) {
+        cameraOff()
+        await new Promise((resolve) => setTimeout(resolve, 500))
+        return getDisplayMedia.call(this, asked)
+      }
+    else
+      RTCRtpSender.prototype.replaceTrack = function (track) {
+        RTCRtpSender.prototype.replaceTrack = replaceTrack
+        const replaced = replaceTrack.call(this, track)
+        cameraOff()
+        return replaced
+      }
+    await window.calls.startScreenShare({ audio: false, frameRate: 15 })
+    navigator.mediaDevices.getDisplayMedia = getDisplayMedia
+  }, moment)
+
 test('two people hear each other, turn their cameras on at once, and show a screen in the next call', async ({
   people,
 }) => {
@@ -47,8 +70,14 @@ test('two people hear each other, turn their cameras on at once, and show a scre
   expect(await here.evaluate(() => window.calls.startScreenShare({ audio: false, frameRate: 15 }))).toBe(true)
   await here.evaluate(() => window.calls.stopScreenShare())
   expect(await here.evaluate(() => window.calls.isCamOn())).toBe(true)
-  await here.evaluate(() => window.calls.setCamOn(false))
-  await expect.poll(() => remoteVideo(there)).toBe(false)
+  for (const moment of ['asks', 'shows'] as const) {
+    await here.evaluate(() => window.calls.setCamOn(true))
+    await showScreenWithoutCamera(here, moment)
+    await expect.poll(() => pictureWidth(there)).toBeGreaterThan(0)
+    expect(await remoteVideo(there)).toBe(true)
+    await here.evaluate(() => window.calls.stopScreenShare())
+    await expect.poll(() => remoteVideo(there)).toBe(false)
+  }
 
   await here.evaluate(() => window.calls.hangup())
   for (const page of pages) await expect.poll(() => callState(page)).toBe('none')

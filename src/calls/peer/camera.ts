@@ -86,7 +86,7 @@ export async function dropCamera(session: PeerMediaSession): Promise<void> {
     const senders = session.pc.getSenders().filter((sender) => sender.track === track)
     track.stop()
     session.localStream?.removeTrack(track)
-    await Promise.all(senders.map((sender) => sender.replaceTrack(null).catch(() => {})))
+    await Promise.all(senders.map((sender) => sender.replaceTrack(session.arrivingScreen).catch(() => {})))
   }
   if (tracks.size > 0) log.info('webrtc', 'camera off')
 }

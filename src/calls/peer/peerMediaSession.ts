@@ -82,6 +82,8 @@ export class PeerMediaSession {
   screenRequest = 0
   screenOpening: Promise<boolean> | null = null
   screenTrack: MediaStreamTrack | null = null
+  /** The screen while it takes the camera's place: a camera that is turned off then must not leave that place empty. */
+  arrivingScreen: MediaStreamTrack | null = null
   screenAudio: ScreenAudioMix | null = null
   /** For the user. */
   lastScreenError: string | null = null

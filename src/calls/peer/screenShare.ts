@@ -50,7 +50,12 @@ async function openScreenShare(
     const sender = session.videoSender(mid)
     const carried = sender?.track
     if (carried && carried !== session.screenTrack) session.cameraTrackBackup = carried
-    await sender?.replaceTrack(video)
+    session.arrivingScreen = video
+    try {
+      await sender?.replaceTrack(video)
+    } finally {
+      session.arrivingScreen = null
+    }
     if (!isCurrent()) {
       // Whoever stopped it meanwhile couldn't know that the sender already had the screen.
       if (!session.isClosed) await sender?.replaceTrack(carried ? session.cameraTrack() : null)

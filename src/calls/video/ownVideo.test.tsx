@@ -66,7 +66,10 @@ function talk(role: 'initiator' | 'responder'): void {
   const describe = () => Promise.resolve({ type: 'offer', sdp: `${voice}${section('video', mid)}\r\n` })
   const media = {
     pc: { signalingState: 'stable', remoteDescription: { sdp: voice }, localDescription: { sdp: voice } },
-    startScreenShare: () => Promise.resolve(Boolean((screen = { stop: () => {} } as MediaStreamTrack))),
+    startScreenShare: async () => {
+      await opening
+      return Boolean((screen = { stop: () => {} } as MediaStreamTrack))
+    },
     screenNeedsSection: () => !call.video.content,
     isScreenSharing: () => screen !== null,
     isScreenTrack: (track: MediaStreamTrack) => track === screen,
@@ -162,6 +165,17 @@ test('a camera that is turned on while the screen is still offered comes on afte
   await takeContentAccept(call, xml('jingle', {}, content))
   await vi.advanceTimersByTimeAsync(100)
   expect([camera, sent]).toEqual([expect.anything(), ['content-add', 'content-modify both']])
+})
+
+test('a screen is announced when the camera went off while the user chose what to show', async () => {
+  talk('initiator')
+  call.video.content = { name: '1', creator: 'initiator', mid: '1' }
+  await setCamOn(true)
+  opening = wait(100)
+  void startScreenShare()
+  await setCamOn(false)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent).toEqual(['content-modify initiator', 'content-modify responder', 'content-modify initiator'])
 })
 
 test('of quick presses the last one counts, whatever is still under way', async () => {

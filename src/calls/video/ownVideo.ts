@@ -141,6 +141,7 @@ async function showScreen(
 ): Promise<boolean> {
   const { video } = call
   const hadVideo = ownVideoTrack(call) !== null
+  const camera = media.cameraTrack()
   if (!(await media.startScreenShare(options, video.content?.mid))) {
     // The one that was shown before may have ended with it.
     if (isGoing(call) && video.screenShared && !media.isScreenSharing()) await afterScreen(call)
@@ -163,7 +164,9 @@ async function showScreen(
     await addVideoContent(call, media.outgoingVideoTrack()!)
     return media.isScreenSharing()
   }
-  if (video.content && !hadVideo) {
+  // A camera that went off while the user chose what to show has told the peer that no picture comes any more.
+  const isExpected = hadVideo && media.cameraTrack() === camera
+  if (video.content && !isExpected) {
     callReport('info', 'показ экрана – content-modify')
     await announceVideo(call)
   }
