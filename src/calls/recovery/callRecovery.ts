@@ -4,6 +4,7 @@ import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { dropUnansweredRestart, iceAlive, scheduleRestart, stopRestartTimer } from '@/calls/recovery/ownRestart'
+import { RESTART_ANSWER_MS } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 
 const GRACE_MS = 8000
@@ -90,6 +91,19 @@ function failRecovery(call: Call, reason: string): void {
   endLocally(call, 'failed', `Связь не восстановилась за ${seconds} с`)
 }
 
+/**
+ * The old way is back while our restart is on its way. The peer may have taken it already: its answer comes over the
+ * server, later than its voice. Taken back at once, each side would have to restart for what the other one then holds.
+ */
+function giveUpUnanswered(call: Call): void {
+  const { restart } = call
+  const { token } = restart
+  if (!restart.offerOut) return
+  callTimer(call, RESTART_ANSWER_MS, () => {
+    if (restart.token === token && iceAlive(call)) void dropUnansweredRestart(call)
+  })
+}
+
 /** Both hear each other, for the first time or again. */
 export function endRecovery(call: Call): void {
   const { restart } = call
@@ -101,7 +115,7 @@ export function endRecovery(call: Call): void {
     // Our answer to the peer's restart may be under way by now: it must still leave.
     if (restart.gathering.token === restart.token) restart.token++
   }
-  void dropUnansweredRestart(call)
+  giveUpUnanswered(call)
   if (!restart.recoveringSince) return
   callReport('ok', `связь восстановлена за ${Math.round((Date.now() - restart.recoveringSince) / 1000)} с`)
   restart.recoveringSince = restart.ownRestarts = restart.peerRestarts = 0

@@ -120,9 +120,22 @@ test('a connection that comes back by itself keeps the credentials that the peer
     expect([sent().length, call.negotiation.own.ufrag]).toEqual([time, 'ours'])
     pc.iceConnectionState = 'connected'
     endRecovery(call)
-    await vi.advanceTimersByTimeAsync(100)
+    await vi.advanceTimersByTimeAsync(5100)
     expect([call.negotiation.own, pc.signalingState]).toEqual([known, 'stable'])
   }
+})
+
+test('an answer to our restart counts although the old way was back before it', async () => {
+  talk('initiator')
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(100)
+  pc.iceConnectionState = 'connected'
+  endRecovery(call)
+  await vi.advanceTimersByTimeAsync(3000)
+  await takeTransportAction(call, 'transport-accept', transport('new'))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(call.negotiation).toMatchObject({ own: { ufrag: 'ours' }, remoteUfrag: 'new' })
+  expect(sent()).toEqual(['transport-replace'])
 })
 
 test('a program that doesn’t know our way of restarts gets the other one', async () => {

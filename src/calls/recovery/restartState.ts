@@ -1,6 +1,9 @@
 import type { IceCredentials } from '@/calls/sdp/candidates'
 import type { RestartDialect } from '@/calls/sdp/restartRules'
 
+/** How long the answer to our restart may take once both hear each other again. */
+export const RESTART_ANSWER_MS = 5000
+
 /** How the mending of a broken connection stands. */
 export interface RestartState {
   /** 0 while the connection is whole. */

@@ -167,6 +167,18 @@ test('a camera that is turned on while the screen is still offered comes on afte
   expect([camera, sent]).toEqual([expect.anything(), ['content-add', 'content-modify both']])
 })
 
+test('a camera that is turned on while a restart waits for its answer comes on after that', async () => {
+  talk('initiator')
+  call.restart.offerOut = true
+  const pc = call.media!.pc as { signalingState: string }
+  pc.signalingState = 'have-local-offer'
+  void setCamOn(true)
+  await vi.advanceTimersByTimeAsync(5000)
+  pc.signalingState = 'stable'
+  await vi.advanceTimersByTimeAsync(100)
+  expect([sent, toasts]).toEqual([['content-add'], []])
+})
+
 test('a screen is announced when the camera went off while the user chose what to show', async () => {
   talk('initiator')
   call.video.content = { name: '1', creator: 'initiator', mid: '1' }

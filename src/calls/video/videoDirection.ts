@@ -4,6 +4,7 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, peerRole } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
+import { RESTART_ANSWER_MS } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { contentModifySenders, directionFromSenders, directionSends, sendersFor } from '@/calls/sdp/directions'
 import { setSectionDirection } from '@/calls/sdp/editSdp'
@@ -17,11 +18,12 @@ const ANSWER_MS = 5000
 const TELL_TRIES = 6
 export const VIDEO_GATHER_MS = 300
 
-/** Waits until nobody else changes the descriptions. */
-export async function untilStable({ media, video }: Call, ms: number): Promise<boolean> {
+/** Waits until nobody else changes the descriptions. A restart of the connection may still wait for its answer. */
+export async function untilStable({ media, video, restart }: Call, ms: number): Promise<boolean> {
+  const patience = restart.offerOut ? ms + RESTART_ANSWER_MS : ms
   // The state stays "stable" while a description is still being set.
   const isStable = () => media?.pc.signalingState === 'stable' && !video.negotiating
-  for (const end = Date.now() + ms; Date.now() < end; await wait(LOOK_EVERY_MS)) {
+  for (const end = Date.now() + patience; Date.now() < end; await wait(LOOK_EVERY_MS)) {
     if (!media || media.isClosed) return false
     if (isStable()) return true
   }
