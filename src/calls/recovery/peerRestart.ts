@@ -12,6 +12,7 @@ import { applyRestartCredentials } from '@/calls/sdp/editSdp'
 import { firstJingleCredentials, jingleTransports } from '@/calls/sdp/jingleToSdp'
 import {
   classifyTransportAction,
+  dialectForJid,
   jingleSetup,
   remoteRestartAction,
   restartSetup,
@@ -24,6 +25,13 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 
 const MAX_PEER_RESTARTS = 6
 
+/**
+ * This program sends addresses after the restart that they belong to, which may have got lost or been taken back. Alone
+ * they are no restart: each side would answer the other's with new ones, and the sound break each time.
+ */
+const isAddressAlone = ({ peerFullJid }: Call, action: string, jingle: Element): boolean =>
+  action === 'transport-info' && dialectForJid(peerFullJid ?? '') === 'replace' && jingleSetup(jingle) === undefined
+
 /** New addresses, a restart of the peer's, or the answer to ours: the same actions carry all three. */
 export async function takeTransportAction(call: Call, action: string, jingle: Element): Promise<void> {
   const { restart, negotiation, media } = call
@@ -32,7 +40,11 @@ export async function takeTransportAction(call: Call, action: string, jingle: El
   if (restart.ignoredUfrags.has(firstUfrag)) return
   const known = [negotiation.remoteUfrag, restart.pendingRemoteUfrag, ...sdpUfrags(media?.pc.remoteDescription?.sdp)]
   const verdict = classifyTransportAction(action, {
-    newUfrag: credentials !== null && negotiation.remoteSet && !known.includes(credentials.ufrag),
+    newUfrag:
+      credentials !== null &&
+      negotiation.remoteSet &&
+      !known.includes(credentials.ufrag) &&
+      !isAddressAlone(call, action, jingle),
     offerPending: negotiation.remoteSet && media?.pc.signalingState === 'have-local-offer',
     acknowledged: restart.offerAcked,
     dialect: restart.offerOut ? restart.offerDialect : restart.dialect,

@@ -199,6 +199,17 @@ test.each([
   expect(call.peerFullJid).toBe(followed)
 })
 
+test.each([
+  ['of this program is no restart', 'b@x/tremzorchat.1', []],
+  ['of another one is', 'b@x/other', ['transport-info']],
+])('an address alone with new credentials, %s', async (_rule, device, answers) => {
+  talk('initiator')
+  call.peerFullJid = device
+  Object.assign(pc, { iceConnectionState: 'connected' })
+  await takeTransportAction(call, 'transport-info', transport('lost'))
+  expect(sent()).toEqual(answers)
+})
+
 test('the answer to the peer’s restart still leaves when the connection is back before it', async () => {
   talk('responder', 1000)
   onConnectionTrouble(call, 'ice failed', 'failed')
