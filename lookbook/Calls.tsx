@@ -49,6 +49,7 @@ const STATES: State[] = [
     call: { note: 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы' },
   },
   { title: 'Там звонит', call: { state: 'ringing' }, view: { micOn: false } },
+  { title: 'У него новое устройство', call: { state: 'ringing', silentDevice: true } },
   { title: 'Звонят нам', call: { state: 'ringing', direction: 'incoming' } },
   { title: 'Звонят с видео', call: { state: 'ringing', direction: 'incoming', media: ['audio', 'video'] } },
   { title: 'Соединение', call: { state: 'connecting' } },
@@ -67,6 +68,15 @@ const STATES: State[] = [
   { title: 'Полоса, связь слабая', call: ACTIVE, view: { ...TALKED, micOn: false }, poor: true, bar: true },
   { title: 'Конец', call: { state: 'ended' }, view: { everActive: true, lingering: true } },
   { title: 'Не ответили', call: { state: 'ended', error: 'Не ответили' }, view: { lingering: true } },
+  {
+    title: 'Только новое устройство',
+    call: {
+      state: 'failed',
+      silentDevice: true,
+      error: 'Нет доверенных устройств собеседника. Откройте «Устройства OMEMO» и сверьте отпечаток с собеседником.',
+    },
+    view: { reportOpen: true },
+  },
   {
     title: 'Ошибка',
     call: { state: 'failed', error: 'Собеседник сейчас в другом звонке' },

@@ -1,6 +1,7 @@
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { callController } from '@/calls/lifecycle/callController'
 import { startPushedCalls } from '@/calls/lifecycle/pushedCalls'
+import { noteUnheardCall } from '@/calls/lifecycle/unheardCalls'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { answerCabinKeysRequest } from '@/calls/sealing/cabinKeys'
 import { openCallIq } from '@/calls/sealing/openCallIq'
@@ -13,6 +14,7 @@ startPushedCalls()
 export const engine = {
   takeCallIq,
   takeCallMessage,
+  noteUnheardCall,
   openCallIq,
   callReplyFor,
   answerCabinKeysRequest,

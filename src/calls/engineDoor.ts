@@ -2,8 +2,10 @@ import { callElementOf } from '@/calls/callElements'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { besideCallEngine } from '@/calls/ports'
 import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
 import { RESTART } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -84,6 +86,17 @@ export function takeCallMessage(message: Element): boolean {
     .catch((error: unknown) => log.error('call', 'a call came, but its engine did not', error))
   if (step.name === 'propose') void loadWithWindow()
   return true
+}
+
+/** A sealed message didn't open. Of those of calls only an invitation is to be kept by the server. */
+export function noteUnopened(message: Element): void {
+  const isInvitation =
+    message.getChild('control', CONTROL_NS)?.attrs.kind === 'call' && message.getChild('store', NS.HINTS)
+  if (!isInvitation) return
+  const { sameAccount } = captureSession()
+  loadCallEngine()
+    .then((engine) => sameAccount() && engine.noteUnheardCall(message))
+    .catch((error: unknown) => log.warn('call', 'a missed call got lost', error))
 }
 
 /** An opened IQ comes out of the engine, so that is there. */

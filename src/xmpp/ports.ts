@@ -107,6 +107,8 @@ export const control = {
   ),
   /** The message with the opened child; null for one that isn't for us. Rejects when it isn't authentic. */
   open: port((_message: Element): Promise<Element | null> => Promise.resolve(null)),
+  /** Told of one that isn't: somebody may have called in vain. */
+  noteUnopened: port((_message: Element): void => {}),
   /** Whether the message was opened from a sealed control of the current account and connection. */
   isAuthenticated: port((_message: Element): boolean => false),
 }

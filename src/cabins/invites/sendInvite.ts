@@ -13,7 +13,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
-import { encryption, roomRecipients } from '@/xmpp/ports'
+import { encryption, type EncryptRefusal, roomRecipients } from '@/xmpp/ports'
 import { demandLine, sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 
 /** Whom the user let into a cabin whose name and PIN may not have reached him. */
@@ -56,11 +56,13 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
   const issuedAt = serverNow()
   const kind = access ? { pin } : { call: true as const }
   const text = encodeRoomInvite({ v: 1, sender, recipient, room, name, issuedAt, nonce: crypto.randomUUID(), ...kind })
-  const sealed = await encryption.encryptMessage(recipient, text)
+  let refusal = ''
+  const onRefused = ({ message }: EncryptRefusal) => (refusal = message)
+  const sealed = await encryption.encryptMessage(recipient, text, { onRefused })
   check()
   if (!sealed?.length) {
     await demandLine(socket) // without it nobody's keys come
-    throw new Error('Не удалось защитить приглашение')
+    throw new Error(refusal || 'Не удалось защитить приглашение')
   }
 
   if (access) {

@@ -24,6 +24,8 @@ export interface Call {
   ending: boolean
   /** An offer that came before this device had the voice. */
   parkedInitiate?: { from: string; jingle: Element }
+  /** A device of the peer said that it rings. */
+  ringsThere: boolean
   /** When the invitation was repeated for a device that woke up. */
   proposedAgainAt: number
   voice?: VoiceHandle
@@ -49,6 +51,7 @@ export const newCall = (session: CallSession, role: JingleRole, peerFullJid?: st
   initiatorJid: '',
   acceptedHere: false,
   ending: false,
+  ringsThere: false,
   proposedAgainAt: 0,
   everConnected: false,
   negotiation: newNegotiation(),

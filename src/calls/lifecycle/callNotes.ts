@@ -2,19 +2,25 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
 
-/** Leaves a line in the chat about a call that didn't come about. */
-export function noteCallEvent(peer: string, kind: keyof typeof TEXTS): void {
+/** Leaves a line in the chat about a call that didn't come about; `more` says why. */
+export function noteCallEvent(
+  peer: string,
+  kind: keyof typeof TEXTS,
+  more?: Pick<ChatMessage, 'body' | 'ts' | 'omemoTrustHelp'>,
+): void {
   const { jid, addMessage } = useSession.getState()
   if (!jid) return
   const own = bareJid(jid)
   const mine = kind === 'no-answer'
   const [from, to] = mine ? [own, peer] : [peer, own]
   try {
-    addMessage({ id: makeId('callev'), from, to, body: TEXTS[kind], ts: serverNow(), mine, callEvent: kind })
+    const told = { body: TEXTS[kind], ts: serverNow(), ...more }
+    addMessage({ id: makeId('callev'), from, to, mine, callEvent: kind, ...told })
   } catch (error) {
     log.warn('call', 'не записали событие звонка', error)
   }

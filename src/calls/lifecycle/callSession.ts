@@ -14,8 +14,10 @@ export interface CallSession {
   readonly startedAt: number
   /** Why it failed or ended, or a warning while it goes on. */
   readonly error?: string
-  /** A hint while it waits for the microphone. */
+  /** A hint while it waits for the microphone, or for somebody to ring. */
   readonly note?: string
+  /** A device of the peer can't ring before the user has compared its fingerprint. */
+  readonly silentDevice?: boolean
   readonly iceState?: RTCIceConnectionState
   /** The own camera or screen waits for the peer's consent. */
   readonly videoPending?: boolean

@@ -14,6 +14,7 @@ import { takeVoice } from '@/calls/lifecycle/callVoice'
 import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
+import { armSilence, endSilence, watchSilentDevices } from '@/calls/lifecycle/silentDevices'
 import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
@@ -81,9 +82,11 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
   try {
     if (!(await takeVoice(call))) return
     const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })]
-    await sendCallMessage(peerJid, proposal(id, media), ...hints).catch((error: unknown) => {
-      throw new Error(whyUnsealed(peerJid, error) ?? errorText(error), { cause: error })
-    })
+    await sendCallMessage(peerJid, proposal(id, media), ...hints)
+      .finally(() => watchSilentDevices(call)) // sealing has read the list of devices
+      .catch((error: unknown) => {
+        throw new Error(whyUnsealed(peerJid, error) ?? errorText(error), { cause: error })
+      })
     proposed = true
     if (!isGoing(call)) return void withdraw()
     log.info('call', 'JMI propose sent')
@@ -106,7 +109,10 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     })
     prepareOffer(call).catch(() => {}) // whoever needs it says so
     // Also when the peer's "ringing" was faster: it says nothing when it gives up.
-    if (isUnanswered(call.session)) armNoAnswer(call)
+    if (isUnanswered(call.session)) {
+      armNoAnswer(call)
+      armSilence(call)
+    }
   } catch (error) {
     if (!isGoing(call)) return
     const message = errorText(error)
@@ -139,6 +145,7 @@ export async function onProceed(call: Call, device: string): Promise<void> {
   call.peerFullJid = device
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)
   setState(call, { state: 'connecting' })
+  endSilence(call)
   armConnecting(call)
   await sendOffer(call, device)
 }

@@ -8,6 +8,7 @@ import { currentCall, endLocally, isOver, setState } from '@/calls/lifecycle/cur
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
+import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
 import { useSession } from '@/core/session/sessionStore'
@@ -86,6 +87,7 @@ function onPeer(call: Call, step: string, from: string): void {
   } else if (step === 'ringing' && calling) {
     callReport('ok', 'у собеседника пошёл звонок (ringing)')
     setState(call, { state: 'ringing' })
+    endSilence(call)
     requireSupport(from).catch(() => {}) // known by the time of the answer
   } else if (step === 'accept') log.info('call', '[call] JMI accept (media via jingle)')
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback } from 'react'
+import { type ReactNode, useCallback, useLayoutEffect } from 'react'
 import { CallButton } from '@/callui/CallButton'
 import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { pressable } from '@/callui/press'
@@ -11,7 +11,8 @@ import { CallControls } from '@/callui/window/CallControls'
 import { CallFunctions, hasFunctions, type PictureActions } from '@/callui/window/CallFunctions'
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
-import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
+import { Button } from '@/look/controls/Button'
+import { arrangeToasts, CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
 import './call.css'
 
 /** How loud the peer and the user are now, from 0 to 1. Always the same functions. */
@@ -69,6 +70,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
     title,
     reason,
     note,
+    silentDevice,
     warning,
     state,
     ringsHere,
@@ -95,10 +97,19 @@ function CallHead({ card, act, voices }: CallCardProps) {
           {title}
           {reason && ` – ${reason}`}
         </p>
-        {note && (
-          <p className="call-note" role="status">
-            {note}
-          </p>
+        {note ? (
+          <Note>
+            <p role="status">{note}</p>
+          </Note>
+        ) : (
+          silentDevice && (
+            <Note>
+              <p role="status">Новое устройство собеседника не зазвонит, пока вы не сверите его отпечаток</p>
+              <Button small icon="lock" onClick={act.compareFingerprint}>
+                Сверить отпечаток
+              </Button>
+            </Note>
+          )
         )}
         {hasVideo && state === 'active' && <CallCipherBadge code={code} />}
       </div>
@@ -109,6 +120,16 @@ function CallHead({ card, act, voices }: CallCardProps) {
         <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.minimize} />
       )}
     </header>
+  )
+}
+
+/** Says what the call waits for. A toast may have come before it, and gives way. */
+function Note({ children }: { children: ReactNode }) {
+  useLayoutEffect(arrangeToasts, [])
+  return (
+    <div className="call-note" {...{ [CLEAR_OF_TOASTS]: '' }}>
+      {children}
+    </div>
   )
 }
 

@@ -1,6 +1,7 @@
 import { callController } from '@/calls/lifecycle/callController'
 import { callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
 import { playVoice } from '@/callui/window/remoteVoice'
+import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 
@@ -85,6 +86,13 @@ export const callActions = {
   restore: (): void => {
     patchCallView({ minimized: false })
     callController.setMinimized(false)
+  },
+  /** The call waits in its bar; one that failed is over, and the next one rings there. */
+  compareFingerprint: (): void => {
+    const { call } = view()
+    if (!call) return
+    if (!closeFailed()) callActions.minimize()
+    openOmemoDevices(call.peerJid)
   },
   toggleFan: toggle('fanOpen'),
   toggleReport: toggle('reportOpen'),

@@ -13,6 +13,8 @@ const STATE_LABELS: Record<CallState, string> = {
 }
 export const callStateLabel = (state: CallState): string => STATE_LABELS[state] ?? state
 
+const WAITS_OR_FAILED: readonly CallState[] = ['proposing', 'ringing', 'failed']
+
 /** Everything that the card and the bar draw of a call: plain values, the same for the same picture. */
 export interface CallCardState {
   id: string
@@ -28,6 +30,8 @@ export interface CallCardState {
   /** What went wrong, or how it ended. */
   reason: string
   note: string
+  /** A new device of the peer doesn't ring before the user has compared its fingerprint, which he can do now. */
+  silentDevice: boolean
   /** The line is weak or lost. */
   warning: boolean
   /** The caller offers his camera. */
@@ -117,6 +121,7 @@ export function callCardOf(view: CallView & { call: CallSession }, around: CallS
     stateText: rings ? ringsFor : stateOf(call, scene),
     reason: rings ? '' : (call.error ?? ''),
     note: call.note ?? '',
+    silentDevice: call.silentDevice === true && rest.canMinimize && WAITS_OR_FAILED.includes(call.state),
     warning: scene === 'nebula' || scene === 'ripple',
     offersVideo,
     hasVideo: video && call.state !== 'failed',

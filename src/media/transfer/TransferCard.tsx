@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { Progress } from '@/look/controls/Progress'
@@ -42,6 +43,12 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           hideLabel
           value={status === 'transferring' ? transferPercent(transfer) / 100 : undefined}
         />
+      )}
+      {status === 'offering' && hasUnconfirmedDevice(transfer.peerJid) && (
+        <p>
+          Новое устройство собеседника файла не увидит. Сверьте его отпечаток в окне «Устройства OMEMO» и отправьте файл
+          снова.
+        </p>
       )}
       {running && !conditions && (
         <p>Не закрывайте Tremzor, не выключайте экран и интернет – файл идёт напрямую без серверов.</p>

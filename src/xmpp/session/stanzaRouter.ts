@@ -147,7 +147,9 @@ export async function handleControlMessage(session: LiveSession, message: Elemen
     if (!opened || isStaleEvent(session, 'encrypted-control') || takenBy(messageTakers, opened)) return
     if (hasReactions(opened)) await handleChatMessageSafely(opened)
   } catch (error) {
-    if (isCurrentSession(session)) log.warn('omemo', 'unauthenticated custom control rejected', error)
+    if (!isCurrentSession(session)) return
+    log.warn('omemo', 'unauthenticated custom control rejected', error)
+    control.noteUnopened(message)
   }
 }
 

@@ -1,0 +1,40 @@
+import { card, chatWith, heard } from './support/callPage'
+import { expect, test } from './support/journey'
+
+const PHONE = { viewport: { width: 390, height: 844 } }
+
+test('a friend with a new phone: both read why nothing rings, and after one look at the fingerprint it does', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, old] = await Promise.all([anna.opens(PHONE), boris.opens()])
+  await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
+  const call = () => here.getByRole('button', { name: 'Позвонить' }).click()
+  await call()
+  await card(old).getByRole('button', { name: 'Отклонить' }).click()
+  await expect(card(here)).toBeHidden()
+  await old.context().close()
+
+  const phone = await boris.opens(PHONE)
+  await chatWith(phone, boris, anna)
+  await phone.getByRole('button', { name: 'Позвонить' }).click()
+  await expect(here.locator('.msg', { hasText: 'Вам звонили с нового устройства' })).toBeVisible()
+  await expect(card(phone)).toContainText('Пока не звонит')
+  await card(phone).getByRole('button', { name: 'Положить трубку' }).click()
+  await expect(card(phone)).toBeHidden()
+
+  await call()
+  await expect(card(here)).toContainText('Новое устройство собеседника не зазвонит')
+  await expect(phone.locator('.msg', { hasText: 'Это устройство зазвонит, когда собеседник сверит' })).toBeVisible()
+  await card(here).getByRole('button', { name: 'Сверить отпечаток' }).click()
+  const devices = here.getByRole('dialog', { name: 'Устройства OMEMO' })
+  await devices.getByRole('listitem').filter({ hasText: 'Не доверено' }).getByText('Подтвердить отпечаток').click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await card(phone).getByRole('button', { name: 'Ответить', exact: true }).click()
+  await expect.poll(() => heard(phone)).toBeGreaterThan(0.03)
+  // The dialog still lies over the chat, but not over the call.
+  await expect(devices).toBeVisible()
+  await here.getByRole('button', { name: 'Положить трубку' }).last().click()
+  await expect(card(phone)).toBeHidden()
+})

@@ -1,0 +1,26 @@
+import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { bareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import { serverNow } from '@/core/serverTime'
+import { omemo } from '@/crypto/manager/managerState'
+import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getDomain } from '@/xmpp/client/sessionRuntime'
+import { getDelayStamp } from '@/xmpp/receiving/messageElement'
+
+const FROM_NEW_DEVICE = '📞 Вам звонили с нового устройства. Чтобы слышать такие звонки, сверьте его отпечаток.'
+const TO_NEW_DEVICE = '📞 Вам звонили. Это устройство зазвонит, когда собеседник сверит его отпечаток.'
+
+/** An invitation that doesn't open rings nowhere. Where a new device is the reason, the chat says so, as for a text. */
+export function noteUnheardCall(invitation: Element): void {
+  const { from = '' } = invitation.attrs
+  const header = invitation.getChild('encrypted', NS.OMEMO)?.getChild('header')
+  if (!header || omemo.deviceId === null || !mayCall(from)) return
+  const peer = bareJid(from)
+  const ts = Math.min(getDelayStamp(invitation, getDomain() ?? '') ?? Infinity, serverNow())
+  const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
+  const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
+  if (reason) noteCallEvent(peer, 'missed', { body: FROM_NEW_DEVICE, ts, omemoTrustHelp: true })
+  else if (!isForUs) noteCallEvent(peer, 'missed', { body: TO_NEW_DEVICE, ts })
+}
