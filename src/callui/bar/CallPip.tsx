@@ -1,6 +1,8 @@
 import type { FocusEvent, ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useCallPipDock } from '@/callui/bar/callPipDocks'
+import { useOpenDialogs } from '@/look/dialogs/openDialogs'
+import { AlwaysWithinReach } from '@/look/overlay/AlwaysWithinReach'
 import { focusOriginOf, rememberFocus, returnFocus } from '@/look/overlay/focusOrigin'
 import './bar.css'
 
@@ -27,11 +29,17 @@ const giveFocusBack = (bar: HTMLElement | null) => () => {
   if (bar?.contains(document.activeElement)) returnFocus(focusOriginOf(bar))
 }
 
-/** The bar of a call that goes on beside everything else: in the open chat, or else over the window. */
+/**
+ * The bar of a call that goes on beside everything else: in the open chat, or else over the window. A dialog may open by
+ * itself, as with the first text of a chat: microphone and hang-up stay within reach.
+ */
 export function CallPip({ title, state = title, name, warning, children }: CallPipProps) {
-  const dock = useCallPipDock()
+  const behindDialog = useOpenDialogs(({ count }) => count > 0)
+  const place = useCallPipDock()
+  const dock = behindDialog ? undefined : place
+  const form = behindDialog ? ' call-pip-above' : dock ? ' call-pip-docked' : ''
   const bar = (
-    <div ref={giveFocusBack} className={`call-pip${dock ? ' call-pip-docked' : ''}`} onFocus={noteOrigin}>
+    <div ref={giveFocusBack} className={`call-pip${form}`} onFocus={noteOrigin}>
       <div className={`call-pip-info${warning ? ' call-pip-warning' : ''}`}>
         <i />
         <span role="status" title={title}>
@@ -44,5 +52,6 @@ export function CallPip({ title, state = title, name, warning, children }: CallP
       {children}
     </div>
   )
+  if (behindDialog) return <AlwaysWithinReach>{bar}</AlwaysWithinReach>
   return dock ? createPortal(bar, dock) : bar
 }

@@ -1,6 +1,7 @@
-import { type ReactNode, useId, useRef } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { IconButton } from '../controls/IconButton'
 import { Overlay } from '../overlay/Overlay'
+import { noteOpenDialog } from './openDialogs'
 
 type DialogProps = {
   title: ReactNode
@@ -50,6 +51,7 @@ export function Dialog({
 }: DialogProps) {
   const id = useId()
   const besideIt = useRef(false)
+  useEffect(noteOpenDialog, [])
   const forms = `${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}${low ? ' ui-dialog-low' : ''}`
 
   return (
