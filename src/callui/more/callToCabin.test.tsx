@@ -1,9 +1,11 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openCabin } from '@/cabinmedia/ports'
 import { newCall } from '@/calls/lifecycle/call'
-import { currentCall, endLocally, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
+import { currentCall, endLocally, onCallEvent, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
 import { addParticipant, continueInCabin, moveOf, talkOnInCabin } from '@/callui/more/callToCabin'
 import { newCallView, useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
+import { offerWayBack } from '@/callui/more/wayBack'
 import { onAnnounced } from '@/core/appBus'
 import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
@@ -47,17 +49,11 @@ afterEach(() => {
 
 let calls = 0
 
+const CALL = { peerJid: BORIS, direction: 'outgoing', media: ['audio'], startedAt: 0 } as const
+
 function talk(): string {
   const id = `c${++calls}`
-  const session = {
-    id,
-    peerJid: BORIS,
-    direction: 'outgoing',
-    media: ['audio'],
-    state: 'active',
-    startedAt: 0,
-  } as const
-  setCurrentCall(newCall(session, 'initiator', `${BORIS}/b`))
+  setCurrentCall(newCall({ ...CALL, id, state: 'active' }, 'initiator', `${BORIS}/b`))
   return id
 }
 
@@ -77,6 +73,21 @@ test('a talk gets a third person, and goes on in the cabin although its call is 
   expect(currentCall()).toBeNull()
   expect(done.slice(2)).toEqual(['open', 'voice'])
   expect(opened).toEqual(['tremzor-open-rooms', 'tremzor-open-cabin'])
+})
+
+test('whoever calls from a cabin and gets nobody reads that he is out of it, and goes back with a press', async () => {
+  let open: string | null = ROOM
+  plug(openCabin.room, () => open)
+  const leave = onCallEvent((event) => event.type === 'state' && offerWayBack(event.session, false))
+  const call = newCall({ ...CALL, id: 'refused', state: 'proposing' }, 'initiator')
+  setCurrentCall(call)
+  open = null // a call takes its user out
+  endLocally(call, 'failed', 'Собеседник сейчас в другом звонке')
+  leave()
+  const toast = toastRoot().lastElementChild!
+  expect(toast.textContent).toContain('Из-за звонка вы вышли из каюты')
+  toast.querySelector<HTMLElement>('.toast-action')!.click()
+  await vi.waitFor(() => expect(done).toEqual(['open', 'voice']))
 })
 
 test.each<[string, (id: string) => Promise<void>, string, string[]]>([

@@ -182,12 +182,12 @@ export async function addParticipant(callId: string, peer: string, contact: stri
 }
 
 /** Opens the cabin with its voice. Only another account or connection stops it. */
-async function enterCabin(cabin: string, micOn: boolean): Promise<void> {
+export async function enterCabin(cabin: string, micOn: boolean, name = NAME): Promise<void> {
   const { sameConnection, sameAccount } = captureSession()
   keepMicrophone(micOn)
   try {
     const { open, joinVoice, snapshot } = await loadCabins()
-    await open(cabin, NAME)
+    await open(cabin, name)
     if (sameConnection() && snapshot().voice === 'off') await joinVoice()
     if (!sameConnection()) return
     announce('tremzor-open-rooms')

@@ -3,6 +3,7 @@ import { type CallEvent, type CallSession, isLiveCall } from '@/calls/lifecycle/
 import { markCallPip } from '@/callui/bar/callPipDocks'
 import { CALL_LINGER_MS, callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
 import { talkOnInCabin } from '@/callui/more/callToCabin'
+import { offerWayBack } from '@/callui/more/wayBack'
 import { callVerificationCode } from '@/callui/stage/verificationCode'
 import { playVoice, stopVoice } from '@/callui/window/remoteVoice'
 import { closeLeftRings, ring } from '@/callui/window/ringing'
@@ -41,6 +42,7 @@ function onState(session: CallSession): void {
     sharing: callController.isScreenSharing(),
     reportOpen: state === 'failed' && before.call?.state !== 'failed' ? true : before.reportOpen,
   })
+  offerWayBack(session, useCallView.getState().everActive)
   if (state === 'active' && before.call?.state !== 'active') readCode(session.id)
   if (ringsHere(useCallView.getState())) {
     if (callController.minimized) callController.setMinimized(false)

@@ -1,0 +1,48 @@
+import { openCabin } from '@/cabinmedia/ports'
+import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
+import { useGroupCall } from '@/callui/group/groupCallView'
+import { enterCabin } from '@/callui/more/callToCabin'
+import { peerName } from '@/callui/peerName'
+import { callActions } from '@/callui/window/callActions'
+import { errorText } from '@/core/errorText'
+import { showFailure } from '@/core/notify/showFailure'
+import { showToast } from '@/core/notify/toast'
+import { useSettings } from '@/core/settings/settingsStore'
+
+interface Place {
+  /** Where the user is no more. */
+  text: string
+  goBack: () => Promise<void>
+}
+
+/** Where the user was when the call began, or when he took it. */
+let left: { callId: string; place: Place | undefined } | undefined
+
+function currentPlace(): Place | undefined {
+  const cabin = openCabin.room()
+  const group = useGroupCall.getState().call?.room
+  if (cabin)
+    return {
+      text: 'Из-за звонка вы вышли из каюты.',
+      goBack: () => enterCabin(cabin, !useSettings.getState().cabinMicMuted, peerName(cabin)),
+    }
+  if (!group) return undefined
+  const goBack = async () => (await import('@/callui/group/followGroupCall')).toggleGroupCall(group)
+  return { text: 'Из-за звонка вы вышли из разговора группы.', goBack }
+}
+
+/** A call takes its user out of a cabin before anybody answers. When nothing comes of it, he reads so, and may go back. */
+export function offerWayBack(session: CallSession, everActive: boolean): void {
+  const { id, state } = session
+  if (left?.callId !== id && (state === 'proposing' || state === 'connecting'))
+    left = { callId: id, place: currentPlace() }
+  if (isLiveCall(session) || left?.callId !== id) return
+  const { place } = left
+  left = undefined
+  if (!place || everActive) return
+  const goBack = () => {
+    callActions.close() // a call that failed would lie over the cabin
+    place.goBack().catch((error: unknown) => showFailure(error, errorText(error)))
+  }
+  showToast(place.text, { action: { label: 'Вернуться', onClick: goBack } })
+}
