@@ -11,6 +11,7 @@ import { currentCall, endLocally, isGoing, liveCall, setState } from '@/calls/li
 import { failCall } from '@/calls/lifecycle/endCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { isOtherDevice } from '@/calls/lifecycle/takeCallMessage'
+import { NO_WAY } from '@/calls/recovery/callRecovery'
 import { resendRestartAsInfo } from '@/calls/recovery/ownRestart'
 import { adoptPeerDialect } from '@/calls/recovery/peerAddress'
 import { takeTransportAction } from '@/calls/recovery/peerRestart'
@@ -136,6 +137,15 @@ function failHandling(call: Call, action: string, error: unknown): void {
   if (!harmless) failCall(call, errorText(error))
 }
 
+/** Why the peer's program ended the call, for the user; the report has its own word for it. */
+function whyEnded(reason: string, { everConnected }: Call): string {
+  if (reason === 'connectivity-error')
+    return everConnected ? 'Связь с собеседником прервалась. Позвоните ещё раз' : NO_WAY
+  if (reason === 'busy') return 'Собеседник сейчас в другом звонке'
+  if (reason === 'decline') return 'Собеседник отклонил звонок'
+  return 'Звонок прервался у собеседника. Позвоните ещё раз'
+}
+
 function takeTerminate(call: Call, jingle: Element): void {
   const parts = childElements(jingle.getChild('reason'))
   const reason = (parts.find(({ name }) => name !== 'text' && name !== 'sid') ?? parts[0])?.name ?? 'unknown'
@@ -150,5 +160,5 @@ function takeTerminate(call: Call, jingle: Element): void {
   if (reason === 'alternative-session') return continuesElsewhere(call)
   const failed = reason === 'connectivity-error' || reason === 'failed-application'
   const quiet = reason === 'success' || reason === 'unknown'
-  endLocally(call, failed ? 'failed' : 'ended', quiet ? undefined : `Собеседник завершил: ${reason}`)
+  endLocally(call, failed ? 'failed' : 'ended', quiet ? undefined : whyEnded(reason, call))
 }

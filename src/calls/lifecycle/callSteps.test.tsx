@@ -5,11 +5,12 @@ import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { callStep, type CallStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
-import { xml } from '@/xmpp/client/createXmppClient'
-import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
 vi.mock('@/calls/sealing/openCallIq', async (original) => ({
   ...(await original<object>()),
@@ -131,6 +132,39 @@ test('a call that was declined before the program knew of it doesn’t ring, and
   expect(currentCall()).toBeNull()
   const told = vi.mocked(sendCallNotice).mock.calls.map(([to, step]) => `${to}: ${step.name} ${step.attrs.id}`)
   expect(told).toEqual([`${ANNA}: reject c8`, `${BORIS}/a: reject c8`])
+})
+
+test.each([
+  [
+    'outgoing connecting',
+    'connectivity-error',
+    'failed: Сеть не пропустила звонок. Попробуйте другую, например мобильный интернет',
+  ],
+  ['outgoing active', 'connectivity-error', 'failed: Связь с собеседником прервалась. Позвоните ещё раз'],
+  ['outgoing active', 'media-error', 'ended: Звонок прервался у собеседника. Позвоните ещё раз'],
+  ['outgoing active', 'success', 'ended: undefined'],
+] as const)('%s, and the peer’s program ends it for %s: the user reads a sentence', (start, reason, told) => {
+  begin(start)
+  let last = ''
+  const leave = onCallEvent((event) => {
+    if (event.type === 'state') last = `${event.session.state}: ${event.session.error}`
+  })
+  const end = xml(
+    'jingle',
+    { xmlns: NS.JINGLE, sid: 'c1', action: 'session-terminate' },
+    xml('reason', {}, xml(reason)),
+  )
+  takeCallIq(xml('iq', { type: 'set', from: `${BORIS}/a` }, end))
+  leave()
+  expect(last).toBe(told)
+})
+
+test('whoever calls before the line is back reads just that', async () => {
+  setXmpp({} as XmppClient)
+  useSession.getState().setReconnecting()
+  await expect(startOutgoing(BORIS, ['audio'])).rejects.toThrow('Нет связи с сервером')
+  expect(currentCall()).toBeNull()
+  setXmpp(null)
 })
 
 test.each([

@@ -67,5 +67,5 @@ test('trouble before the first connection has eight seconds to pass, and a later
   pc.iceConnectionState = 'failed'
   onConnectionTrouble(call, 'ice failed', 'failed')
   await vi.advanceTimersByTimeAsync(8000)
-  expect(ended()).toBe('failed: Связь потеряна (ice failed)')
+  expect(ended()).toBe('failed: Сеть не пропустила звонок. Попробуйте другую, например мобильный интернет')
 })

@@ -5,6 +5,9 @@ import { hangUp } from '@/calls/lifecycle/endCall'
 import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
 
 const ELSEWHERE = 'Разговор продолжен в другом месте'
+const UNCONFIRMED = 'Не удалось подтвердить голосовую сессию. Подключитесь снова'
+/** For whoever calls, or answers, before the line to the server is back. */
+export const NO_LINE = 'Нет связи с сервером. Позвоните, когда она вернётся'
 
 /** Another device of the user took this very call: the peer must not hear a goodbye. */
 export function continuesElsewhere(call: Call): void {
@@ -18,7 +21,7 @@ function onVoiceLost(call: Call, reason: VoiceLoss): void {
   const replaced = reason === 'replaced'
   if (replaced && call.session.direction === 'incoming' && !call.everConnected) return continuesElsewhere(call)
   void hangUp({ silent: true })
-  toast(replaced ? ELSEWHERE : 'Не удалось подтвердить голосовую сессию. Подключитесь снова')
+  toast(replaced ? ELSEWHERE : call.everConnected ? UNCONFIRMED : NO_LINE)
 }
 
 /** Takes the account's voice and ends that of a cabin here. False when the call went on without it. */

@@ -10,7 +10,7 @@ import { notifyJingle } from '@/calls/jingle/sendJingle'
 import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
-import { takeVoice } from '@/calls/lifecycle/callVoice'
+import { NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
@@ -33,6 +33,7 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   const local = getLocalJid()
   if (!client || !local) throw new Error('Не подключены')
   if (liveCall()) throw new Error('Звонок уже идёт')
+  if (useSession.getState().conn !== 'online') throw new Error(NO_LINE)
   const peerJid = bareJid(peer)
   // Nothing sealed reaches another server: people there would answer and then hear nothing.
   if (jidDomain(peerJid) !== jidDomain(local)) throw new Error('Позвонить можно только собеседнику со своего сервера')

@@ -17,7 +17,10 @@ function tellFailure(call: Call): void {
   void sendCallNotice(peerAddress(call), callStep('finish', call.session.id))
 }
 
-function failToConnect(call: Call, reason: string): void {
+/** A network of a firm or a hotel may let nothing but web pages through. */
+export const NO_WAY = 'Сеть не пропустила звонок. Попробуйте другую, например мобильный интернет'
+
+function failToConnect(call: Call, reason: string, text = NO_WAY): void {
   const { pc } = call.media ?? {}
   callReport('error', `связь не установилась (${reason})`, {
     соединение: pc?.connectionState,
@@ -27,13 +30,13 @@ function failToConnect(call: Call, reason: string): void {
   // Of two devices that answered at once the caller talks to the other one: it must hear nothing from this one.
   const isForgotten = call.role === 'responder' && !call.negotiation.remoteSet
   if (call.peerFullJid && !isForgotten) tellFailure(call)
-  endLocally(call, 'failed', `Связь потеряна (${reason})`)
+  endLocally(call, 'failed', text)
 }
 
 /** The other program may have died after the answer: no connection would ever report that. */
 export function armConnecting(call: Call): void {
   callTimer(call, CONNECT_MS, () => {
-    if (isGoing(call) && !call.everConnected) failToConnect(call, 'нет ответа')
+    if (isGoing(call) && !call.everConnected) failToConnect(call, 'нет ответа', 'Связь потеряна (нет ответа)')
   })
 }
 
