@@ -2,9 +2,11 @@ import type { ReactNode } from 'react'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { CallButton } from '@/callui/CallButton'
 import type { GroupCallPerson } from '@/callui/group/groupCallPeople'
+import { useGroupCall } from '@/callui/group/groupCallView'
 import { CompanionStage, type VoiceLevels } from '@/callui/stage/CompanionStage'
 import { CALL_TOOLBAR } from '@/callui/window/CallControls'
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
+import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { CABIN_VOICE_LIMIT } from '@/core/jid'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
@@ -88,7 +90,13 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
   )
 }
 
-const Person = ({ person: { name, jid, color, line, active, failed } }: { person: GroupCallPerson }) => (
+/** The call waits in its bar meanwhile, within reach. */
+function compareFingerprint(jid: string): void {
+  useGroupCall.setState({ minimized: true })
+  openOmemoDevices(jid)
+}
+
+const Person = ({ person: { name, jid, color, line, active, failed, unconfirmed } }: { person: GroupCallPerson }) => (
   <li className={failed ? 'call-group-failed' : undefined}>
     <Row
       leading={<ProfileAvatar name={name} jid={jid} color={color} size={36} />}
@@ -100,6 +108,11 @@ const Person = ({ person: { name, jid, color, line, active, failed } }: { person
       detail={line}
     >
       {active && <i className="call-group-live" />}
+      {unconfirmed && (
+        <Button small icon="lock" onClick={() => compareFingerprint(jid)}>
+          Сверить
+        </Button>
+      )}
     </Row>
   </li>
 )

@@ -3,6 +3,7 @@ import type { RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCall
 import type { CompanionPerson } from '@/callui/stage/CompanionStage'
 import type { Contact } from '@/core/session/contact'
 import { contactByJid, findContact } from '@/core/session/contactList'
+import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
 
 /** Somebody in the call of a group. */
 export interface GroupCallPerson extends CompanionPerson {
@@ -13,6 +14,8 @@ export interface GroupCallPerson extends CompanionPerson {
   /** In the words of the list. */
   line: string
   failed: boolean
+  /** He can't be heard before the user has compared the fingerprint of his device. */
+  unconfirmed?: boolean
 }
 
 /** How the connection to somebody stands. */
@@ -45,15 +48,18 @@ export function groupCallPeople(
   const others = peers.map((peer) => {
     const { nick, state } = peer
     const jid = group ? realJid(group, nick) : ''
+    const failed = state === 'failed'
+    const unconfirmed = failed && jid !== '' && hasUnconfirmedDevice(jid)
     return {
       id: nick,
       name: nick,
       jid,
       color: colorOf(nick),
       level: levelOf(jid),
-      line: lineStateText(peer),
+      line: unconfirmed ? 'Новое устройство: сверьте отпечаток' : lineStateText(peer),
       active: state === 'active',
-      failed: state === 'failed',
+      failed,
+      unconfirmed,
     }
   })
   return [me, ...others]

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { playVoices } from '@/callui/group/followGroupCall'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
+import { useSettings } from '@/core/settings/settingsStore'
+import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
 
 test('a member whose connection was made anew is heard with his new voice; whoever left, no more', () => {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
@@ -13,6 +15,18 @@ test('a member whose connection was made anew is heard with his new voice; whoev
   expect(heard()).toEqual([borisAgain.stream])
   playVoices([])
   expect(heard()).toEqual([])
+})
+
+test('somebody with a new device isn’t just out of reach: the list says what he waits for', () => {
+  const jid = 'boris@kavinta.test'
+  rememberDeviceIds(jid, [1, 2])
+  useSettings.getState().patch({ omemoDeviceTrust: { [`roster:${jid}:1`]: 'blind' } })
+  const room = 'group@kavinta.test'
+  const peer = { nick: 'Борис', state: 'failed' as const, stream: new MediaStream() }
+  const contact = { jid: room, name: 'Поход', kind: 'group' as const, mucOccupantJids: { Борис: `${jid}/a` } }
+  const [, boris] = groupCallPeople({ room, myNick: 'Анна', micOn: true, peers: [peer] }, [contact], '', 1)
+  expect(boris).toMatchObject({ jid, line: 'Новое устройство: сверьте отпечаток', unconfirmed: true })
+  useSettings.getState().patch({ omemoDeviceTrust: {} })
 })
 
 test('whoever is called like something that every record has is only a name', () => {
