@@ -1,14 +1,37 @@
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
+import { untilSession } from '@/core/session/untilSession'
 import { answerOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
-import { peerAddress } from '@/calls/lifecycle/call'
+import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
+import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+
+/** An answer on a line that comes back counts: the caller still waits. */
+const LINE_WAIT_MS = 15_000
+/** A microphone that isn't open by then waits for the user's word. */
+const HINT_AFTER_MS = 1000
+
+async function untilLineIsThere(call: Call): Promise<void> {
+  const isThere = () => useSession.getState().conn === 'online'
+  if (isThere()) return
+  setState(call, { note: 'Ждём связь с сервером…' })
+  await untilSession(isThere, LINE_WAIT_MS)
+  setState(call, { note: undefined })
+}
+
+async function openMicrophone(call: Call): Promise<void> {
+  const stopHint = callTimer(call, HINT_AFTER_MS, () => setState(call, { note: MIC_PROMPT_NOTE }))
+  await prepareMedia(call)
+  stopHint()
+  if (isGoing(call) && call.session.note) setState(call, { note: undefined })
+}
 
 /** Takes the ringing call. Never rejects: the call itself says what went wrong. */
 export async function acceptIncoming(): Promise<void> {
@@ -18,12 +41,11 @@ export async function acceptIncoming(): Promise<void> {
   const caller = peerAddress(call)
   call.acceptedHere = true
   setState(call, { state: 'connecting' })
-  sendCallMessage(bareJid(getLocalJid()), callStep('accept', id)).catch((error: unknown) =>
-    log.warn('call', 'не вышло сообщить своим устройствам', error),
-  )
+  void sendCallNotice(bareJid(getLocalJid()), callStep('accept', id)) // the own other devices fall silent
   try {
-    if (!(await takeVoice(call))) return
-    await prepareMedia(call)
+    await untilLineIsThere(call)
+    if (!isGoing(call) || !(await takeVoice(call))) return
+    await openMicrophone(call)
     if (!isGoing(call)) return
     const { parkedInitiate } = call
     call.parkedInitiate = undefined

@@ -83,6 +83,19 @@ test('who hangs up on a line that is just gone is heard once it is back', async 
   await boris.isFree()
 })
 
+test('who answers while his line comes back talks once it is there', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  await calls(anna, boris)
+  await boris.rings()
+  boris.useSession.getState().setReconnecting()
+  const answering = boris.calls.acceptIncoming()
+  expect(boris.calls.current?.note).toBe('Ждём связь с сервером…')
+  boris.useSession.getState().setOnline(boris.jid)
+  await answering
+  await Promise.all([anna.talks(), boris.talks()])
+  expect(boris.calls.current?.note).toBeUndefined()
+})
+
 test('two people who call each other at once are connected', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   await Promise.all([calls(anna, boris), calls(boris, anna)])
