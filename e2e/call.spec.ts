@@ -19,23 +19,25 @@ const pictureWidth = (page: Page) =>
 const showScreenWithoutCamera = (page: Page, moment: 'asks' | 'shows') =>
   page.evaluate(async (at) => {
     const cameraOff = () => void window.calls.setCamOn(false)
-    const { getDisplayMedia } = navigator.mediaDevices
-    const { replaceTrack } = RTCRtpSender.prototype
+    const devices = navigator.mediaDevices
+    const ask = devices.getDisplayMedia.bind(devices)
+    const senders = RTCRtpSender.prototype
+    const replace = Reflect.get(senders, 'replaceTrack') as (track: MediaStreamTrack | null) => Promise<void>
     if (at === 'asks')
-      navigator.mediaDevices.getDisplayMedia = async function (asked) {
+      devices.getDisplayMedia = async (asked) => {
         cameraOff()
         await new Promise((resolve) => setTimeout(resolve, 500))
-        return getDisplayMedia.call(this, asked)
+        return ask(asked)
       }
     else
-      RTCRtpSender.prototype.replaceTrack = function (track) {
-        RTCRtpSender.prototype.replaceTrack = replaceTrack
-        const replaced = replaceTrack.call(this, track)
+      senders.replaceTrack = function (track) {
+        senders.replaceTrack = replace
+        const replaced = Reflect.apply(replace, this, [track]) as Promise<void>
         cameraOff()
         return replaced
       }
     await window.calls.startScreenShare({ audio: false, frameRate: 15 })
-    navigator.mediaDevices.getDisplayMedia = getDisplayMedia
+    devices.getDisplayMedia = ask
   }, moment)
 
 test('two people hear each other, turn their cameras on at once, and show a screen in the next call', async ({

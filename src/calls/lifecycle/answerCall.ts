@@ -11,7 +11,7 @@ import { takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** An answer on a line that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
@@ -36,7 +36,7 @@ async function openMicrophone(call: Call): Promise<void> {
 /** Takes the ringing call. Never rejects: the call itself says what went wrong. */
 export async function acceptIncoming(): Promise<void> {
   const call = currentCall()
-  if (!call || !getXmpp() || !isGoing(call) || call.session.direction !== 'incoming' || call.acceptedHere) return
+  if (!call || !isGoing(call) || call.session.direction !== 'incoming' || call.acceptedHere) return
   const { id } = call.session
   const caller = peerAddress(call)
   call.acceptedHere = true
