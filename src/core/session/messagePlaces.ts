@@ -25,6 +25,20 @@ export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
   return place
 }
 
+/** By chat, where texts will stand that came and are still being opened. */
+const opening = perAccount(() => new Map<string, Set<number>>())
+
+/** To be called when a text has come, and the answer once it is open. */
+export function noteOpening(peer: string, place: number): () => void {
+  const chat = bareJid(peer)
+  const places = opening().get(chat) ?? new Set()
+  opening().set(chat, places.add(place))
+  return () => void places.delete(place)
+}
+
+export const isAnyOpeningBelow = (peer: string, place: number): boolean =>
+  [...(opening().get(bareJid(peer)) ?? [])].some((other) => other > place)
+
 /** Where a text stands that came at that time and was put off since: above what was written meanwhile. */
 export function placeOfArrival(list: readonly ChatMessage[], arrivedAt: number): number {
   const before = list.findLast((message) => placeOf(message) < (arrivedAt + 1) * PLACE_STEP)

@@ -11,7 +11,7 @@ import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/ch
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
-import { dateByLeaving, ownMessageRecord } from '@/xmpp/sending/ownMessages'
+import { dateByLeaving, ownMessageRecord, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { simulateService } from '@/xmpp/testing/simulatedService'
@@ -44,6 +44,8 @@ interface Day {
   repeats?: number
   /** What a broken line lost comes again later, after newer texts, before the archive is read. */
   resent?: number
+  /** The line stands still for some seconds as an own text leaves; others' texts are there first. */
+  frozen?: number
 }
 
 const days: Record<string, Day> = {
@@ -58,6 +60,8 @@ const days: Record<string, Day> = {
   'a history without places': { restarts: 0.05, upgrade: true },
   'texts that leave twice': { repeats: 0.2, cuts: 0.08 },
   'texts that come late after a break': { cuts: 0.1, bursts: 0.15, resent: 0.3, restarts: 0.02 },
+  'a line that stands still': { frozen: 0.4, busy: 0.3 },
+  'a line that stands still, with keys that open in any order': { frozen: 0.4, slowKeys: true, cuts: 0.05 },
   'all of it': { skew: -7000, cuts: 0.06, busy: 0.3, slowKeys: true, restarts: 0.03, repeats: 0.1, vera: 0.3 },
 }
 
@@ -121,15 +125,25 @@ async function live(day: Day, seed: number): Promise<string[]> {
   const send = async (id: string) => {
     dateByLeaving(id, boris)
     pass(below(30))
+    if (chance(day.frozen ?? 0))
+      for (let left = below(4); left > 0; left--) {
+        pass(below(5000))
+        hear()
+      }
     service.keep(textOf(anna, id))
     pass(below(30))
-    if (chance(repeats)) {
+    const isRepeated = chance(repeats)
+    if (isRepeated) {
       pass(below(30_000))
       if (chance(0.5)) hear()
       await takeArriving()
       service.keep(textOf(anna, id))
     }
+    const taken = takeArriving()
+    if (!day.slowKeys) await taken
+    if (!isRepeated) placeByConfirmation(id, boris)
     session().patchOwnMessage(id, { receipt: 'sent', encrypted: true })
+    await taken
   }
   const sendAll = async () => {
     for (const id of waiting.splice(0)) await send(id)

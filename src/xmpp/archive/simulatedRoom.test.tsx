@@ -72,6 +72,10 @@ async function live(skew: number, seed: number): Promise<string[]> {
     for (const id of waiting.splice(0)) {
       dateByLeaving(id, room)
       pass(below(30))
+      for (let left = chance(0.1) ? 3 : 0; left > 0; left--) {
+        pass(below(5000)) // the line stands still, and others are there first
+        hear()
+      }
       say('anna', id)
       session().patchOwnMessage(id, { receipt: undefined, encrypted: true })
     }

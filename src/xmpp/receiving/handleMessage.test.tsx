@@ -91,6 +91,26 @@ test('texts stand in the order in which they came, in whichever they open', asyn
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['m1', 'm2', 'm3'])
 })
 
+test('in a group an own text moves only below what overtook it', async () => {
+  const room = 'club@groups.kavinta.test'
+  const comes = (nick: string, id: string) =>
+    handleChatMessage(
+      xml(
+        'message',
+        { type: 'groupchat', from: `${room}/${nick}`, to: anna, id },
+        xml('body', {}, id),
+        xml('stanza-id', { xmlns: NS.SID, by: room, id: `${id} in the archive` }),
+      ),
+    )
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  for (const id of ['first', 'second'])
+    useSession.getState().addMessage({ id, from: anna, to: room, body: id, ts: 1, mine: true, receipt: 'sending' })
+  const { place } = messagesWith(room)[0]!
+  await Promise.all([comes('anna', 'first'), comes('boris', 'question'), comes('anna', 'second')])
+  expect(messagesWith(room).map(({ id }) => id)).toEqual(['first', 'question', 'second'])
+  expect(messagesWith(room)[0]!.place).toBe(place)
+})
+
 test.each([
   ['nobody else may read it yet', boris, 9, false, LOCKED_HINTS.notAllowed],
   ['only the other device was confirmed', anna, 9, false, LOCKED_HINTS.deviceUnconfirmed],

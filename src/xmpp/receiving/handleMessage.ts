@@ -2,7 +2,7 @@ import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
-import { bareJid } from '@/core/jid'
+import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
@@ -11,7 +11,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { assignedId } from '@/core/session/messageIndex'
-import { placeAtEnd, placedOnce, placeOfArrival } from '@/core/session/messagePlaces'
+import { noteOpening, placeAtEnd, placedOnce, placeOfArrival } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
@@ -33,7 +33,7 @@ import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { followOtherDevice } from '@/xmpp/sending/ownMessages'
+import { followOtherDevice, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
@@ -210,6 +210,9 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
   if (carbonSent) followOtherDevice(chat)
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
+  const isEcho = group && replayedAt === undefined && jidResource(message.attrs.from) === mucNick
+  if (isEcho) placeByConfirmation(message.attrs.id ?? '', chat)
+  const noteOpened = isEcho ? undefined : noteOpening(chat, place)
   const parsed = await parseChatMessageEl(message, {
     meBare: me,
     forceMine: carbonSent || undefined,
@@ -218,6 +221,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     archiveTs: replayedAt,
     live: replayedAt === undefined,
   })
+  noteOpened?.()
   if (!sameAccount()) {
     log.info('msg', 'receive cancelled after account change')
     return

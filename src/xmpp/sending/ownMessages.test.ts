@@ -1,9 +1,10 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { noteOpening, placeAtEnd } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
-import { dateByLeaving, ownMessageRecord } from '@/xmpp/sending/ownMessages'
+import { dateByLeaving, ownMessageRecord, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -37,6 +38,47 @@ test('so they do on a slow clock', () => {
   addMessage(own('first', Date.now() + 60_000, 'delivered'))
   dateByLeaving('second', boris)
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['first', 'second'])
+})
+
+describe('when the server has a text', () => {
+  const from = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+    ...{ id, from: boris, to: anna, body: id, ts: Date.now(), mine: false },
+    ...more,
+  })
+  const order = () => messagesWith(boris).map(({ id }) => id)
+  const { setOnline, addMessage } = useSession.getState()
+  beforeEach(() => {
+    setOnline(`${anna}/1`)
+    addMessage(own('text', Date.now(), 'sending'))
+  })
+
+  test('it stands below what got there first, and so do those that wait behind it', () => {
+    addMessage(own('waiting', Date.now(), 'sending'))
+    addMessage(from('question'))
+    placeByConfirmation('text', boris)
+    expect(order()).toEqual(['question', 'text', 'waiting'])
+  })
+
+  test('it stands below what got there first and is still being opened', () => {
+    const place = placeAtEnd(boris, messagesWith(boris))
+    const opened = noteOpening(boris, place)
+    placeByConfirmation('text', boris)
+    opened()
+    addMessage(from('question', { place }))
+    expect(order()).toEqual(['question', 'text'])
+  })
+
+  test.each<[string, () => void]>([
+    ['nobody else wrote', () => addMessage(own('waiting', Date.now(), 'sending'))],
+    ['somebody has answered it', () => addMessage(from('answer', { replyToId: 'text' }))],
+    ['the archive has told of it', () => useSession.getState().patchOwnMessage('text', { receipt: 'sent' })],
+    ['somebody’s text was opened before', () => noteOpening(boris, placeAtEnd(boris, messagesWith(boris)))()],
+  ])('it stays where it is when %s', (_name, happens) => {
+    happens()
+    const before = messagesWith(boris)
+    placeByConfirmation('text', boris)
+    expect(messagesWith(boris)).toBe(before)
+  })
 })
 
 test.each([

@@ -3,8 +3,9 @@ import { inOneChange } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
+import { assignedId } from '@/core/session/messageIndex'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
-import { placeAtEnd } from '@/core/session/messagePlaces'
+import { isAnyOpeningBelow, placeAtEnd } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
@@ -73,6 +74,27 @@ export function dateByLeaving(id: string, peer: string): void {
   const thisSecond = Math.floor(serverNow() / 1000) * 1000 * PLACE_STEP
   if (index < 0 || (waiting.length === list.length - index && placeOf(list[index]!) >= thisSecond)) return
   moveToEnd(peer, waiting)
+}
+
+/** A room's own copy of a text tells that it is there; a person's server only confirms it. */
+const isOnItsWay = (message: ChatMessage) =>
+  isRoomJid(message.to)
+    ? message.mine && message.receipt !== 'failed' && assignedId(message, bareJid(message.to)) === undefined
+    : isWaiting(message)
+
+/**
+ * The server says that it has the text. What it told of before got there first: on a line that stood still, that may be
+ * an answer to something else. The text stands below it here too, as for everybody.
+ */
+export function placeByConfirmation(id: string, peer: string): void {
+  const list = messagesWith(peer)
+  const index = list.findLastIndex((message) => message.mine && message.id === id)
+  const text = list[index]
+  if (!text || !isOnItsWay(text)) return
+  const later = list.slice(index + 1)
+  const isKnownToOthers = later.some(({ replyToId }) => replyToId === id) // it left before, and the confirmation got lost
+  const isOvertaken = later.some(({ mine }) => !mine) || isAnyOpeningBelow(peer, placeOf(text))
+  if (isOvertaken && !isKnownToOthers) moveToEnd(peer, [text, ...later.filter(isOnItsWay)])
 }
 
 /**

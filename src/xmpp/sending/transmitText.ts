@@ -24,7 +24,7 @@ import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendChatState } from '@/xmpp/sending/chatState'
-import { dateByLeaving, findOwnMessage } from '@/xmpp/sending/ownMessages'
+import { dateByLeaving, findOwnMessage, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
@@ -162,6 +162,8 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   const arrived = sendConfirmed(client, stanza)
   const kept = keepOwnKey().catch((error: unknown) => log.warn('msg', 'own key not kept', { id, error }))
   await arrived
+  // One that was written before may have got there then.
+  if (!group && !item.wireAttempted) placeByConfirmation(id, peer)
   noteSent(account, findOwnMessage(id, peer) ?? item)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
