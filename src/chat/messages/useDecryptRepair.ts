@@ -17,7 +17,9 @@ const needsRequest = (message: ChatMessage) => recovery.stateOf(message) !== 'wa
 
 /** Asks the sender's devices for the messages again, one after the other. */
 async function requestCopies(peer: string, broken: readonly ChatMessage[], isCurrent: () => boolean): Promise<void> {
-  for (const { id } of broken.filter(needsRequest).slice(0, MAX_REQUESTS)) {
+  // An answer that doesn't come is asked for again after a while, once all others are.
+  const waiting = broken.filter((message) => !needsRequest(message))
+  for (const { id } of [...broken.filter(needsRequest), ...waiting].slice(0, MAX_REQUESTS)) {
     if (!isCurrent()) return
     await recovery.request(peer, id)
   }

@@ -7,6 +7,8 @@ import { forgetHydratedPins } from '@/crypto/manager/deviceLists'
 import { finishRestore } from '@/crypto/manager/finishRestore'
 import { omemo } from '@/crypto/manager/managerState'
 import { pauseAutomaticRepair, reinit } from '@/crypto/manager/omemoManager'
+import { resetMessageRecoveryOperations } from '@/crypto/recovery/messageRecovery'
+import { forgetOpenRequests } from '@/crypto/recovery/recoveryState'
 import { archive } from '@/xmpp/ports'
 
 /** Texts that came while no keys were open. */
@@ -30,6 +32,8 @@ export async function replaceKeysInUse(backup: OpenedBackup): Promise<NotesOutco
     await restart().catch((failure: unknown) => log.warn('omemo', 'no restart after a failed restore', failure))
     throw error
   })
+  resetMessageRecoveryOperations()
+  forgetOpenRequests(backup.account)
   await restart()
   await finishRestore()
   return notes

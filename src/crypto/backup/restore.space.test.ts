@@ -124,6 +124,25 @@ it('so has he whose new device was written to, and asked for a text, but wrote n
   expect(await listed()).toEqual([String(deviceId)])
 })
 
+it('a text that the new device has asked for is asked for again with the restored keys', async () => {
+  const [anna] = await makePeople('anna')
+  const boris = 'boris@kavinta.test'
+  const { here, restore } = await laterRestore(anna!)
+  const requestedAt = Date.now()
+  const expiresAt = requestedAt + 60_000
+  const recoveryRequest = { requestedAt, expiresAt, state: 'waiting' as const }
+  const locked = { id: 'm1', from: boris, to: anna!.jid, body: '🔒', ts: 1, mine: false, omemoError: true }
+  here.storeAuthorization(anna!.jid, { peer: boris, messageId: 'm1', requestedAt, expiresAt })
+  here.useSession.getState().addMessage({ ...locked, recoveryRequest })
+  const stateNow = async () => {
+    const { getMessageRecoveryState } = await import('@/crypto/recovery/recoveryState')
+    return getMessageRecoveryState(here.useSession.getState().messages[conversationKey(anna!.jid, boris)]![0]!)
+  }
+  expect(await stateNow()).toBe('waiting')
+  await restore()
+  expect(await stateNow()).toBe('idle')
+})
+
 it('a browser that dies during a restore keeps the restored keys, and the next start does the rest', async () => {
   const [anna] = await makePeople('anna')
   const { deviceId, listed, dieWhileRestoring } = await laterRestore(anna!)

@@ -22,6 +22,9 @@ export interface Authorization {
   expiresAt: number
   /** What was accepted; missing while the request is open. */
   responseHash?: string
+  /** The time and the place of the message. Earlier versions kept none. */
+  ts?: number
+  place?: number
 }
 
 /** The shell stores the conversations, and the requests with them. */
@@ -30,7 +33,7 @@ export const shellKeepsHistory = (): boolean => platformBridge()?.historyPut !==
 const storageKey = (account: string) => `tremzor:message-recovery-authorizations:1:${encodeURIComponent(account)}`
 
 function isValid(account: string, record: unknown): record is Authorization {
-  const { peer, messageId, requestedAt, expiresAt, responseHash } = (record ?? {}) as Partial<Authorization>
+  const { peer, messageId, requestedAt, expiresAt, responseHash, ts, place } = (record ?? {}) as Partial<Authorization>
   const now = Date.now()
   return (
     peer !== undefined &&
@@ -43,11 +46,15 @@ function isValid(account: string, record: unknown): record is Authorization {
     requestedAt! <= now + CLOCK_TOLERANCE_MS &&
     expiresAt! > requestedAt! &&
     expiresAt! - requestedAt! <= RECOVERY_VALID_MS &&
+    isNumberOrNone(ts) &&
+    isNumberOrNone(place) &&
     (responseHash === undefined
       ? expiresAt! > now
       : typeof responseHash === 'string' && /^[0-9a-f]{64}$/.test(responseHash))
   )
 }
+
+const isNumberOrNone = (value: unknown) => value === undefined || Number.isFinite(value)
 
 /** Null when the stored list can't be read: then nothing is written over it either. */
 function readAuthorizations(account: string): Authorization[] | null {
@@ -99,6 +106,14 @@ export function removeAuthorization(account: string, peer: string, messageIds?: 
   if (!known) return false
   const left = known.filter((record) => record.peer !== peer || messageIds?.includes(record.messageId) === false)
   return left.length === known.length || write(account, left)
+}
+
+/** What was answered stays known. */
+export function removeOpenAuthorizations(account: string): void {
+  const known = readAuthorizations(account)
+  if (!known) return
+  const answered = known.filter(({ responseHash }) => responseHash !== undefined)
+  if (answered.length < known.length) write(account, answered)
 }
 
 /** The state that a record gives its message. */

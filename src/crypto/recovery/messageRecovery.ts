@@ -18,6 +18,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
 import { getRepairPhase, maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import {
+  type Authorization,
   findAuthorization,
   RECOVERY_VALID_MS,
   removeAuthorization,
@@ -33,6 +34,7 @@ import {
   markRecoveryRequest,
   noteAccepted,
   recoveryReceiptHash,
+  requestToRepeat,
   selectRecoverableMessage,
 } from '@/crypto/recovery/recoveryState'
 import { verifiedDevice } from '@/crypto/trust/deviceTrust'
@@ -119,7 +121,9 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   const findFailed = () => findUndecryptedIncoming(account, peer, messageId, messagesWith(peer))
   const unread = findFailed()
   if (!unread) return false
-  if (getMessageRecoveryState(unread) === 'waiting') return true
+  const isWaiting = getMessageRecoveryState(unread) === 'waiting'
+  const repeated = isWaiting ? requestToRepeat(unread) : undefined
+  if (isWaiting && !repeated) return true
   if (!asking.claim(account, peer, messageId)) return false
   if (!(await sessionsWork(peer)) || !isCurrent()) return false
   const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readOnce: true, readers: 'all' })
@@ -127,12 +131,13 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   if (!elements || !isCurrent() || !failed) return false
 
   const requestedAt = Date.now()
-  const request: RecoveryRequest = { requestedAt, expiresAt: requestedAt + RECOVERY_VALID_MS, state: 'waiting' }
+  const expiresAt = repeated?.expiresAt ?? requestedAt + RECOVERY_VALID_MS
+  const request: RecoveryRequest = { requestedAt, expiresAt, state: 'waiting' }
   const stillHolds = () => findFailed()?.recoveryRequest?.requestedAt === requestedAt
   markRecoveryRequest(peer, failed, request)
   try {
     // An answer that nobody remembers having asked for would be refused after a reload.
-    const kept = await keepRequest(exchange, messageId, request)
+    const kept = await keepRequest(exchange, messageId, failed, request)
     if (kept && isCurrent() && stillHolds()) {
       await send(exchange, 'omrec', elements)
       return isCurrent()
@@ -156,7 +161,12 @@ async function sessionsWork(peer: string): Promise<boolean> {
   return repaired?.ok === true || getRepairPhase(peer) === 'ok'
 }
 
-async function keepRequest(exchange: Exchange, messageId: string, request: RecoveryRequest): Promise<boolean> {
+async function keepRequest(
+  exchange: Exchange,
+  messageId: string,
+  failed: ChatMessage,
+  request: RecoveryRequest,
+): Promise<boolean> {
   const { account, peer } = exchange
   if (!shellKeepsHistory())
     return storeAuthorization(account, {
@@ -164,6 +174,8 @@ async function keepRequest(exchange: Exchange, messageId: string, request: Recov
       messageId,
       requestedAt: request.requestedAt,
       expiresAt: request.expiresAt,
+      ts: failed.ts,
+      place: failed.place,
     })
   const messages = messagesWith(peer).filter((message) => !isSignalModeMessage(message))
   const answer = await platformBridge()?.historyPut?.(account, conversationKey(account, peer), messages)
@@ -225,7 +237,7 @@ async function accept(exchange: Exchange, content: RecoveryReplacement): Promise
     if (!isCurrent() || !isAuthorized() || !sameRequest) return false
     if (now.responseHash && now.responseHash !== responseHash) return false
     if (!storeAuthorization(account, { ...now, responseHash })) return false
-    if (!findFailed()) useSession.getState().addMessage(placeholderFor(exchange, messageId, requestOf(now)))
+    if (!findFailed()) useSession.getState().addMessage(placeholderFor(exchange, now))
   }
   const failed = findFailed()
   if (!failed || getMessageRecoveryState(failed) !== 'waiting') return false
@@ -234,14 +246,15 @@ async function accept(exchange: Exchange, content: RecoveryReplacement): Promise
 }
 
 /** Stands for the failed message after a reload, until its text takes the place. */
-const placeholderFor = ({ account, peer }: Exchange, id: string, recoveryRequest: RecoveryRequest): ChatMessage => ({
-  id,
+const placeholderFor = ({ account, peer }: Exchange, record: Authorization): ChatMessage => ({
+  id: record.messageId,
   from: peer,
   to: account,
   body: '🔒 Сообщение пока не открылось.',
-  ts: recoveryRequest.requestedAt,
+  ts: record.ts ?? record.requestedAt,
+  place: record.place,
   mine: false,
   omemoError: true,
   fromArchive: true,
-  recoveryRequest,
+  recoveryRequest: requestOf(record),
 })

@@ -55,11 +55,13 @@ test('after a reload only the answer that was accepted before is accepted again'
   expect(await there.acceptRecoveryReplacement(anna!.jid, answer)).toBe(false) // never asked for
 
   const now = Date.now()
-  const request = { peer: anna!.jid, messageId: 'lost-2', requestedAt: now, expiresAt: now + 60_000 }
+  const said = { ts: now - 3_600_000, place: (now - 3_600_000) * 1024 }
+  const request = { peer: anna!.jid, messageId: 'lost-2', requestedAt: now, expiresAt: now + 60_000, ...said }
   expect(there.storeAuthorization(boris!.jid, request)).toBe(true)
   const stranger = { id: 'm0', body: '', from: 'eve@kavinta.test' }
   expect(await there.acceptRecoveryReplacement(anna!.jid, { ...answer, reply: stranger })).toBe(false)
   expect(await there.acceptRecoveryReplacement(anna!.jid, answer)).toBe(true)
+  expect(Object.values(there.useSession.getState().messages).flat()).toMatchObject([said]) // not as if just written
 
   const reloaded = await openTestDevice(boris!)
   const failed: ChatMessage = {

@@ -1,5 +1,6 @@
 import { toHex } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
+import { inOneChange } from '@/core/observableStore'
 import {
   isValidMessageId,
   type RecoveryReplacement,
@@ -11,7 +12,13 @@ import type { ChatMessage, RecoveryRequest } from '@/core/session/chatMessage'
 import { openConversation } from '@/core/session/conversation'
 import { findByAnyId, replaceMessage } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
-import { findAuthorization, RECOVERY_VALID_MS, requestOf, shellKeepsHistory } from '@/crypto/recovery/authorizations'
+import {
+  findAuthorization,
+  RECOVERY_VALID_MS,
+  removeOpenAuthorizations,
+  requestOf,
+  shellKeepsHistory,
+} from '@/crypto/recovery/authorizations'
 
 export type MessageRecoveryState = 'idle' | 'waiting' | 'expired' | 'failed'
 
@@ -75,20 +82,48 @@ export function markRecoveryRequest(peer: string, message: ChatMessage, request?
   return marked
 }
 
+/** Other keys are in force now, and ask for themselves: people don't answer those that went. */
+export function forgetOpenRequests(account: string): void {
+  removeOpenAuthorizations(account)
+  inOneChange(() => {
+    for (const message of Object.values(useSession.getState().messages).flat())
+      if (message.recoveryRequest?.state === 'waiting') markRecoveryRequest(bareJid(message.from), message)
+  })
+}
+
+/** What this device remembers of having asked for the message; `answered` once a text was accepted for it. */
+function requestFor(message: ChatMessage): RecoveryRequest | 'answered' | undefined {
+  const { recoveryRequest: request, mine, retracted, mucNick } = message
+  if (shellKeepsHistory() || mine || retracted || mucNick || request?.state === 'failed') return request
+  const record = findAuthorization(bareJid(message.to), bareJid(message.from), message.id)
+  if (!record) return request
+  return record.responseHash ? 'answered' : requestOf(record)
+}
+
 /** How far asking for a message's text again has come. */
 export function getMessageRecoveryState(message: ChatMessage): MessageRecoveryState {
   if (!message.omemoError || accepted.has(message)) return 'idle'
-  let request = message.recoveryRequest
-  if (!shellKeepsHistory() && !message.mine && !message.retracted && !message.mucNick && request?.state !== 'failed') {
-    const record = findAuthorization(bareJid(message.to), bareJid(message.from), message.id)
-    if (record?.responseHash) return 'waiting'
-    if (record) request = requestOf(record)
-  }
+  const request = requestFor(message)
   if (!request) return 'idle'
+  if (request === 'answered') return 'waiting'
   if (request.state === 'failed') return 'failed'
   const { requestedAt, expiresAt } = request
   const valid = requestedAt < expiresAt && expiresAt - requestedAt <= RECOVERY_VALID_MS
   return valid && Date.now() < expiresAt ? 'waiting' : 'expired'
+}
+
+const FIRST_REPEAT_MS = 5 * 60_000
+
+/**
+ * The request that a message waits for in vain, once it is time to repeat it: the other side refuses in silence what is
+ * too much for it. Each pause is as long as all before it, since whoever is away finds every request when he is back.
+ */
+export function requestToRepeat(message: ChatMessage): RecoveryRequest | undefined {
+  const request = requestFor(message)
+  if (!request || request === 'answered') return undefined
+  const { requestedAt, expiresAt } = request
+  const firstAt = expiresAt - RECOVERY_VALID_MS
+  return Date.now() - requestedAt >= Math.max(FIRST_REPEAT_MS, requestedAt - firstAt) ? request : undefined
 }
 
 /** Whether a replacement for the message would be accepted now. */
