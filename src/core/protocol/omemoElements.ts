@@ -4,11 +4,12 @@ import type { Element } from '@xmpp/client-core'
 export const FALLBACK_BODY = "I sent you an OMEMO encrypted message but your client doesn't seem to support that."
 /** Stands for a message that didn't open. */
 export const OMEMO_UI_HINT = '🔒 Сообщение пока не открылось. Восстанавливаем защищённую связь.'
-/** The same, where nothing has to be mended: what it waits for. */
+/** The same, where nothing is being mended: what it waits for, or that it waits in vain. */
 export const LOCKED_HINTS = {
   notAllowed: '🔒 Автор ещё не разрешил вам читать его сообщения.',
   deviceUnconfirmed: '🔒 Автор ещё не подтвердил это ваше устройство.',
   diskFull: '🔒 Сообщение откроется, когда на диске появится место.',
+  lost: '🔒 Сообщение зашифровано для ключей, которых на этом устройстве нет. Само оно не откроется.',
 } as const
 
 /** Also true for the encrypted elements of neighbouring OMEMO versions. */

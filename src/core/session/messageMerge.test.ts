@@ -45,6 +45,12 @@ test.each([
   ['of a message that can be read', { ...opened, body: 'Раньше' }, opened],
 ])('a copy %s changes nothing', (_, stored, incoming) => expect(mergeMessageUpdate(stored, incoming)).toBeUndefined())
 
+test('a locked text says why it is locked now, unless its author has edited it since', () => {
+  const lost = { ...failed, body: '🔒 Само оно не откроется.', omemoTrustHelp: undefined }
+  expect(mergeMessageUpdate(failed, lost)).toEqual(lost)
+  expect(mergeMessageUpdate({ ...failed, edited: true }, lost)).toBeUndefined()
+})
+
 test('a room message is repaired when its stored copy names the same proven sender', () => {
   const merged = mergeMessageUpdate({ ...failed, ...inRoom, authenticatedSender: olga }, { ...opened, ...inRoom })
   expect(merged?.body).toBe('Привет')

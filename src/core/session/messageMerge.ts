@@ -30,6 +30,13 @@ const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   recoveryRequest: undefined,
 })
 
+/** Other keys, or none, may be here by now, and with them another sentence stands for the text. */
+const tellsWhyLocked = (stored: ChatMessage, incoming: ChatMessage): boolean =>
+  Boolean(stored.omemoError && incoming.omemoError) &&
+  !stored.edited &&
+  stored.body !== incoming.body &&
+  isSameMessage(stored, incoming)
+
 function newerRequest(stored: ChatMessage, incoming: ChatMessage): ChatMessage['recoveryRequest'] {
   const request = incoming.recoveryRequest
   if (!request || !stored.omemoError || !incoming.omemoError || !isSameMessage(stored, incoming)) return undefined
@@ -86,6 +93,8 @@ export const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || r
 /** The stored message with what another copy of it adds; undefined when it adds nothing. */
 export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): ChatMessage | undefined {
   let merged = repairs(stored, incoming) ? repaired(stored, incoming) : stored
+  if (tellsWhyLocked(stored, incoming))
+    merged = { ...merged, body: incoming.body, omemoTrustHelp: incoming.omemoTrustHelp }
   const recoveryRequest = newerRequest(stored, incoming)
   if (recoveryRequest) merged = { ...merged, recoveryRequest }
   const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)

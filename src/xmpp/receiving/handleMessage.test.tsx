@@ -5,7 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
-import { LOCKED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
@@ -115,13 +115,14 @@ test.each([
   ['nobody else may read it yet', boris, 9, false, LOCKED_HINTS.notAllowed],
   ['only the other device was confirmed', anna, 9, false, LOCKED_HINTS.deviceUnconfirmed],
   ['the disk is full', anna, 1, true, LOCKED_HINTS.diskFull],
-  ['the keys don’t fit', anna, 1, false, OMEMO_UI_HINT],
+  ['nothing, since the keys don’t fit', anna, 1, false, LOCKED_HINTS.lost],
 ])('a locked group text says what it waits for: %s', async (_case, owner, device, isFull, text) => {
   const room = 'club@groups.kavinta.test'
   const { setContacts, setMucOccupant } = useSession.getState()
   setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
   setMucOccupant(room, 'boris', true, `${boris}/phone`)
   plug(encryption.getDeviceId, () => 1)
+  plug(encryption.isReady, () => true)
   plug(encryption.areKeysUnsaved, () => isFull)
   const key = xml('key', { rid: String(device), jid: owner })
   const locked = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid: '2' }, key), xml('payload', {}, 'x'))

@@ -86,7 +86,9 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   }
   const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
   const awaited = whyWithoutKey(envelope) ?? (lacksRoom ? LOCKED_HINTS.diskFull : undefined)
-  return { text: awaited ?? (mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
+  // Only a friend is asked for his text once more.
+  const isLost = failure === 'failed' && (mine || envelope.group) && encryption.isReady()
+  return { text: awaited ?? (isLost ? LOCKED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
 }
 
 /** Starts mending the sender's session, unless the message is being asked for already. */
