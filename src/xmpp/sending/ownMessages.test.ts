@@ -42,7 +42,12 @@ test('so they do on a slow clock', () => {
 
 describe('when the server has a text', () => {
   const from = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
-    ...{ id, from: boris, to: anna, body: id, ts: Date.now(), mine: false },
+    id,
+    from: boris,
+    to: anna,
+    body: id,
+    ts: Date.now(),
+    mine: false,
     ...more,
   })
   const order = () => messagesWith(boris).map(({ id }) => id)
@@ -57,6 +62,12 @@ describe('when the server has a text', () => {
     addMessage(from('question'))
     placeByConfirmation('text', boris)
     expect(order()).toEqual(['question', 'text', 'waiting'])
+  })
+
+  test('a recording stands below what was written and sent while it was uploaded', () => {
+    addMessage(own('later', Date.now(), 'sent'))
+    placeByConfirmation('text', boris)
+    expect(order()).toEqual(['later', 'text'])
   })
 
   test('it stands below what got there first and is still being opened', () => {

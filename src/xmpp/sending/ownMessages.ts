@@ -82,6 +82,8 @@ const isOnItsWay = (message: ChatMessage) =>
     ? message.mine && message.receipt !== 'failed' && assignedId(message, bareJid(message.to)) === undefined
     : isWaiting(message)
 
+const hasLeft = (message: ChatMessage) => !message.mine || !(isOnItsWay(message) || message.receipt === 'failed')
+
 /**
  * The server says that it has the text. What it told of before got there first: on a line that stood still, that may be
  * an answer to something else. The text stands below it here too, as for everybody.
@@ -93,7 +95,7 @@ export function placeByConfirmation(id: string, peer: string): void {
   if (!text || !isOnItsWay(text)) return
   const later = list.slice(index + 1)
   const isKnownToOthers = later.some(({ replyToId }) => replyToId === id) // it left before, and the confirmation got lost
-  const isOvertaken = later.some(({ mine }) => !mine) || isAnyOpeningBelow(peer, placeOf(text))
+  const isOvertaken = later.some(hasLeft) || isAnyOpeningBelow(peer, placeOf(text))
   if (isOvertaken && !isKnownToOthers) moveToEnd(peer, [text, ...later.filter(isOnItsWay)])
 }
 

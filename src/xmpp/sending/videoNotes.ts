@@ -6,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import { RECORDING_LOST } from '@/xmpp/history/localHistory'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { findOwnMessage } from '@/xmpp/sending/ownMessages'
+import { findOwnMessage, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
@@ -63,6 +63,7 @@ export async function sendVideoNoteMessage(
   }
   videoNoteRecordings().delete(id)
   const group = isRoomJid(peer)
+  if (!group) placeByConfirmation(id, peer) // others went on writing while it was uploaded
   patchOwnMessage(id, { sendError: undefined, ...(group && { receipt: undefined }) })
   // Never lowers: the peer's receipt may have come first.
   if (!group) updateReceipt(id, 'sent', peer)
