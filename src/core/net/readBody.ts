@@ -16,7 +16,12 @@ function expectedLength({ headers }: Response): number | null {
 /** Reads a body; null as soon as it is over the cap. The caller reports the completion itself. */
 export async function readBodyLimited(response: Response, onProgress?: FetchProgress): Promise<Bytes | null> {
   const total = expectedLength(response)
-  onProgress?.(0, total)
+  try {
+    onProgress?.(0, total)
+  } catch (error) {
+    await response.body?.cancel().catch(() => {}) // whoever asked doesn't want that much
+    throw error
+  }
   if (!response.body) {
     const bytes = new Uint8Array(await response.arrayBuffer())
     return bytes.length > MAX_FETCH_BYTES ? null : bytes

@@ -57,7 +57,7 @@ function startDownload(link: string, mime: string | undefined, options: Download
     for (const observer of observers) tell(observer, last)
   }
   const keepDecrypted = (plain: Bytes, httpsUrl: string) => keep(link, plain, mime || mimeFromExtension(httpsUrl))
-  const { signal, priority } = options
+  const { signal, priority, mostBytes } = options
   const running: RunningDownload = {
     observers,
     result: downloadAndDecrypt(
@@ -65,6 +65,7 @@ function startDownload(link: string, mime: string | undefined, options: Download
       {
         signal,
         priority,
+        mostBytes,
         onProgress: (received, total) => report({ phase: 'download', received, total }),
         onDecrypt: () => report({ phase: 'decrypt' }),
       },

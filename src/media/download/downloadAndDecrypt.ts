@@ -13,6 +13,7 @@ import {
   type SlotOptions,
   waitingDownloadCount,
 } from '@/media/download/downloadSlots'
+import { fetchWithin } from '@/media/download/largeFiles'
 import { decryptAesGcm } from '@/media/transport/attachmentCipher'
 import { type EncryptedLink, parseAesgcmUrl } from '@/media/transport/encryptedLink'
 import { abortError, isAbortError, MediaKeyError } from '@/media/transport/mediaErrors'
@@ -22,6 +23,8 @@ import { type FetchedMedia, fetchMediaBytes, type StepListener } from '@/media/t
 const MEDIA_DOWNLOAD_TIMEOUT_MS = 30 * 60 * 1000
 
 export interface DownloadOptions extends SlotOptions {
+  /** A larger file isn't fetched, where its size is told before. */
+  mostBytes?: number
   onProgress?: FetchProgress
   /** The bytes are there and are being decrypted. */
   onDecrypt?: () => void
@@ -72,7 +75,9 @@ async function download(url: string, options: DownloadOptions, step: StepListene
   const report: FetchProgress = (received, total) => {
     if (isCurrent()) options.onProgress?.(received, total)
   }
-  const { buf, via } = await withDownloadTimeout(fetchMediaBytes(url, step, report), MEDIA_DOWNLOAD_TIMEOUT_MS)
+  const { buf, via } = await fetchWithin(options.mostBytes, report, (within) =>
+    withDownloadTimeout(fetchMediaBytes(url, step, within), MEDIA_DOWNLOAD_TIMEOUT_MS),
+  )
   if (!isCurrent()) throw abortError()
   const rate = Math.round(buf.length / Math.max(0.001, (performance.now() - since) / 1000))
   step(

@@ -8,6 +8,7 @@ import {
 } from '@/media/download/decryptedMedia'
 import { type DownloadOptions, getMediaCacheGeneration } from '@/media/download/downloadAndDecrypt'
 import { acquireDownloadSlot, releaseMediaDownloadSlot } from '@/media/download/downloadSlots'
+import { fetchWithin } from '@/media/download/largeFiles'
 import { isAesgcmUrl } from '@/media/transport/encryptedLink'
 import { abortError } from '@/media/transport/mediaErrors'
 import { fetchedBody } from '@/media/transport/mediaFetch'
@@ -54,7 +55,10 @@ async function fetchPlain(link: string, options: DownloadOptions): Promise<strin
   const generation = getMediaCacheGeneration()
   await acquireDownloadSlot(options)
   try {
-    const body = fetchedBody(await platformNetFetch({ url: link, responseType: 'arrayBuffer' }, options.onProgress))
+    const answer = await fetchWithin(options.mostBytes, options.onProgress, (report) =>
+      platformNetFetch({ url: link, responseType: 'arrayBuffer' }, report),
+    )
+    const body = fetchedBody(answer)
     if (generation !== getMediaCacheGeneration()) throw abortError()
     if (typeof body === 'string') throw new NoPicture('button')
     return await keepPlainPicture(link, body)

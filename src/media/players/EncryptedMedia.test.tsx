@@ -101,6 +101,27 @@ test.each([
   unmount()
 })
 
+test('a picture of many megabytes waits for a press', async () => {
+  const service = fileService()
+  const plain = 'https://pictures.test/6.png'
+  const link = await service.holds(png)
+  for (const url of [plain, link.replace('aesgcm:', 'https:').split('#', 1)[0]!]) {
+    const small = service.answers.get(url) ?? (() => new Response(png))
+    service.answers.set(url, () => new Response(small().body, { headers: { 'content-length': '30000000' } }))
+  }
+  for (const url of [plain, link]) {
+    const unmount = mount(
+      <EncryptedMedia url={url} lazy={false} picture otherwise={(as) => as}>
+        {(src) => <img src={src} alt="" />}
+      </EncryptedMedia>,
+    )
+    await vi.waitFor(() => expect(pageText()).toContain('Показать'))
+    act(() => button('Показать')!.click())
+    await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
+    unmount()
+  }
+})
+
 test('what a stranger sends is fetched once the user wants to see it, and asks no second time', async () => {
   const service = fileService()
   const link = await service.holds(png)

@@ -40,7 +40,13 @@ export function EncryptedMedia({
   const [traceOpen, setTraceOpen] = useState(false)
   const [wanted, setWanted] = useState(false)
   const allowed = !ask || wanted || cachedMediaObjectUrl(url) !== undefined // what is here needs no fetching
-  const media = useDecryptedMediaUrl(allowed ? url : undefined, mime, { lazy, visible: seen, priority: seen, picture })
+  const media = useDecryptedMediaUrl(allowed ? url : undefined, mime, {
+    lazy,
+    visible: seen,
+    priority: seen,
+    picture,
+    wanted,
+  })
   const src = media.src ?? (media.instead === 'button' && wanted ? url : undefined)
 
   useEffect(() => {
@@ -63,7 +69,13 @@ export function EncryptedMedia({
       ) : (
         <div ref={gate} className="media-gate" title={media.error}>
           {(!allowed || media.instead) && (
-            <Button icon="image" onClick={() => setWanted(true)}>
+            <Button
+              icon="image"
+              onClick={() => {
+                setWanted(true)
+                if (media.instead === 'large') media.retry()
+              }}
+            >
               Показать
             </Button>
           )}

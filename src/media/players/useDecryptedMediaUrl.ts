@@ -3,6 +3,7 @@ import { errorText } from '@/core/errorText'
 import { isAllowedFetchUrl } from '@/core/net/fetchPolicy'
 import { cachedMediaObjectUrl, mediaObjectUrl } from '@/media/download/decryptedMedia'
 import { getMediaCacheGeneration } from '@/media/download/downloadAndDecrypt'
+import { LargeFile, MOST_UNASKED_BYTES } from '@/media/download/largeFiles'
 import { cachedPictureUrl, type InsteadOfPicture, NoPicture, pictureObjectUrl } from '@/media/download/shownPictures'
 import { isAesgcmUrl } from '@/media/transport/encryptedLink'
 import { classifyMediaError, isAbortError, type MediaFailure, mediaRetryDelay } from '@/media/transport/mediaErrors'
@@ -15,6 +16,8 @@ interface MediaUrlOptions {
   priority?: boolean
   /** It will be drawn: only what is a picture by its bytes gets an address. */
   picture?: boolean
+  /** The user asked for it: however large it is. */
+  wanted?: boolean
 }
 
 interface Attempt {
@@ -32,7 +35,7 @@ interface Outcome {
   error?: string
   failureKind?: MediaFailure
   cancelled?: true
-  instead?: InsteadOfPicture
+  instead?: InsteadOfPicture | 'large'
 }
 
 export interface DecryptedMedia extends Pick<Outcome, 'progress' | 'error' | 'failureKind' | 'instead'> {
@@ -56,7 +59,7 @@ function sourceOf(url: string, picture: boolean): string | undefined {
 export function useDecryptedMediaUrl(
   url: string | undefined,
   mime: string | undefined,
-  { lazy, visible, priority = true, picture = false }: MediaUrlOptions,
+  { lazy, visible, priority = true, picture = false, wanted: asked = false }: MediaUrlOptions,
 ): DecryptedMedia {
   const [attempt, setAttempt] = useState<Attempt>({ url, retries: 0 })
   const [outcome, setOutcome] = useState<Outcome>()
@@ -67,6 +70,7 @@ export function useDecryptedMediaUrl(
     if (!wanted || !url) return
     const run = new AbortController()
     const { signal } = run
+    const mostBytes = picture && !asked ? MOST_UNASKED_BYTES : undefined
     const retries = attempt.url === url ? attempt.retries : 0
     let timer: ReturnType<typeof setTimeout> | undefined
     const tell = (change: Partial<Outcome>) => {
@@ -77,11 +81,12 @@ export function useDecryptedMediaUrl(
     const load = async (): Promise<void> => {
       const generation = getMediaCacheGeneration()
       try {
-        await (picture ? pictureObjectUrl : mediaObjectUrl)(url, mime, { priority, signal, onProgress })
+        await (picture ? pictureObjectUrl : mediaObjectUrl)(url, mime, { priority, signal, onProgress, mostBytes })
         tell({}) // drawn again, it finds the address
       } catch (error) {
         if (signal.aborted) return
         if (error instanceof NoPicture) return tell({ instead: error.instead })
+        if (error instanceof LargeFile) return tell({ instead: 'large' })
         if (isAbortError(error)) {
           // Another viewer asked first and left while the download waited for its turn: nothing failed.
           if (generation === getMediaCacheGeneration()) return load()
@@ -97,7 +102,7 @@ export function useDecryptedMediaUrl(
       run.abort()
       clearTimeout(timer)
     }
-  }, [url, mime, wanted, priority, picture, attempt])
+  }, [url, mime, wanted, priority, picture, asked, attempt])
 
   const now = outcome?.attempt === attempt && outcome.url === url ? outcome : undefined
   return {
