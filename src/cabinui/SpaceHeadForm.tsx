@@ -52,7 +52,7 @@ function MasterPasswordForm() {
     try {
       await unlockSpaceHead(password)
     } catch (failure) {
-      setError(userErrorText(failure) || 'Мастер-пароль не подошёл')
+      setError(userErrorText(failure, 'Мастер-пароль не подошёл'))
     }
     setBusy(false)
   }

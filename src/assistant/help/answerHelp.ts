@@ -1,5 +1,5 @@
 import { lowerCaseRu } from '@/assistant/commands/foldRussian'
-import { canUseVoice } from '@/assistant/voice/voiceSession'
+import { canUseVoice, voiceMissingText } from '@/assistant/voice/voiceSession'
 import { type HelpTopic, helpTopicsFor } from '@/assistant/help/helpTopics'
 
 export interface HelpAnswer {
@@ -37,7 +37,7 @@ export function answerHelpQuestion(question: string, jokeIndex: number, relay = 
     return {
       text: canUseVoice()
         ? 'Нажмите микрофон рядом с полем «Напишите ТРЕ…» и дождитесь «Слушаю». Затем скажите фразу и отправьте распознанный текст. «Хэй ТРЕ» включается в «Настройках» ТРЕ.'
-        : 'На этом устройстве голосовой режим недоступен.',
+        : voiceMissingText(),
     }
   if (/твой голос|трю/u.test(text) || (named && /голос|звук|громк/u.test(text)))
     return { text: 'Тембр и громкость моих сигналов можно менять в «Настройках» → «Звуки ТРЕ».' }

@@ -39,13 +39,19 @@ export interface VoiceSessionOptions {
 export const canUseVoice = (): boolean =>
   isModelPinned() && typeof Worker === 'function' && typeof WebAssembly === 'object' && canCaptureVoice()
 
+/** Why `canUseVoice` says no. */
+export const voiceMissingText = (): string =>
+  isModelPinned()
+    ? 'На этом устройстве голосовой режим недоступен.'
+    : 'В этой версии программы нет распознавания речи. Напишите команду текстом.'
+
 type Frame = Float32Array<ArrayBuffer>
 
 /** Listens until it is stopped, fails, or heard what it waited for. One session runs at a time. */
 export function startVoiceSession(mode: VoiceMode, options: VoiceSessionOptions): void {
   if (runningVoice() || !options.canListen()) return
   if (canUseVoice()) new VoiceSession(mode, options).start()
-  else voiceStateStore.setState({ phase: 'error', note: 'На этом устройстве голосовой режим недоступен.' }, true)
+  else voiceStateStore.setState({ phase: 'error', note: voiceMissingText() }, true)
 }
 
 class VoiceSession {

@@ -59,7 +59,7 @@ export function CabinAudioInputChoice({ native, calls }: { native: boolean; call
       await select(calls, id)
       if (isNewest() && isOwner() && !isOn(calls)) setResult({ note: stillOff })
     } catch (error) {
-      if (isNewest() && isOwner()) setResult({ error: userErrorText(error) || 'Не удалось переключить устройство' })
+      if (isNewest() && isOwner()) setResult({ error: userErrorText(error, 'Не удалось переключить устройство') })
     } finally {
       if (isNewest()) setSwitching(false)
     }
@@ -129,7 +129,7 @@ export function CabinAudioOutputChoice() {
     try {
       await selectCallOutputDevice(id)
     } catch (error) {
-      setFailure(userErrorText(error) || 'Не удалось переключить устройство вывода')
+      setFailure(userErrorText(error, 'Не удалось переключить устройство вывода'))
     } finally {
       setSwitching(false)
       setOutput(getCallOutputDeviceState())

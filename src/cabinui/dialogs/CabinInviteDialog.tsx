@@ -94,7 +94,7 @@ export function CabinInviteDialog({ room, name, open, onClose }: CabinInviteDial
       await inviteContactToCabin(room, name, jid)
       note(jid, { status: 'sent' })
     } catch (error) {
-      note(jid, { status: 'error', error: userErrorText(error) || 'Не удалось позвать' })
+      note(jid, { status: 'error', error: userErrorText(error, 'Не удалось позвать') })
     }
   }
   if (!open) return null

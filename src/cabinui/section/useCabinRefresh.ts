@@ -35,7 +35,7 @@ export function useCabinRefresh(): RefreshState & { refresh: () => Promise<void>
           await cabinList.refresh()
           tell(IDLE)
         } catch (error) {
-          tell({ busy: false, error: userErrorText(error) || 'Не удалось обновить список кают. Попробуйте снова.' })
+          tell({ busy: false, error: userErrorText(error, 'Не удалось обновить список кают. Попробуйте снова.') })
         }
       },
       reset: () => {

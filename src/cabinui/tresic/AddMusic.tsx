@@ -58,7 +58,7 @@ function LinkForm({ proposing, onDone }: { proposing: boolean; onDone: () => voi
       await (link.kind === 'audio' ? addFromUrl(link.url) : controls.propose(link.url, link.url))
       onDone()
     } catch (failure) {
-      setError(userErrorText(failure) || 'Не удалось добавить ссылку')
+      setError(userErrorText(failure, 'Не удалось добавить ссылку'))
     } finally {
       setAdding(false)
     }

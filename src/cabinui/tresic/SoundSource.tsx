@@ -1,7 +1,7 @@
 import { useState, useSyncExternalStore } from 'react'
 import { isTresicSource, onTresicSource } from '@/cabinmedia/state/computerSoundFlag'
 import { detectPlatform } from '@/core/platform/detect'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { Select } from '@/look/controls/Field'
@@ -33,7 +33,7 @@ export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
     setError('')
     loadMusicEngine()
       .then(work)
-      .catch((failure: unknown) => setError(errorText(failure) || 'Не удалось передать звук'))
+      .catch((failure: unknown) => setError(userErrorText(failure, 'Не удалось передать звук')))
       .finally(() => setBusy(false))
   }
   const wishes = ({ snapshot }: MusicEngine) => ({ onNotice: showToast, room, mayHost: () => snapshot().isDj })

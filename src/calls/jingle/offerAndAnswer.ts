@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { errorText, userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
@@ -97,7 +97,7 @@ export async function sendOffer(call: Call, device: string): Promise<void> {
     if (!isGoing(call)) return
     log.error('call', '[call] onProceed failed', error)
     callReport('error', 'не удалось отправить предложение медиа:', errorText(error))
-    failCall(call, errorText(error))
+    failCall(call, userErrorText(error))
   }
 }
 
@@ -153,7 +153,7 @@ export async function takeAnswer(call: Call, jingle: Element): Promise<void> {
     await media.setRemoteDescription({ type: 'answer', sdp: answer })
   } catch (error) {
     log.error('call', 'SDP answer failed', { sdp: { answer, offer: negotiation.offerSdp }, error })
-    failCall(call, `SDP answer: ${errorText(error)}`)
+    failCall(call, 'Ответ собеседника не подошёл. Позвоните ещё раз.')
     return
   }
   if (!isGoing(call)) return

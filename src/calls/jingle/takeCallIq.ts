@@ -1,5 +1,5 @@
 import { childElements, elText } from '@/core/elements'
-import { errorText } from '@/core/errorText'
+import { errorText, userErrorText } from '@/core/errorText'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -134,7 +134,7 @@ function failHandling(call: Call, action: string, error: unknown): void {
   if (!isGoing(call)) return
   const harmless = action.startsWith('content-') || (action.startsWith('transport-') && call.everConnected)
   callReport(harmless ? 'warn' : 'error', `сбой при обработке ${action}:`, errorText(error))
-  if (!harmless) failCall(call, errorText(error))
+  if (!harmless) failCall(call, userErrorText(error))
 }
 
 /** Why the peer's program ended the call, for the user; the report has its own word for it. */

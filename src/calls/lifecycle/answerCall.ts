@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
@@ -56,6 +56,6 @@ export async function acceptIncoming(): Promise<void> {
     if (!isGoing(call)) return
     log.error('call', 'acceptIncoming failed', error)
     void sendCallNotice(caller, callStep('reject', id))
-    endLocally(call, 'failed', errorText(error))
+    endLocally(call, 'failed', userErrorText(error))
   }
 }

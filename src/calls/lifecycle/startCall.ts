@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { errorText, userErrorText } from '@/core/errorText'
 import { bareJid, jidDomain, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -86,7 +86,7 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     await sendCallMessage(peerJid, proposal(id, media), ...hints)
       .finally(() => watchSilentDevices(call)) // sealing has read the list of devices
       .catch((error: unknown) => {
-        throw new Error(whyUnsealed(peerJid, error) ?? errorText(error), { cause: error })
+        throw new Error(whyUnsealed(peerJid, error) ?? userErrorText(error), { cause: error })
       })
     proposed = true
     if (!isGoing(call)) return void withdraw()

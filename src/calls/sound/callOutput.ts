@@ -1,7 +1,7 @@
 import { type CallOutputDevice, getCallOutputDevices } from '@/calls/sound/outputDevices'
 import { isHeadset } from '@/calls/sound/routeChoice'
 import { dropRouteChoice, sound, tellSoundChange } from '@/calls/sound/routeState'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
 import { taskQueue } from '@/core/taskQueue'
@@ -122,7 +122,7 @@ async function applyOnce(started: number, extra?: Switchable): Promise<void> {
     if (left.length) report(wanted, 'applied', 'Устройство применено к текущему звуку')
     else report(wanted, 'idle', 'Выбор сохранён. Применится, когда появится звук.')
   } catch (error) {
-    if (started === epoch && state.status !== 'unavailable') report(wanted, 'failed', errorText(error) || FAILED)
+    if (started === epoch && state.status !== 'unavailable') report(wanted, 'failed', userErrorText(error, FAILED))
     throw error
   }
 }
@@ -189,7 +189,7 @@ export async function selectCallOutputDevice(deviceId: string): Promise<void> {
     await apply()
   } catch (error) {
     if (selection === epoch && state.status !== 'failed' && state.status !== 'unavailable')
-      report(deviceId, 'failed', errorText(error) || 'Не удалось выбрать устройство вывода')
+      report(deviceId, 'failed', userErrorText(error, 'Не удалось выбрать устройство вывода'))
     throw error
   } finally {
     if (pendingSelection === selection) pendingSelection = undefined

@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { errorText, userErrorText } from '@/core/errorText'
 import { wait } from '@/core/wait'
 import type { DisplayCaptureOptions } from '@/core/ports'
 import type { Call } from '@/calls/lifecycle/call'
@@ -48,7 +48,7 @@ async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> 
     track = await media.openCamera()
   } catch (error) {
     callReport('warn', 'камера не открылась', errorText(error))
-    if (isGoing(call)) toast(errorText(error)) // whoever has hung up no longer wants it
+    if (isGoing(call)) toast(userErrorText(error)) // whoever has hung up no longer wants it
     return
   } finally {
     video.cameraOpening = false

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { callPerson, loadCallEngine } from '@/calls/engineDoor'
 import { useCallView } from '@/callui/callView'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { IconButton } from '@/look/controls/IconButton'
@@ -22,7 +22,7 @@ export function ChatCallButtons({ peer }: { peer: string }) {
     try {
       await callPerson(peer)
     } catch (error) {
-      showToast(errorText(error))
+      showToast(userErrorText(error))
     } finally {
       setBusy(false)
     }

@@ -16,7 +16,7 @@ import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { usePeerDisplayName } from '@/callui/peerName'
 import { useProfileLevel } from '@/callui/useProfileLevel'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { detectPlatform } from '@/core/platform/detect'
@@ -61,7 +61,7 @@ async function callPeopleIn(): Promise<void> {
     await roomCallManager.announceInChat()
     showToast('В чат группы ушло: начался групповой звонок')
   } catch (error) {
-    showToast(errorText(error))
+    showToast(userErrorText(error))
   }
 }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { tellCallsMissing } from '@/calls/engineDoor'
 import { useGroupCall } from '@/callui/group/groupCallView'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showFailure } from '@/core/notify/showFailure'
@@ -20,7 +20,7 @@ export function JoinGroupCall({ room }: { room: string }) {
       if (loaded) await loaded.toggleGroupCall(room)
       else tellCallsMissing()
     } catch (error) {
-      showFailure(error, errorText(error))
+      showFailure(error, userErrorText(error))
     } finally {
       setBusy(false)
     }

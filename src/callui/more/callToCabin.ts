@@ -4,7 +4,7 @@ import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { announce } from '@/core/appBus'
-import { errorText, userErrorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid, CABIN_VOICE_LIMIT, conversationKey, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showFailure } from '@/core/notify/showFailure'
@@ -177,7 +177,7 @@ export async function addParticipant(callId: string, peer: string, contact: stri
     tell({ cabin, running: false })
     offerAfterCall(callId, cabin)
   } catch (error) {
-    tell({ running: false, error: userErrorText(error) || 'Не удалось пригласить' })
+    tell({ running: false, error: userErrorText(error, 'Не удалось пригласить') })
   }
 }
 
@@ -194,7 +194,7 @@ export async function enterCabin(cabin: string, micOn: boolean, name = NAME): Pr
     announce('tremzor-open-cabin')
   } catch (error) {
     const { conn } = useSession.getState()
-    if (sameConnection() && conn === 'online') showFailure(error, userErrorText(error) || 'Не удалось войти в каюту')
+    if (sameConnection() && conn === 'online') showFailure(error, userErrorText(error, 'Не удалось войти в каюту'))
     else if (sameAccount()) offerCabin(cabin, 'Связь прервалась. Разговор можно продолжить в каюте.', micOn)
   }
 }
@@ -213,7 +213,7 @@ export async function continueInCabin(callId: string): Promise<void> {
     void callController.hangup()
     await enterCabin(cabin, micOn)
   } catch (error) {
-    tell({ error: errorText(error) || 'Не удалось войти в каюту' })
+    tell({ error: userErrorText(error, 'Не удалось войти в каюту') })
   } finally {
     tell({ running: false })
   }

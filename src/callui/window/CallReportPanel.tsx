@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { callReportLines, callReportText, onCallReport } from '@/calls/report/callReport'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
@@ -45,7 +45,7 @@ export function CallReportPanel({ onClose }: { onClose?: () => void }) {
       await sendChatMessage(own, callReportText())
       showToast('Отчёт отправлен в Избранное')
     } catch (error) {
-      showToast(`Не отправилось: ${errorText(error)}`)
+      showToast(`Не отправилось: ${userErrorText(error)}`)
     } finally {
       setSaving(false)
     }

@@ -2,7 +2,7 @@ import { callController } from '@/calls/lifecycle/callController'
 import { callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
 import { playVoice } from '@/callui/window/remoteVoice'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 
 const view = useCallView.getState
@@ -56,7 +56,7 @@ export const callActions = {
   flipCamera: async (): Promise<void> => {
     await callController
       .switchCamera()
-      .catch((error: unknown) => showToast(errorText(error) || 'Камера не перевернулась'))
+      .catch((error: unknown) => showToast(userErrorText(error, 'Камера не перевернулась')))
   },
   /** The card fills the screen; where the system refuses, at least the window. */
   toggleFullscreen: (card: Element | null): void => {

@@ -29,6 +29,6 @@ export async function sendWithoutEncryption(message: ChatMessage, isCurrent: () 
   try {
     await sendTextWithoutOmemo(message)
   } catch (error) {
-    showToast(userErrorText(error) || 'Не удалось отправить сообщение', { sticky: true })
+    showToast(userErrorText(error, 'Не удалось отправить сообщение'), { sticky: true })
   }
 }

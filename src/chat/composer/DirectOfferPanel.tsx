@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { DirectTransferOffer } from '@/chat/composer/sendAttachments'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
@@ -31,7 +31,7 @@ export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProp
       onClose()
       showToast('Запрос прямой передачи отправлен собеседнику')
     } catch (error) {
-      if (isCurrentFileOwner(place.owner)) showFailure(error, errorText(error) || 'Не удалось начать прямую передачу')
+      if (isCurrentFileOwner(place.owner)) showFailure(error, userErrorText(error, 'Не удалось начать прямую передачу'))
     } finally {
       setBusy(false)
     }

@@ -3,7 +3,7 @@ import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
 import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
 import { confirmAction } from '@/core/ask/confirm'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { idForOthers } from '@/core/session/storedMessages'
@@ -24,7 +24,7 @@ export async function sendText(
   } catch (error) {
     if (!isCurrentFileOwner(place.owner)) return
     returnText(place, text)
-    showToast(`Не удалось отправить: ${errorText(error)}`)
+    showToast(`Не удалось отправить: ${userErrorText(error)}`)
   }
 }
 
@@ -48,7 +48,7 @@ export async function sendWithoutEncryption(
     if (getChatDraft(chat) === written) clearChatDraft(chat)
     return true
   } catch (error) {
-    if (isCurrentFileOwner(owner)) showToast(errorText(error) || 'Не удалось отправить сообщение')
+    if (isCurrentFileOwner(owner)) showToast(userErrorText(error, 'Не удалось отправить сообщение'))
     return false
   }
 }

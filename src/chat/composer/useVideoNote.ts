@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { requestComposerFocus, requestScrollToBottom } from '@/chat/text/chatEvents'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { isMobileShell } from '@/core/platform/detect'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
@@ -21,7 +21,7 @@ export function useVideoNote(owner: string) {
       requestScrollToBottom() // its bubble is there at once
       await sent
     } catch (error) {
-      if (isCurrentFileOwner(owner)) showToast(errorText(error))
+      if (isCurrentFileOwner(owner)) showToast(userErrorText(error))
     }
   }
 

@@ -1,7 +1,7 @@
 import { type DevicesRequest, useChatScreen } from '@/chat/chatScreenStore'
 import { confirmAction } from '@/core/ask/confirm'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -43,7 +43,7 @@ export function RequestedDevices({ request, close }: RequestedDevicesProps) {
       await sendTextWithoutOmemo(message)
       if (isCurrent()) close()
     } catch (error) {
-      if (isCurrent()) showToast(errorText(error) || 'Не удалось отправить сообщение', { sticky: true })
+      if (isCurrent()) showToast(userErrorText(error, 'Не удалось отправить сообщение'), { sticky: true })
     }
   }
 

@@ -1,5 +1,5 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
@@ -14,6 +14,6 @@ export async function shareContact(shared: string, to: string): Promise<void> {
   try {
     await sendChatMessage(to, `Контакт: ${name}\nxmpp:${shared}`)
   } catch (error) {
-    showToast(errorText(error))
+    showToast(userErrorText(error))
   }
 }

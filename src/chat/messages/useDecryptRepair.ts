@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { RepairView } from '@/chat/messages/rowContract'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -83,7 +83,7 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
           : 'Не удалось запросить копию. Проверьте устройства в параметрах шифрования.',
       )
     } catch (error) {
-      note(errorText(error))
+      note(userErrorText(error))
     }
   }
 

@@ -1,5 +1,4 @@
 import { type FormEvent, useId, useState } from 'react'
-import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { saveBackupFile } from '@/crypto/backup/backupFile'
@@ -11,6 +10,7 @@ import { chooseBackup } from '@/crypto/backup/restoreBackup'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
+import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 async function exportBackup(password: string): Promise<void> {
   await saveBackupFile(await createBackup(password))
@@ -42,7 +42,7 @@ export function BackupDialog({ mode, onClose }: { mode: 'export' | 'import'; onC
       await (saving ? exportBackup : importBackup)(password)
       onClose()
     } catch (error) {
-      setFailure(errorText(error))
+      setFailure(keysErrorText(error))
       setBusy(false)
     }
   }

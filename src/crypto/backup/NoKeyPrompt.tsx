@@ -1,5 +1,4 @@
 import { type FormEvent, useId, useState, useSyncExternalStore } from 'react'
-import { errorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { getBackupGateAccount, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
@@ -11,6 +10,7 @@ import { init } from '@/crypto/manager/omemoManager'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
+import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 /** Asks where this device's keys come from, while encryption waits for the answer. */
 export function NoKeyPrompt() {
@@ -40,7 +40,7 @@ function KeyChoice({ account }: { account: string }) {
       const { text, ...options } = backupNotesMessage('Ключ восстановлен', notes)
       showToast(text, options)
     } catch (error) {
-      setFailure(errorText(error))
+      setFailure(keysErrorText(error))
     } finally {
       setBusy(false)
     }

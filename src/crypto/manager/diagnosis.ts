@@ -1,8 +1,9 @@
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
-import { fetchBundle } from '@/crypto/manager/bundles'
+import { useSession } from '@/core/session/sessionStore'
+import { fetchBundle, isBundleUnreadable } from '@/crypto/manager/bundles'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
-import { fetchDeviceList } from '@/crypto/manager/deviceLists'
+import { fetchDeviceList, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import { publishBundleAndDevices } from '@/crypto/manager/ownDevices'
 import { fingerprintFromPubB64, plainFingerprint } from '@/crypto/trust/fingerprint'
@@ -15,26 +16,31 @@ interface Finding {
 
 async function checkList(account: string, deviceId: number): Promise<Finding> {
   try {
-    const ids = await fetchDeviceList(account)
+    const ids = await fetchDeviceList(account, { fresh: true })
+    if (isDeviceListUnreadable(account))
+      return { lines: ['✗ Сервер не отдал список устройств: есть ли мы в нём, неизвестно.'], broken: true }
     const listed = ids.includes(deviceId)
     const verdict = listed ? '✓ Наш rid в списке устройств.' : '✗ Нашего rid НЕТ в списке – собеседники не видят нас.'
     return { lines: [`Устройства на сервере: ${ids.join(', ') || '(пусто)'}`, verdict], broken: !listed }
   } catch (error) {
-    return { lines: [`✗ Не удалось прочитать список устройств: ${errorText(error)}`], broken: true }
+    return { lines: [`✗ Не удалось прочитать список устройств: ${userErrorText(error)}`], broken: true }
   }
 }
 
 async function checkBundle(account: string, deviceId: number, fingerprint: string): Promise<Finding> {
   try {
     const bundle = await fetchBundle(account, deviceId)
-    if (!bundle) return { lines: ['✗ Наш bundle на сервере не найден.'], broken: true }
+    if (!bundle) {
+      const found = isBundleUnreadable(account, deviceId) ? 'прочитать не удалось' : 'не найден'
+      return { lines: [`✗ Наш bundle на сервере ${found}.`], broken: true }
+    }
     const published = fingerprintFromPubB64(bundle.identityKey)
     if (plainFingerprint(published) === plainFingerprint(fingerprint))
       return { lines: ['✓ Опубликованный ключ совпадает с локальным.'], broken: false }
     const line = `✗ КЛЮЧ НА СЕРВЕРЕ ДРУГОЙ (${published.slice(0, 16)}…) – вот почему входящие не читаются.`
     return { lines: [line], broken: true }
   } catch (error) {
-    return { lines: [`✗ Не удалось прочитать bundle: ${errorText(error)}`], broken: true }
+    return { lines: [`✗ Не удалось прочитать bundle: ${userErrorText(error)}`], broken: true }
   }
 }
 
@@ -44,17 +50,22 @@ async function republish(deviceId: number): Promise<string> {
     log.marker('OMEMO_DIAG_FIX', { deviceId })
     return '→ Исправлено: ключи переопубликованы.'
   } catch (error) {
-    return `→ Переопубликовать не вышло: ${errorText(error)}`
+    return `→ Переопубликовать не вышло: ${userErrorText(error)}`
   }
 }
+
+const OFFLINE = 'Нет связи с сервером. Проверьте, когда она появится.'
+const isOffline = () => useSession.getState().conn !== 'online'
 
 /** Checks how others see this device, mends it, and reports in lines for the user. */
 export async function diagnoseAndFix(): Promise<string> {
   const { account, deviceId } = omemo
   if (deviceId === null || !account) return 'OMEMO не готов – войдите в аккаунт и включите OMEMO.'
+  if (isOffline()) return OFFLINE
   const fingerprint = (await getFingerprint())?.fingerprint ?? ''
   const list = await checkList(account, deviceId)
   const bundle = await checkBundle(account, deviceId, fingerprint)
+  if (isOffline()) return OFFLINE // what wasn't answered proves nothing, and nothing could be published
   const ending =
     list.broken || bundle.broken
       ? await republish(deviceId)

@@ -1,6 +1,6 @@
 import { toBase64 } from '@/core/bytes'
 import { countOf } from '@/core/countOf'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -70,7 +70,7 @@ async function repairPeerOnce(peer: string): Promise<RepairResult> {
     return { ok: built > 0 && notice !== null, message: outcome(peer, devices, built, notice !== null) }
   } catch (error) {
     log.error('omemo', 'repairPeer failed', { jid: peer, err: error })
-    return { ok: false, message: `Не удалось: ${errorText(error)}` }
+    return { ok: false, message: `Не удалось: ${userErrorText(error)}` }
   }
 }
 

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
-import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
@@ -13,6 +12,7 @@ import { EmptyState } from '@/look/controls/EmptyState'
 import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
 import './screens.css'
+import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 interface OmemoContactDevicesDialogProps {
   peerJid: string
@@ -66,7 +66,7 @@ export function OmemoContactDevicesDialog({
       reload()
       setRefusal(await decisionWarning())
     } catch (failure) {
-      setRefusal(errorText(failure))
+      setRefusal(keysErrorText(failure))
     } finally {
       setBusy(undefined)
     }

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
-import { errorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
@@ -21,6 +20,7 @@ import { Notice } from '@/look/controls/Notice'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
 import './screens.css'
+import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 const HELP = 'https://xmpp.org/extensions/xep-0384.html'
 
@@ -48,7 +48,7 @@ export function OmemoTrustPane() {
       if (report) showToast(report, { sticky: true })
       reload()
     } catch (failure) {
-      showToast(errorText(failure))
+      showToast(keysErrorText(failure))
     } finally {
       setBusy(false)
     }
@@ -66,7 +66,7 @@ export function OmemoTrustPane() {
       setRefusal(await decisionWarning())
       if (level === 'verified') await refreshActiveChatHistory(account)
     } catch (failure) {
-      setRefusal(errorText(failure))
+      setRefusal(keysErrorText(failure))
     }
   }
 

@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { onAnnounced } from '@/core/appBus'
-import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
 import { inOrderOf } from '@/crypto/screens/inOrderOf'
-import { isElsewhereError, KEYS_ELSEWHERE } from '@/xmpp/client/keysElsewhere'
+import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 interface Loaded {
   request: object
@@ -31,7 +30,7 @@ export function useContactDevices(account: string, peer: string) {
       }))
     listContactDevices(peer).then(
       (devices) => keep({ devices }),
-      (error: unknown) => keep({ error: isElsewhereError(error) ? KEYS_ELSEWHERE : errorText(error) }),
+      (error: unknown) => keep({ error: keysErrorText(error) }),
     )
     return () => {
       wanted = false

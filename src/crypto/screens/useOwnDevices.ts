@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { onAnnounced } from '@/core/appBus'
-import { errorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
 import { inOrderOf } from '@/crypto/screens/inOrderOf'
+import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 type OwnDevices = Awaited<ReturnType<typeof listOwnDevices>>
 
@@ -36,7 +36,7 @@ export function useOwnDevices(account: string) {
             const shown = before?.request.account === request.account ? before.devices?.others : undefined
             return { request, devices: { own, others: inOrderOf(shown, others) } }
           }),
-        (error: unknown) => wanted && setLoaded({ request, error: errorText(error) }),
+        (error: unknown) => wanted && setLoaded({ request, error: keysErrorText(error) }),
       )
     const timer = setTimeout(() => void load(), isReady() ? 0 : READY_WAIT_MS)
     return () => {

@@ -1,6 +1,6 @@
 import type jsQR from 'jsqr'
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { hostMedia, type MediaCapture } from '@/core/host/hostMedia'
 import { loadPartOnPress } from '@/core/notify/showFailure'
 
@@ -49,7 +49,7 @@ export function CodeScanner({
       look()
     }
     scan().catch((error: unknown) => {
-      if (!closed) failed(errorText(error))
+      if (!closed) failed(userErrorText(error))
     })
     return () => {
       closed = true

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { loadPartOnPress } from '@/core/notify/showFailure'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
@@ -45,7 +45,7 @@ function useHistoryReceive() {
       setCode(started.payload)
       whileOpen(setImage)(await qrImage(started.payload))
     }
-    open().catch((error: unknown) => whileOpen(setFailure)(errorText(error)))
+    open().catch((error: unknown) => whileOpen(setFailure)(userErrorText(error)))
     return () => {
       closed = true
       closeHistoryReceive(session)

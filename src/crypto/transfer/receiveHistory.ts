@@ -1,5 +1,5 @@
 import { type Bytes, fromBase64, toHex } from '@/core/bytes'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { gunzipBytes } from '@/core/gzip'
 import { bareJid, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -108,7 +108,7 @@ async function receive(session: HistoryReceiveSession, transfer: Element): Promi
   } catch (error) {
     if (!settle(session)) return
     log.warn('transfer', 'receive failed', error)
-    session.onError(errorText(error))
+    session.onError(userErrorText(error))
   }
 }
 

@@ -1,5 +1,5 @@
 import { wait } from '@/core/wait'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { gzipBytes } from '@/core/gzip'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
@@ -122,7 +122,7 @@ export async function sendHistoryTransfer(
     onDone({ messages, bytes: sealed.length })
   } catch (error) {
     log.warn('transfer', 'send failed', error)
-    onError(errorText(error))
+    onError(userErrorText(error))
   } finally {
     dispose()
   }

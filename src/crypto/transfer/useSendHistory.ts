@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { type InspectedTransferCode, inspectTransferCode, sendHistoryTransfer } from '@/crypto/transfer/sendHistory'
 
@@ -17,7 +17,7 @@ export function useSendHistory() {
     try {
       setPhase({ name: 'confirm', code: await inspectTransferCode(text) })
     } catch (error) {
-      setPhase({ name: 'error', text: errorText(error) })
+      setPhase({ name: 'error', text: userErrorText(error) })
     }
   }
 

@@ -1,5 +1,5 @@
 import { toHex } from '@/core/bytes'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { saveShuttle } from '@/domvara/ports'
 import type { ChannelPassword } from '@/domvara/state/records'
 import { nextReplicated, type ReplicatedValue } from '@/domvara/state/register'
@@ -63,7 +63,7 @@ export async function setChannelPassword(password: string, duration: PasswordDur
     const saved = savePasswords(new Map(registers.passwords.value).set(channelId, record))
     return await savedOr(saved, 'Хранилище недоступно: пароль не сохранился.')
   } catch (error) {
-    return refused(errorText(error) || 'Пароль не создан.')
+    return refused(userErrorText(error, 'Пароль не создан.'))
   }
 }
 

@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { type LinkAction, ownLinkKind } from '@/link/frames/packet'
 import type { DenyReason } from '@/link/frames/packetBodies'
 import { sendLinkPacket } from '@/link/frames/sendPacket'
@@ -11,7 +11,7 @@ export function sendFromHere(to: string, action: LinkAction, sid: string, body?:
     void sendLinkPacket(to, { action, sid, id: ownNumber(), kind: ownLinkKind(), body: text ?? '' })
     return null
   } catch (error) {
-    return errorText(error) || 'Не отправилось'
+    return userErrorText(error, 'Не отправилось')
   }
 }
 

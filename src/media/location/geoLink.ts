@@ -1,5 +1,5 @@
 import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -60,7 +60,7 @@ function ask(peer: string, session: string): void {
     log.warn('ui', 'geo ask failed', error)
     if (useGeoSession.getState()?.session !== session) return
     unasked = session
-    showToast(`Предложение связи GPS не отправлено. ${errorText(error)}`)
+    showToast(`Предложение связи GPS не отправлено. ${userErrorText(error)}`)
   })
 }
 

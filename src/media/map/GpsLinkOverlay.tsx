@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -40,7 +40,7 @@ function GpsButton({ on }: { on: boolean }) {
   const toggle = () => {
     setBusy(true)
     setMyGeoSharing(!on)
-      .catch((error: unknown) => showToast(errorText(error)))
+      .catch((error: unknown) => showToast(userErrorText(error)))
       .finally(() => setBusy(false))
   }
   return (

@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -97,16 +97,16 @@ async function sendEntry(entry: FileOutboxEntry): Promise<void> {
     settle(id, true)
   } catch (error) {
     if (!isCurrentFileOwner(owner)) return
-    const message = errorText(error)
+    const message = userErrorText(error)
     if (isPermanentUploadError(error) || error instanceof DeliveryRefused) {
-      log.warn('upload', 'outbox permanent, not retrying', { id, message })
+      log.warn('upload', 'outbox permanent, not retrying', { id, error })
       settle(id, false)
       showToast(message)
       return
     }
     const attempts = entry.attempts + 1
     entries = entries.map((other) => (other.id === id ? { ...other, attempts, error: message } : other))
-    log.warn('upload', 'outbox retry later', { id, attempts, message })
+    log.warn('upload', 'outbox retry later', { id, attempts, error })
   } finally {
     if (sending === id) sending = null
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { isAllowedFetchUrl } from '@/core/net/fetchPolicy'
 import { cachedMediaObjectUrl, mediaObjectUrl } from '@/media/download/decryptedMedia'
 import { getMediaCacheGeneration } from '@/media/download/downloadAndDecrypt'
@@ -93,7 +93,7 @@ export function useDecryptedMediaUrl(
           return tell({ cancelled: true })
         }
         const delay = mediaRetryDelay(error, retries)
-        if (delay === undefined) tell({ error: errorText(error), failureKind: classifyMediaError(error) })
+        if (delay === undefined) tell({ error: userErrorText(error), failureKind: classifyMediaError(error) })
         else timer = setTimeout(() => setAttempt({ url, retries: retries + 1 }), delay)
       }
     }

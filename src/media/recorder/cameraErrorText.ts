@@ -1,3 +1,5 @@
+import { userErrorText } from '@/core/errorText'
+
 /** What to tell the user, and what to do about it. `switching`: another camera was asked for. */
 export function cameraErrorText(error: unknown, switching: boolean): string {
   const { name, message } = error instanceof Error ? error : { name: '', message: '' }
@@ -8,5 +10,5 @@ export function cameraErrorText(error: unknown, switching: boolean): string {
   if (name === 'NotAllowedError' || /permission|denied/i.test(message))
     return 'Нет доступа к камере. Разрешите её в настройках телефона.'
   if (switching) return 'Не удалось сменить камеру'
-  return message || 'Нет доступа к камере или микрофону'
+  return userErrorText(error, 'Нет доступа к камере или микрофону')
 }

@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
 import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
@@ -82,7 +82,7 @@ export function createNoteRecording() {
       set({ phase: 'running', seconds: 0, error: undefined })
       count()
     } catch (error) {
-      set({ error: errorText(error) || 'MediaRecorder error' })
+      set({ error: userErrorText(error, 'Запись оборвалась. Попробуйте ещё раз.') })
     }
   }
 

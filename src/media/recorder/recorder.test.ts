@@ -255,7 +255,12 @@ test.each([
   ],
   [new Error('Permission denied'), true, 'Нет доступа к камере. Разрешите её в настройках телефона.'],
   [new Error('broken'), true, 'Не удалось сменить камеру'],
-  [new Error('broken'), false, 'broken'],
+  [new Error('broken'), false, 'Нет доступа к камере или микрофону'],
+  [
+    new DOMException('Could not start video source', 'NotReadableError'),
+    false,
+    'Камера или микрофон заняты другой программой. Закройте её и попробуйте ещё раз.',
+  ],
   ['broken', false, 'Нет доступа к камере или микрофону'],
 ])('the camera says %s (switching: %s)', (error, switching, text) => {
   expect(cameraErrorText(error, switching)).toBe(text)

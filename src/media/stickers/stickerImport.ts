@@ -1,4 +1,4 @@
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { observableStore } from '@/core/observableStore'
 import { resolveTelegramBotToken } from '@/core/settings/settingsStore'
 import { importBlobsAsPack, importFilesAsPack } from '@/media/stickers/stickerPacks'
@@ -25,7 +25,7 @@ async function runImport(work: () => Promise<unknown>): Promise<boolean> {
     useStickerImport.setState(IDLE)
     return true
   } catch (error) {
-    useStickerImport.setState({ ...IDLE, error: errorText(error) })
+    useStickerImport.setState({ ...IDLE, error: userErrorText(error) })
     return false
   }
 }

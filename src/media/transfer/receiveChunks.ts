@@ -1,3 +1,4 @@
+import { userErrorText } from '@/core/errorText'
 import { type Bytes, concatBytes } from '@/core/bytes'
 import { taskQueue } from '@/core/taskQueue'
 import { parseTransferControl, transferControlText } from '@/media/transfer/channelMessages'
@@ -5,7 +6,6 @@ import {
   closeTransfer,
   connectionLost,
   failTransfer,
-  failureText,
   liftDeadline,
   reportTransferProgress,
   type TransferRuntime,
@@ -58,7 +58,7 @@ export function receiveFileChunks(runtime: TransferRuntime, size: number, channe
   }
 
   const inTurn = (step: () => Promise<void>, failure: string) =>
-    void inOrder(step).catch((error: unknown) => failTransfer(id, failureText(error, failure)))
+    void inOrder(step).catch((error: unknown) => failTransfer(id, userErrorText(error, failure)))
 
   function takeText(text: string): void {
     const control = parseTransferControl(text)

@@ -1,8 +1,8 @@
+import { userErrorText } from '@/core/errorText'
 import { transferControlText } from '@/media/transfer/channelMessages'
 import { P2P_CHUNK_BYTES } from '@/media/transfer/transferLimits'
 import {
   failTransfer,
-  failureText,
   liftDeadline,
   reportTransferProgress,
   type TransferRuntime,
@@ -62,6 +62,6 @@ export async function sendFileChunks(runtime: TransferRuntime, file: Blob, chann
     reportTransferProgress(runtime, sent, true)
     channel.send(transferControlText({ t: 'done', bytes: sent }))
   } catch (error) {
-    failTransfer(id, failureText(error, 'Сбой чтения или отправки файла'))
+    failTransfer(id, userErrorText(error, 'Сбой чтения или отправки файла'))
   }
 }

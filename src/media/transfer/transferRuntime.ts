@@ -1,4 +1,3 @@
-import { errorText } from '@/core/errorText'
 import type { SaveSink } from '@/media/transfer/saveSink'
 import { sendP2pFileControl } from '@/media/transfer/sendSignal'
 import { openTransfer, useTransferStore } from '@/media/transfer/transferStore'
@@ -60,10 +59,6 @@ export function failTransfer(id: string, error: string, tellPeer = true): void {
   const { peerFullJid, peerJid } = transfer
   sendP2pFileControl(peerFullJid ?? peerJid, { action: 'cancel', id, reason: error }).catch(() => {})
 }
-
-/** The browser's own failures speak English, and of what no user knows. */
-export const failureText = (error: unknown, otherwise: string): string =>
-  (error instanceof DOMException ? '' : errorText(error)) || otherwise
 
 /** The next step must come in time. Each step sets its own deadline, or lifts the last one. */
 export function setDeadline(runtime: TransferRuntime, ms: number, error: string): void {

@@ -1,3 +1,4 @@
+import { userErrorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { randomText } from '@/core/ids'
 import { log } from '@/core/log/logger'
@@ -17,7 +18,6 @@ import {
   closeTransfer,
   connectionLost,
   failTransfer,
-  failureText,
   holdScreenOn,
   openRuntime,
   setDeadline,
@@ -69,7 +69,7 @@ export async function offerFile(peer: string, file: Blob, name?: string): Promis
     await sendP2pFileControl(peerJid, { action: 'offer', id, name: fileName, size, mime, chunkSize })
   } catch (error) {
     closeTransfer(id)
-    patch(id, { status: 'error', error: failureText(error, 'Не удалось начать прямую передачу') })
+    patch(id, { status: 'error', error: userErrorText(error, 'Не удалось начать прямую передачу') })
     throw error
   }
   if (runtime.life.signal.aborted) return id
@@ -108,7 +108,7 @@ export async function acceptFileOffer(id: string): Promise<void> {
     await sendP2pFileControl(device, { action: 'accept', id })
     log.info('transfer', 'p2p-file accept sent', { id })
   } catch (error) {
-    failTransfer(id, failureText(error, 'Не удалось принять прямую передачу'))
+    failTransfer(id, userErrorText(error, 'Не удалось принять прямую передачу'))
   }
 }
 
@@ -160,7 +160,7 @@ async function connectToReceiver(runtime: TransferRuntime, file: Blob, device: s
     await pc.setLocalDescription({ type: 'offer', sdp })
     await sendP2pFileControl(device, { action: 'rtc-offer', id, sdp })
   } catch (error) {
-    failTransfer(id, failureText(error, 'Не удалось запустить прямое соединение'))
+    failTransfer(id, userErrorText(error, 'Не удалось запустить прямое соединение'))
   }
 }
 
@@ -184,7 +184,7 @@ async function answerSender(runtime: TransferRuntime, pc: RTCPeerConnection, dev
     await pc.setLocalDescription({ type: 'answer', sdp })
     await sendP2pFileControl(device, { action: 'rtc-answer', id: runtime.id, sdp })
   } catch (error) {
-    failTransfer(runtime.id, failureText(error, 'Не удалось согласовать прямое соединение'))
+    failTransfer(runtime.id, userErrorText(error, 'Не удалось согласовать прямое соединение'))
   }
 }
 
@@ -193,7 +193,7 @@ async function takeAnswer(runtime: TransferRuntime, pc: RTCPeerConnection, sdp: 
     await pc.setRemoteDescription({ type: 'answer', sdp })
     await flushPendingIce(runtime)
   } catch (error) {
-    failTransfer(runtime.id, failureText(error, 'Не удалось применить ответ собеседника'))
+    failTransfer(runtime.id, userErrorText(error, 'Не удалось применить ответ собеседника'))
   }
 }
 

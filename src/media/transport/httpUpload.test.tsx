@@ -82,7 +82,7 @@ test.each([
   ['no limit', () => refusal(xml('not-acceptable'), tooLarge('')), /слишком большим/, { tooLarge: true }],
   ['its own words', () => refusal(xml('not-acceptable'), xml('text', {}, 'Квота')), 'Квота', { permanent: true }],
   ['a ban', () => refusal(xml('forbidden')), 'Загрузка файлов запрещена сервером.', { permanent: true }],
-  ['half a slot', () => xml('slot', {}, put()), 'Нет put/get URL в slot', {}],
+  ['half a slot', () => xml('slot', {}, put()), 'Сервер не принял файл. Попробуйте ещё раз.', {}],
 ])('a service that answers with %s', async (_case, answer, message, facts) => {
   slot = answer
   const failure = await upload().catch((error: unknown) => error)

@@ -12,6 +12,7 @@ const MAX_UPLOAD_BYTES = 2 * 1024 ** 3
 const SLOT_TIMEOUT_MS = 90_000
 const SLOWEST_BYTES_PER_MS = 40
 const NETWORK_ERROR = 'Upload network error'
+const NO_PLACE = 'Сервер не принял файл. Попробуйте ещё раз.'
 
 export interface UploadedFile {
   /** Answers with the same bytes later. */
@@ -38,7 +39,7 @@ export async function uploadViaHttpSlot(file: Blob, name: string, mime?: string)
   const put = slot.getChild('put')
   const putUrl = put?.attrs.url
   const getUrl = slot.getChild('get')?.attrs.url
-  if (!put || !putUrl || !getUrl) throw new Error('Нет put/get URL в slot')
+  if (!put || !putUrl || !getUrl) throw new Error(NO_PLACE)
 
   await putFile(file, putUrl, putHeaders(type, put))
   log.info('upload', 'PUT ok', { putUrl, getUrl })
@@ -53,7 +54,7 @@ async function requestSlot(client: XmppClient, attributes: Record<string, string
     const iq = xml('iq', { type: 'get', to: host, id: makeId('up') }, request)
     const answer = await whileConnected(client, client.iqCaller.request(iq, SLOT_TIMEOUT_MS), NETWORK_ERROR)
     const slot = answer.getChild('slot', NS.HTTP_UPLOAD) ?? answer.getChild('slot')
-    if (!slot) throw new Error('Сервер не выдал upload slot')
+    if (!slot) throw new Error(NO_PLACE)
     return slot
   } catch (error) {
     if (error instanceof Error && error.name === 'TimeoutError')

@@ -1,3 +1,4 @@
+import { userErrorText } from '@/core/errorText'
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
@@ -53,8 +54,11 @@ export function uploadErrorFromIq(error: unknown): UploadError | undefined {
         )
       : tooLarge('Сервер считает файл слишком большим.')
   }
+  // Its own words mostly are English.
   const refused = (message: string) =>
-    new UploadError(element.getChildText('text')?.trim() || message, { permanent: true })
+    new UploadError(userErrorText(element.getChildText('text')?.trim() ?? '', message), { permanent: true })
+  if (element.getChild('resource-constraint'))
+    return new UploadError('На сервере сейчас нет места для файлов. Отправим, когда появится.')
   if (element.getChild('not-acceptable')) return refused('Сервер отказался принимать этот файл.')
   if (element.getChild('not-allowed') ?? element.getChild('forbidden'))
     return refused('Загрузка файлов запрещена сервером.')

@@ -1,7 +1,7 @@
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { cabinModerationState } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { unlockMusicContext } from '@/music/player/musicContext'
@@ -80,7 +80,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   } catch (error) {
     if (isWanted()) {
       log.warn('music', 'voice join failed', error)
-      return endAttempt(stay, errorText(error))
+      return endAttempt(stay, userErrorText(error))
     }
   }
   if (!isWanted()) {

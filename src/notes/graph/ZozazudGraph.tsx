@@ -6,7 +6,14 @@ import { connectionsOf, type LinkExcerpt } from '@/notes/graph/graphConnections'
 import { GRAPH_PARTICLES_MAX, TINTS } from '@/notes/graph/graphLayout'
 import { buildZozazudGraph, type GraphArea } from '@/notes/graph/graphModel'
 import { GraphStage } from '@/notes/graph/GraphStage'
-import { ancestorsOf, type GraphState, type GraphView, graphView, NODES_PER_PAGE } from '@/notes/graph/graphView'
+import {
+  ancestorsOf,
+  findArea,
+  type GraphState,
+  type GraphView,
+  graphView,
+  NODES_PER_PAGE,
+} from '@/notes/graph/graphView'
 import { SelectedNote } from '@/notes/graph/SelectedNote'
 import type { Note } from '@/notes/store/vaultFormat'
 import { buildTitleIndex } from '@/notes/text/titleIndex'
@@ -78,7 +85,7 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
   }
   const openArea = (id: string) => {
     change({ area: id, scope: 'all', areaPage: 0, notePage: 0 })
-    select(model.areas.find((area) => area.id === id)?.nodes[0]?.id ?? '')
+    select(findArea(model, id)?.nodes[0]?.id ?? '')
     setZoom(1)
   }
   const centreOn = (id: string) => {

@@ -56,17 +56,32 @@ function pageOf<T>(all: readonly T[], wanted: number, size: number): Page<T> {
   return { items: all.slice(at * size, (at + 1) * size), at, pages, total: all.length }
 }
 
-/** The folders below an area, and the notes that lie in itself. */
+const OWN = 'own:'
+
+/** The notes that lie in a folder itself, without those of the folders below it. */
+const ownAreaOf = (folder: GraphArea): GraphArea => ({
+  id: OWN + folder.id,
+  folder: folder.folder,
+  parentId: folder.id,
+  title: 'В этой папке',
+  nodes: folder.nodes.filter(({ area }) => area === folder.id),
+})
+
+export function findArea({ areas }: GraphModel, id = ''): GraphArea | undefined {
+  const isOwn = id.startsWith(OWN)
+  const area = areas.find((candidate) => candidate.id === (isOwn ? id.slice(OWN.length) : id))
+  return area && isOwn ? ownAreaOf(area) : area
+}
+
 function fieldOf(current: GraphArea, children: readonly GraphArea[]): readonly GraphArea[] {
-  const own = current.nodes.filter(({ area }) => area === current.id)
-  if (children.length === 0 || own.length === 0) return children
-  return [...children, { id: current.id, folder: current.folder, title: 'В этой папке', nodes: own }]
+  const own = ownAreaOf(current)
+  return children.length === 0 || own.nodes.length === 0 ? children : [...children, own]
 }
 
 export function graphView(model: GraphModel, state: GraphState, active: string): GraphView {
   const centre = model.nodes.get(state.centre) ?? model.nodes.get(active)
   const topAreas = model.areas.filter(({ parentId }) => !parentId)
-  const current = state.scope === 'all' ? model.areas.find(({ id }) => id === state.area) : undefined
+  const current = state.scope === 'all' ? findArea(model, state.area) : undefined
   const childAreas = current ? model.areas.filter(({ parentId }) => parentId === current.id) : []
   const overview = state.scope === 'all' && !current
   const isField = overview || childAreas.length > 0

@@ -47,7 +47,7 @@ export function AvatarCropDialog({ file, busy, canSave, status, onSave, onClose 
         setPhoto(opened)
       },
       (error: unknown) => {
-        if (!loading.signal.aborted) setFailure(userErrorText(error) || 'Не удалось открыть фото.')
+        if (!loading.signal.aborted) setFailure(userErrorText(error, 'Не удалось открыть фото.'))
       },
     )
     return () => {

@@ -42,7 +42,7 @@ export function AvatarEditor({ name, jid }: { name: string; jid: string }) {
       await (photo ? setOwnAvatar(photo, crop) : removeOwnAvatar())
     } catch (error) {
       done = false
-      outcome = userErrorText(error) || 'Не удалось изменить фото. Попробуйте ещё раз.'
+      outcome = userErrorText(error, 'Не удалось изменить фото. Попробуйте ещё раз.')
     }
     if (own !== attempt.current) return
     if (done) setFile(undefined)

@@ -33,7 +33,7 @@ export function TelegramBinding({ children }: { children: ReactNode }) {
       setProblem('')
       openHubLink('passport', address)
     } catch (error) {
-      setProblem(userErrorText(error) || 'Код привязки не создан')
+      setProblem(userErrorText(error, 'Код привязки не создан'))
     }
   }
   return (

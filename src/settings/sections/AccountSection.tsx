@@ -1,6 +1,6 @@
 import { openProfileFolder } from '@/core/account/profileFolder'
 import { saveAccount } from '@/core/account/savedAccount'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { shellHas } from '@/core/platform/bridgeTypes'
@@ -14,7 +14,7 @@ import { useShellPath } from '@/settings/sections/useShellPath'
 const forget = () =>
   saveAccount(null).then(
     () => showToast('Сохранённый аккаунт удалён'),
-    (error: unknown) => showToast(`Не вышло удалить: ${errorText(error)}`),
+    (error: unknown) => showToast(`Не вышло удалить: ${userErrorText(error)}`),
   )
 
 export function AccountSection() {

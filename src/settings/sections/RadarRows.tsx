@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { wordFor } from '@/core/countOf'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -78,7 +78,7 @@ export function RadarRows() {
       setResult(await runRadarProbe())
       await readStatus()
     } catch (error) {
-      showToast(`Ошибка замера: ${errorText(error)}`)
+      showToast(`Ошибка замера: ${userErrorText(error)}`)
     } finally {
       setRunning(false)
     }

@@ -3,7 +3,7 @@ import { profileBridge } from '@/core/account/profileFolder'
 import { saveAccount } from '@/core/account/savedAccount'
 import { chosenWebsocketUrl, isLegacyAccount, websocketUrlFor } from '@/core/config'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -110,7 +110,7 @@ async function signIn(user: string, password: string, domain: string): Promise<v
 /** Leaves the session as it is: it may be online, or trying again already. */
 export function showLoginError(error: unknown): void {
   const { conn } = useSession.getState()
-  useSession.setState({ error: errorText(error), conn: conn === 'connecting' ? 'error' : conn })
+  useSession.setState({ error: userErrorText(error), conn: conn === 'connecting' ? 'error' : conn })
 }
 
 /**

@@ -1,6 +1,6 @@
 import { canJoinCabinInvite } from '@/cabins/invites/joinableInvite'
 import { cabinSession } from '@/cabins/ports'
-import { errorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { bareJid, conversationKey, sameBareJid } from '@/core/jid'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
@@ -58,7 +58,7 @@ export async function joinCabinFromInvite(message: ChatMessage): Promise<void> {
     const isIn = await cabinList.join(room)
     if (isIn && isStillHere() && cabinSession.snapshot().room === room) openRooms()
   } catch (error) {
-    if (isStillHere()) showFailure(error, errorText(error) || 'Не удалось войти в каюту')
+    if (isStillHere()) showFailure(error, userErrorText(error, 'Не удалось войти в каюту'))
   } finally {
     useJoiningInvite.setState(null, true)
   }

@@ -1,4 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
+import { userErrorText } from '@/core/errorText'
 
 export const KEYS_ELSEWHERE = 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
 
@@ -15,6 +16,12 @@ export const KEYS_NEED_USER: readonly unknown[] = [KEYS_ELSEWHERE, KEYS_UNSUPPOR
 export const isElsewhereError = (error: unknown): boolean => String(error).includes('OMEMO_BROWSER_ACCOUNT_IN_USE')
 
 export const isConflictError = (error: unknown): boolean => String(error).includes('OMEMO browser snapshots conflict')
+
+/** Why something with keys failed, for the user. */
+export function keysErrorText(error: unknown): string {
+  if (isElsewhereError(error)) return KEYS_ELSEWHERE
+  return isConflictError(error) ? KEYS_CONFLICT : userErrorText(error)
+}
 
 /** Whether another window has the keys, or the user must restore them: then no text is offered in the clear here. */
 export const keysPlace = perAccount(() => ({ elsewhere: false, inConflict: false }))

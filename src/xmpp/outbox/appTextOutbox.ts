@@ -1,3 +1,4 @@
+import { userErrorText } from '@/core/errorText'
 import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
 import { bareJid, sameBareJid } from '@/core/jid'
@@ -96,7 +97,7 @@ function create(): TextOutbox {
       progress().addLog(item.to, 'Ждём подтверждения устройств', 'warn')
     },
     onFailed(item) {
-      const error = item.error ?? 'Не отправилось'
+      const error = userErrorText(item.error ?? '', 'Не отправилось')
       session().patchOwnMessage(item.id, { receipt: 'failed', sendError: error })
       progress().finishError(item.to, error)
       log.error('msg', 'SEND_FAIL', { id: item.id, attempts: item.attempts, error })

@@ -3,6 +3,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isRoom, type RoomAbsence } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -94,8 +95,8 @@ function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }
       mucCreated.tell(room)
     }
   }
-  const color = readNickColor(presence)
-  if (color) session.setMucOccupantColor(room, nick, color)
+  const color = readNickColor(presence) ?? undefined // none: the automatic one again
+  if (color !== contactOf(room)?.mucOccupantColors?.[nick]) session.setMucOccupantColor(room, nick, color)
 }
 
 /** A cabin hears of the user's other devices, and of his own leaving again when it replays the past. */

@@ -1,3 +1,4 @@
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
@@ -111,7 +112,7 @@ export async function sendTextWithoutOmemo(message: ChatMessage): Promise<void> 
     try {
       await sendPlainStanza(client, item.to, item.id, item.body, true)
     } catch (error) {
-      if (sameConnection()) patchOwnMessage(item.id, { receipt: 'failed', sendError: (error as Error).message })
+      if (sameConnection()) patchOwnMessage(item.id, { receipt: 'failed', sendError: userErrorText(error) })
       throw error
     }
   })

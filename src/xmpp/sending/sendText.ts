@@ -1,3 +1,4 @@
+import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
@@ -53,7 +54,7 @@ async function sendDirect(account: string, item: OutboxItem, isNew: boolean): Pr
     await transmitEncryptedText(item)
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error)
-    patchOwnMessage(item.id, { receipt: 'failed', sendError: message })
+    patchOwnMessage(item.id, { receipt: 'failed', sendError: userErrorText(error) })
     sendProgressStore.getState().finishError(item.to, message)
     log.error('msg', 'SEND_FAIL', { id: item.id, ephemeral: true, error: message })
     throw error
