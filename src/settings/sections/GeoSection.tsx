@@ -53,7 +53,7 @@ export function GeoSection() {
       <SettingSwitch
         setting="geoShare"
         label="Делиться местом"
-        hint="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо."
+        hint="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо – и все, кто с вами в каюте."
       />
       {!share && elsewhere.length > 0 && (
         <ShownElsewhere names={elsewhere} button={<Button onClick={hideElsewhere}>Скрыть моё место</Button>} />
