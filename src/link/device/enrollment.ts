@@ -119,8 +119,16 @@ export function enableEnrolledPassword(jid: string, enabled: boolean): boolean {
   const owner = bareJid(jid)
   const enrollment = readEnrollment(owner)
   if (!enrollment?.hash) return false
+  const next = { ...enrollment, allowPassword: enabled }
   try {
-    writeEnrollment(owner, { ...enrollment, allowPassword: enabled })
+    writeEnrollment(owner, next)
+    return true
+  } catch {
+    if (enabled) return false
+  }
+  try {
+    // A full storage mustn't keep the door open: without the password's own copy, which only shows it, there is room.
+    writeEnrollment(owner, { ...next, sealed: undefined })
     return true
   } catch {
     return false

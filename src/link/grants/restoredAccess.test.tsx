@@ -52,3 +52,25 @@ test('an access that was taken back, and a password that was switched off, open 
   expect([second.mayEnter(), second.passwordOpens()]).toEqual([false, false])
   expect(second.getGrantAudit(me, second.number)[0]).toMatchObject({ event: 'revoked' })
 })
+
+test('a full storage keeps no door open that its owner closes', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  localStorage.clear()
+  const page = await openPage()
+  await page.ready()
+  const monitor = { sourceId: 'screen:1:0', displayId: '1', sourceName: 'Монитор 1' }
+  const expiresAt = Date.now() + 3_600_000
+  for (const mode of ['view', 'control'] as const)
+    page.grantTrustedAccess(me, page.number, { peer: anna, mode, expiresAt, ...monitor })
+  page.writeEnrollment(me, { id: page.number, hash: 'hash', sealed: 'sealed', allowPassword: true })
+  const write = localStorage.setItem.bind(localStorage)
+  vi.spyOn(localStorage, 'setItem').mockImplementation((key, text) => {
+    if (text.length > (localStorage.getItem(key) ?? '').length) throw new DOMException('full', 'QuotaExceededError')
+    write(key, text)
+  })
+  expect([page.mayEnter(), page.passwordOpens()]).toEqual([true, true])
+  expect(page.revokeTrustedAccess(me, page.number, anna)).toBe(true)
+  expect(page.enableEnrolledPassword(me, false)).toBe(true)
+  expect([page.mayEnter(), page.passwordOpens()]).toEqual([false, false])
+})

@@ -91,12 +91,17 @@ function saveTrustedState(
   event: GrantEvent,
 ): boolean {
   const entry: GrantAuditEvent = { id: crypto.randomUUID(), peer, mode, event, at: Date.now() }
-  const next: TrustedAccessState = { ...state, grants, audit: [entry, ...state.audit].slice(0, MAX_AUDIT) }
-  try {
-    localStorage.setItem(place.key, JSON.stringify(next))
-  } catch {
-    return false
+  const store = (audit: readonly GrantAuditEvent[]) => {
+    const next: TrustedAccessState = { ...state, grants, audit }
+    try {
+      localStorage.setItem(place.key, JSON.stringify(next))
+      return true
+    } catch {
+      return false
+    }
   }
+  // A full storage mustn't keep a door open: without the older entries there is always room to take a grant back.
+  if (!store([entry, ...state.audit].slice(0, MAX_AUDIT)) && !(event === 'revoked' && store([entry]))) return false
   copy.save(true)
   changes.tell()
   return true
