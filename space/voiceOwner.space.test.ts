@@ -76,10 +76,25 @@ test('a cut line ends a call; a cabin that comes back in time keeps its voice', 
   const cabin = await phone.takes('room', true)
   await space.control('cut', `boris@${domain}`)
   await vi.waitFor(() => expect(phone.losses).toEqual(['connection', 'connection']))
-  expect(await cabin.resume!()).toBe(false) // not online yet
+  expect(await cabin.resume!()).toBe('unheard') // not online yet
   await phone.signIn()
-  expect(await cabin.resume!()).toBe(true)
+  expect(await cabin.resume!()).toBe('resumed')
   expect(cabin.current()).toBe(true)
+})
+
+test('a line that breaks again while a cabin comes back only makes it ask once more', async () => {
+  await space.addPeople([{ name: 'gleb', password: 'secret' }])
+  const phone = await openDevice('gleb', 'phone')
+  const cabin = await phone.takes('room', true)
+  await space.restart(0)
+  await vi.waitFor(() => expect(phone.losses).toEqual(['connection']))
+  for (const end of ['unheard', 'unheard', 'resumed']) {
+    const client = await phone.signIn()
+    const answer = cabin.resume!()
+    if (end === 'unheard') void client.disconnect()
+    expect(await answer).toBe(end)
+  }
+  expect([cabin.current(), phone.losses]).toEqual([true, ['connection']])
 })
 
 test.each([
@@ -93,7 +108,7 @@ test.each([
   await vi.waitFor(() => expect(phone.losses).toEqual(['connection']))
   await phone.signIn()
   for (const other of others) await (await openDevice('vera', other)).takes('room', true)
-  expect(await cabin.resume!()).toBe(others.length === 0)
+  expect(await cabin.resume!()).toBe(others.length === 0 ? 'resumed' : 'refused')
   expect(cabin.current()).toBe(others.length === 0)
 })
 

@@ -20,7 +20,7 @@ export async function talkOverRestart(people: readonly Visitor[], space: Space):
   const pages = members.map(({ page }) => page)
   await expectTogether(pages, song, 100, 90_000)
 
-  await space.restart(2000)
+  await space.restart(9000)
   for (const { page } of members)
     await expect.poll(() => page.evaluate(() => window.voice.reconnecting), { timeout: 30_000 }).toBe(false)
   await expectAllHear(members)

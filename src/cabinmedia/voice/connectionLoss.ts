@@ -15,13 +15,15 @@ import type { Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
 import { callReport } from '@/calls/report/callReport'
-import { VOICE_RESUME_WINDOW_MS } from '@/calls/voice/voiceOwnership'
+import { VOICE_HOLD_MS, VOICE_RESUME_WINDOW_MS, type VoiceReturn } from '@/calls/voice/voiceOwnership'
 import { countOf } from '@/core/countOf'
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { wait } from '@/core/wait'
+import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { mucLost } from '@/xmpp/rooms/roomState'
 
@@ -29,8 +31,14 @@ const cabinDropNotice = () =>
   `Связь пропала на ${countOf(VOICE_RESUME_WINDOW_MS / 1000, 'секунду', 'секунды', 'секунд')} – вы вышли из голоса`
 /** How long a group's call is held without a line. */
 const ROOM_HOLD_MS = 60_000
+const ASK_AGAIN_MS = 1000
+/** A timer that rings so much too late was asleep. */
+const SHORTEST_SLEEP_MS = 3000
+const LONGEST_SLEEP_MS = 300_000
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
 export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
+
+const isOnline = () => useSession.getState().conn === 'online'
 
 let forcedOut = false
 /** Whether the last voice ended of a lost line: nobody enters again on his own then. */
@@ -44,6 +52,17 @@ async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
   callReport('error', text)
   forcedOut = true
   showToast(text)
+  await leaveVoice()
+}
+
+/**
+ * The line came too late. Whoever's device slept meanwhile never saw it break: his cabin, which is still open, brings him
+ * back. Not after a long sleep: he doesn't expect to be heard then.
+ */
+async function leaveTooLate(stay: Stay, deadline: number): Promise<void> {
+  const asleepMs = Date.now() - deadline
+  if (asleepMs < SHORTEST_SLEEP_MS || asleepMs > LONGEST_SLEEP_MS) return leaveWithNotice(stay, cabinDropNotice())
+  log.info('call', '[room] the device slept – entering anew', { room: stay.room })
   await leaveVoice()
 }
 
@@ -70,35 +89,54 @@ function unparkMedia(stay: Stay): void {
 export function onConnectionLost(stay: Stay): void {
   if (!isCurrentStay(stay) || stay.dropTimer !== undefined) return
   const cabin = isCabinRoom(stay.room)
-  const holdMs = cabin ? VOICE_RESUME_WINDOW_MS : ROOM_HOLD_MS
+  const holdMs = cabin ? VOICE_HOLD_MS : ROOM_HOLD_MS
   stay.offline = true
+  const deadline = Date.now() + holdMs
+  hurryReconnects(deadline)
   if (cabin) {
-    stay.reconnectDeadline = Date.now() + holdMs
+    stay.reconnectDeadline = deadline
     if (stay.ownership?.resume) parkMedia(stay)
   }
   for (const peer of stay.peers.values()) cancelInitialRetry(peer)
   log.warn('call', '[room] connection lost – holding voice', { room: stay.room })
   callReport('warn', 'связь с сервером пропала – держим голос')
   stay.dropTimer = setTimeout(() => {
-    if (isCurrentStay(stay) && stay.offline) void leaveWithNotice(stay, cabin ? cabinDropNotice() : ROOM_DROP_NOTICE)
+    if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return // the line is back: its answer decides
+    void (cabin ? leaveTooLate(stay, deadline) : leaveWithNotice(stay, ROOM_DROP_NOTICE))
   }, holdMs)
   emitVoice()
+  // After a sleep the right to speak lapses on a line that stands.
+  if (isOnline()) void onConnectionBack(stay)
+}
+
+/** Asks a slow server for the right to speak until it answers, or the line breaks again. */
+async function regainVoice(stay: Stay): Promise<VoiceReturn | undefined> {
+  for (;;) {
+    const answer = await stay.ownership?.resume?.()
+    if (answer !== 'unheard' || !isOnline() || !isCurrentStay(stay)) return answer
+    await wait(ASK_AGAIN_MS)
+  }
 }
 
 async function onConnectionBack(stay: Stay): Promise<void> {
-  if (!stay.offline || stay.resuming) return
+  if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return
   const deadline = stay.reconnectDeadline
   if (deadline !== undefined) {
+    if (Date.now() >= deadline) return leaveTooLate(stay, deadline)
     stay.resuming = true
-    const resumed = Date.now() < deadline && ((await stay.ownership?.resume?.()) ?? true)
+    const answer = await regainVoice(stay)
     stay.resuming = false
     if (!isCurrentStay(stay) || stay.reconnectDeadline !== deadline) return
-    if (Date.now() >= deadline) return leaveWithNotice(stay, cabinDropNotice())
-    if (!resumed) return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
+    if (answer === 'refused') return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
+    if (answer === 'unheard') {
+      if (Date.now() >= deadline) await leaveWithNotice(stay, cabinDropNotice())
+      return // until the line is back once more
+    }
     stay.reconnectDeadline = undefined
   }
   clearTimeout(stay.dropTimer)
   stay.dropTimer = undefined
+  hurryReconnects(0)
   stay.offline = false
   await resumeAfterReconnect(stay)
 }
@@ -154,9 +192,12 @@ function resumePeer(peer: PeerSession): void {
 
 /** Watches the line while the user is in voice. */
 export function followConnection(stay: Stay): void {
-  let online = useSession.getState().conn === 'online'
+  let online = isOnline()
   stay.cleanUps.push(
-    () => clearTimeout(stay.dropTimer),
+    () => {
+      clearTimeout(stay.dropTimer)
+      hurryReconnects(0)
+    },
     useSession.subscribe(({ conn }) => {
       if (online === (conn === 'online')) return
       online = conn === 'online'

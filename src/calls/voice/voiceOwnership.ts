@@ -19,10 +19,16 @@ const VOICE_RENEW_MS = 15_000
 const VOICE_RENEW_RETRY_MS = 2500
 /** Shorter than the server's 60 s, and counted from the request. */
 const VOICE_GRANT_MS = 45_000
+/** How long the line may be away. */
 export const VOICE_RESUME_WINDOW_MS = 15_000
+/** One that comes back at the last moment is only found by the next try, and a slow one takes its time to sign in. */
+export const VOICE_HOLD_MS = VOICE_RESUME_WINDOW_MS + 8000
 
 /** "replaced": the voice is elsewhere now. "connection": nobody confirms it any more. */
 export type VoiceLoss = 'replaced' | 'connection'
+
+/** "unheard": nobody refused, but the line broke again or is silent. Ask once more when it is there. */
+export type VoiceReturn = 'resumed' | 'refused' | 'unheard'
 
 /** The right to speak for the account. */
 export interface VoiceHandle {
@@ -31,8 +37,8 @@ export interface VoiceHandle {
   release(): void
   /** The server decides between the account's devices. */
   readonly coordinated: boolean
-  /** Only for a room whose grant may outlive a short break: true when it holds again on the new connection. */
-  resume?(): Promise<boolean>
+  /** Only for a room whose grant may outlive a short break: asks for it on the new connection. */
+  resume?(): Promise<VoiceReturn>
 }
 
 class VoiceOwnerTimeout extends Error {
@@ -85,6 +91,7 @@ class VoiceOwnership implements VoiceHandle {
   private resumableRoom = false
   private recoverUntil: number | undefined
   private resuming = false
+  private claimUnheard = false
   private retired = false
   private token: string | undefined
   /** On the clock that nobody sets. */
@@ -147,39 +154,52 @@ class VoiceOwnership implements VoiceHandle {
     if (holds) socket!.send(voiceCommand(domain!, this.request, { action: 'release', token })).catch(() => {})
   }
 
-  readonly resume = async (): Promise<boolean> => {
-    const next = getXmpp()
-    const possible =
+  readonly resume = async (): Promise<VoiceReturn> => {
+    const isWaiting =
       !this.retired &&
       currentVoiceOwnership === this &&
-      !this.resuming &&
       this.recoverUntil !== undefined &&
       Date.now() < this.recoverUntil &&
       this.token !== undefined &&
-      next &&
-      this.sameLegacyAccount() &&
-      getLocalJid() === this.account &&
-      useSession.getState().conn === 'online'
-    if (!possible) return false
+      this.sameLegacyAccount()
+    if (!isWaiting) return 'refused'
+    const next = getXmpp()
+    if (this.resuming || !next || useSession.getState().conn !== 'online') return 'unheard'
+    if (getLocalJid() !== this.account) return 'refused'
     this.socket = next
     this.resuming = true
+    this.recoverWithin(2 * VOICE_IQ_TIMEOUT_MS) // the line is here in time: only the answers count now
     this.listen()
-    const timeLeft = () => this.recoverUntil! - Date.now()
     try {
-      await this.askForGrant({ action: 'resume', token: this.token! }, timeLeft()).catch((error: unknown) => {
-        // A server that was restarted knows of no grant: then nobody has the voice.
-        if (!(error instanceof VoiceOwnerRefused) || error.condition !== 'item-not-found') throw error
-        return this.askForGrant({ action: 'claim', kind: this.kind }, timeLeft())
-      })
+      await this.askAgain()
       this.recoverUntil = undefined
       clearTimeout(this.timers.recovery)
-      this.scheduleRenew()
-      return true
-    } catch {
-      return false
-    } finally {
       this.resuming = false
-      if (this.recoverUntil !== undefined) this.retire()
+      this.scheduleRenew()
+      return 'resumed'
+    } catch (error) {
+      const isUnheard = error instanceof VoiceOwnerTimeout || !this.sameConnection()
+      this.resuming = false
+      if (isUnheard && !this.retired) {
+        this.stopListening()
+        return 'unheard'
+      }
+      this.retire()
+      return 'refused'
+    }
+  }
+
+  private async askAgain(): Promise<void> {
+    try {
+      await this.askForGrant({ action: 'resume', token: this.token! })
+    } catch (error) {
+      // A server that was restarted knows of no grant: then nobody has the voice, or we, whom its answer didn't reach.
+      const isFree = (condition: string) =>
+        condition === 'item-not-found' || (this.claimUnheard && condition === 'conflict')
+      if (!(error instanceof VoiceOwnerRefused) || !isFree(error.condition)) throw error
+      this.claimUnheard = true
+      await this.askForGrant({ action: 'claim', kind: this.kind })
+      this.claimUnheard = false
     }
   }
 
@@ -260,13 +280,18 @@ class VoiceOwnership implements VoiceHandle {
       if (this.resuming) this.rejectPending()
       return
     }
-    this.recoverUntil = Date.now() + VOICE_RESUME_WINDOW_MS
+    this.recoverWithin(VOICE_HOLD_MS)
     clearTimeout(this.timers.renew)
     clearTimeout(this.timers.expiry)
     this.stopListening()
     this.rejectPending()
-    this.timers.recovery = setTimeout(() => this.retire(), VOICE_RESUME_WINDOW_MS)
     this.tellLoss('connection')
+  }
+
+  private recoverWithin(ms: number): void {
+    this.recoverUntil = Date.now() + ms
+    clearTimeout(this.timers.recovery)
+    this.timers.recovery = setTimeout(() => this.retire(), ms)
   }
 
   private listen(): void {
@@ -290,7 +315,7 @@ class VoiceOwnership implements VoiceHandle {
   }
 
   /** Only answers that come from the server itself count, which the library's own requests don't check. */
-  private ask(iq: Element, timeoutMs = VOICE_IQ_TIMEOUT_MS): Promise<Element> {
+  private ask(iq: Element): Promise<Element> {
     if (!this.recoveryConnection() && !this.current())
       return Promise.reject(new Error('Нет текущего соединения для голосового сеанса'))
     const id = iq.attrs.id!
@@ -302,7 +327,7 @@ class VoiceOwnership implements VoiceHandle {
         clearTimeout(waiting.timer)
         reject(new VoiceOwnerTimeout('Сервер голосового сеанса не ответил'))
       }
-      const timer = setTimeout(giveUp, Math.max(0, Math.min(timeoutMs, VOICE_IQ_TIMEOUT_MS)))
+      const timer = setTimeout(giveUp, VOICE_IQ_TIMEOUT_MS)
       this.pending.set(id, { resolve, reject, timer })
       this.socket!.send(iq).catch(giveUp)
     })
@@ -321,9 +346,9 @@ class VoiceOwnership implements VoiceHandle {
     else waiting.resolve(stanza)
   }
 
-  private async askForGrant(command: Parameters<typeof voiceCommand>[2], timeoutMs?: number): Promise<void> {
+  private async askForGrant(command: Parameters<typeof voiceCommand>[2]): Promise<void> {
     const sentAt = performance.now()
-    const answer = await this.ask(voiceCommand(this.domain!, this.request, command), timeoutMs)
+    const answer = await this.ask(voiceCommand(this.domain!, this.request, command))
     if (!this.recoveryConnection() && !this.current()) throw new Error('Голосовой сеанс сменился')
     const token = readGrant(answer, this.request, 'token' in command ? command.token : undefined)
     if (!token) throw new Error('Некорректное подтверждение голосового сеанса')

@@ -23,6 +23,7 @@ let lastLogin: LastLogin | null = null
 let intentionalStop = false
 let reconnectTimer: ReturnType<typeof setTimeout> | undefined
 let reconnectAttempts = 0
+let hurryUntil = 0
 
 /**
  * The client of the running session, none between sessions. Take it at the moment of sending; whoever waits asks
@@ -70,10 +71,16 @@ export function resetReconnectAttempts(): void {
   reconnectAttempts = 0
 }
 
+/** Somebody's place in a talk is kept until then, which long pauses would miss: they begin to grow only afterwards. */
+export function hurryReconnects(until: number): void {
+  hurryUntil = until
+}
+
 /** Arms the one reconnect timer, which keeps trying with growing waits until a session is online. */
 export function scheduleReconnect(reconnect: (login: LastLogin) => Promise<unknown>): void {
   if (!mayReconnect() || reconnectTimer !== undefined) return
-  const wait = Math.min(LONGEST_RECONNECT_MS, FIRST_RECONNECT_MS * 2 ** Math.min(reconnectAttempts++, 5))
+  const growth = Date.now() < hurryUntil ? 0 : Math.min(reconnectAttempts++, 5)
+  const wait = Math.min(LONGEST_RECONNECT_MS, FIRST_RECONNECT_MS * 2 ** growth)
   reconnectTimer = setTimeout(
     () => {
       reconnectTimer = undefined

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   clearReconnectTimer,
+  hurryReconnects,
   resetReconnectAttempts,
   scheduleReconnect,
   setIntentionalStop,
@@ -24,15 +25,19 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('waits longer after each failure, up to a minute, and never gives up', async () => {
+test.each([
+  ['waits longer after each failure, up to a minute, and never gives up', 0, [2, 6, 14, 30, 62, 122, 182]],
+  ['tries often while a place in a talk is kept, and then as ever', 7000, [2, 4, 6, 8, 10, 14, 22, 38, 70, 130]],
+])('%s', async (_what, hurryMs, expected) => {
   const start = Date.now()
+  hurryReconnects(start + hurryMs)
   const tries: number[] = []
   scheduleReconnect(() => {
     tries.push((Date.now() - start) / 1000)
     return Promise.reject(new Error('no line'))
   })
   await vi.advanceTimersByTimeAsync(182_000)
-  expect(tries).toEqual([2, 6, 14, 30, 62, 122, 182])
+  expect(tries).toEqual(expected)
 })
 
 test('stops for good when the session is ended on purpose', async () => {
