@@ -46,6 +46,7 @@ test.each([
   ['spoke before', nothing, nothing, true],
   ['muted himself before', () => setMicOn(false), nothing, false],
   ['mutes himself meanwhile', nothing, () => setMicOn(false), false],
+  ['opens it meanwhile', () => setMicOn(false), () => setMicOn(true), true],
   ['wants to hear nobody meanwhile', nothing, () => setDeafened(true), false],
   ['wants to hear the others again', () => setDeafened(true), () => setDeafened(false), true],
   ['holds the key to talk all the time', () => (talkByKey(), pttDown()), nothing, true],

@@ -5,7 +5,7 @@ import { isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/m
 import { playRadioBlip } from '@/core/notify/sounds'
 import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
-import { nickOf } from '@/music/session/cabinPeople'
+import { isCutOff, nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, cabinStay, changed, updateStay } from '@/music/session/cabinSession'
 import { refreshCueVolume } from '@/music/voice/presenceCues'
 
@@ -88,7 +88,8 @@ export function announceEntry(stay: CabinStay): void {
 
 export function setMicOn(on: boolean): void {
   const stay = cabinStay()
-  if (on && stay && !maySpeak(stay)) return updateStay(stay, { notice: MODERATION_NOTICE })
+  // Without a line nobody knows who may speak: the microphone opens with it.
+  if (on && stay && !maySpeak(stay) && !isCutOff(stay)) return updateStay(stay, { notice: MODERATION_NOTICE })
   if (on && stay) {
     Object.assign(stay, { listenOnly: false, notice: null })
     if (stay.deafened) setDeafened(false)
