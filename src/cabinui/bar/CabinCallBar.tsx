@@ -1,12 +1,17 @@
-import { useLayoutEffect, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from 'react'
 import { loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { cabinScreenState, onCabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { attempt } from '@/cabinui/attempt'
+import { useCabinBar } from '@/cabinui/bar/barDoor'
 import { useHoldToTalk } from '@/cabinui/screen/pushToTalk'
 import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
 import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
+import { bareJid } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { HEARD_WHEN_ALLOWED, useCabinGuests } from '@/crypto/screens/recipientsReview'
 import { IconButton } from '@/look/controls/IconButton'
 import './bar.css'
 
@@ -56,13 +61,29 @@ function useRoomForBar(isOpen: boolean): void {
   }, [isOpen])
 }
 
+/** Whoever talks and looks at something else hears of people who wait for his permission. */
+function useGuestToast(room: string, onOpenCabin: () => void): void {
+  const account = useSession(({ jid }) => bareJid(jid))
+  const guests = useCabinGuests(account, room)
+  const tell = useEffectEvent(() => {
+    const { voice } = useCabinSnapshot.getState()
+    if (voice !== 'on' || useCabinBar.getState().atCabin) return
+    showToast(`${guests}. ${HEARD_WHEN_ALLOWED}`, { action: { label: 'Открыть каюту', onClick: onOpenCabin } })
+  })
+  useEffect(() => {
+    if (guests) tell()
+  }, [guests])
+}
+
 /** The open cabin at hand on every screen. */
 export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
   const isOpen = useCabinSnapshot((cabins) => cabins.current !== null)
   const name = useCabinSnapshot((cabins) => cabins.rows.find(({ here }) => here)?.name ?? 'Каюта')
   const inVoice = useCabinSnapshot((cabins) => cabins.voice !== 'off')
   const sharing = useSharing()
+  const room = useCabinSnapshot((cabins) => cabins.current ?? '')
   useRoomForBar(isOpen)
+  useGuestToast(room, onOpenCabin)
   if (!isOpen) return null
   return (
     <div className="cabin-call" role="toolbar" aria-label="Каюта">

@@ -82,7 +82,7 @@ test('people in a cabin get each other’s keys from their devices, once the use
   const seal = (id: string) => here.sealCallIq(jingleIq(`${room}/Боря`, 'session-initiate', 'set', id))
   await expect(seal('j0')).rejects.toThrow('Не удалось проверить участника каюты')
   here.saveRoomRecipients(anna, room, [boris])
-  await expect(seal('j1')).rejects.toThrow('Не удалось защитить звонок')
+  await expect(seal('j1')).rejects.toThrow('участник ещё не разрешил связь')
   there.saveRoomRecipients(boris, room, [anna])
   const sealed = [await seal('j2'), await seal('j3')]
   expect(asked).toBe(2) // the refused one, and one for both signals

@@ -18,6 +18,8 @@ const refuse = (message: string): never => {
   throw new CallSignalSecurityError(message)
 }
 const NOT_SEALED = 'Не удалось защитить звонок – открытые данные не отправлены'
+/** His device gives its keys only to whom he has allowed. */
+const NOT_ALLOWED = 'not-authorized: участник ещё не разрешил связь'
 
 /** An unreachable device isn't a matter of trust: callers try it again. */
 const UNREACHABLE = ['recipient-unavailable', 'service-unavailable', 'remote-server-timeout']
@@ -27,7 +29,7 @@ function cabinFailure(error: unknown): Error {
   if (name === 'TimeoutError') return Object.assign(new Error('Истекло время ожидания ключа'), { name: 'TimeoutError' })
   if (name === 'StanzaError' && UNREACHABLE.includes(condition))
     return Object.assign(new Error(condition), { name: 'StanzaError', condition })
-  return new CallSignalSecurityError(NOT_SEALED)
+  return new CallSignalSecurityError(condition === 'not-authorized' ? NOT_ALLOWED : NOT_SEALED)
 }
 
 /**

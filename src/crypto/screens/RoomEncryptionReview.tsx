@@ -5,8 +5,10 @@ import { useSession } from '@/core/session/sessionStore'
 import { ApprovalMembers } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import {
   groupRecipientsReview,
+  HEARD_WHEN_ALLOWED,
   type RecipientsReview,
   sameMembers,
+  useCabinGuests,
   useHaste,
   useLeftOut,
   usePendingRecipients,
@@ -23,9 +25,15 @@ export function RoomEncryptionReview({ room }: { room: string }) {
   const pending = usePendingRecipients(account, room)
   const leftOut = useLeftOut(account, room)
   const [review, setReview] = useState<RecipientsReview>()
+  const guests = useCabinGuests(account, room)
   const isHasty = useHaste()
   if (!pending && review) setReview(undefined)
   if (!account || !pending) return null
+
+  const inCabin = isCabinRoom(room)
+  const reason = leftOut
+    ? `Вас пока не читают: ${leftOut}`
+    : 'Шифрование на этом устройстве ждёт вашего подтверждения. Сервер сам не может добавить получателя ключей.'
 
   const warnUnsaved = () => showToast('Не удалось сохранить проверенный список – отправка остаётся защищённой')
 
@@ -56,7 +64,7 @@ export function RoomEncryptionReview({ room }: { room: string }) {
       tone="warn"
       icon="lock"
       label="Проверка участников"
-      title="Проверьте участников защищённой комнаты"
+      title={inCabin ? guests : 'Проверьте участников защищённой комнаты'}
       action={
         review ? (
           <>
@@ -70,14 +78,10 @@ export function RoomEncryptionReview({ room }: { room: string }) {
         )
       }
     >
-      <p>
-        {leftOut
-          ? `Вас пока не читают: ${leftOut}`
-          : 'Шифрование на этом устройстве ждёт вашего подтверждения. Сервер сам не может добавить получателя ключей.'}
-      </p>
+      <p>{inCabin ? HEARD_WHEN_ALLOWED : reason}</p>
       {review && (
         <>
-          <ApprovalMembers members={review.members} onApprove={isCabinRoom(room) ? undefined : approveOne} />
+          <ApprovalMembers members={review.members} onApprove={inCabin ? undefined : approveOne} />
           <p>Подтвердите, если знаете всех людей в списке. Отдельно проверьте их устройства в настройках шифрования.</p>
         </>
       )}

@@ -85,19 +85,31 @@ export function useAllowedPeople(account: string, room: string): ReadonlySet<str
   )
 }
 
+/** The same people by name. */
+function usePendingNames(account: string, room: string): string {
+  const pending = usePendingRecipients(account, room)
+  return useSession(({ contacts }) =>
+    pending ? (JSON.parse(pending) as string[]).map((jid) => roomMemberName(contacts, room, jid)).join(', ') : '',
+  )
+}
+
 /**
  * Who waits for the user's word while others read him already, by name; empty as long as nobody does. In a cabin one
  * who waits keeps the texts from all.
  */
 export function useLeftOut(account: string, room: string): string {
-  const pending = usePendingRecipients(account, room)
+  const names = usePendingNames(account, room)
   const anybodyReads = useAllowedPeople(account, room).size > 0 && !isCabinRoom(room)
-  return useSession(({ contacts }) =>
-    pending && anybodyReads
-      ? (JSON.parse(pending) as string[]).map((jid) => roomMemberName(contacts, room, jid)).join(', ')
-      : '',
-  )
+  return anybodyReads ? names : ''
 }
+
+/** Whom somebody who talks in a cabin doesn't hear yet, in words; empty for nobody. */
+export function useCabinGuests(account: string, room: string): string {
+  const names = usePendingNames(account, room)
+  const isOne = !usePendingRecipients(account, room).includes(',')
+  return names && `${isOne ? 'В каюту пришёл новый участник' : 'В каюту пришли новые участники'}: ${names}`
+}
+export const HEARD_WHEN_ALLOWED = 'Вы услышите друг друга, когда разрешите связь.'
 
 export type ReviewFailure = 'changed' | 'not saved'
 

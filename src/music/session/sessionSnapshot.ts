@@ -14,7 +14,7 @@ import { musicVolume } from '@/music/player/musicVolume'
 import { withAwaited } from '@/music/session/absentPeople'
 import { cabinContact, isCutOff } from '@/music/session/cabinPeople'
 import { type CabinStay, cabinStay, changeCount, type MusicView } from '@/music/session/cabinSession'
-import { CABIN_RECONNECT_NOTICE } from '@/music/voice/recipientWait'
+import { CABIN_RECONNECT_NOTICE, unallowedNotice } from '@/music/voice/recipientWait'
 
 let snapshot = NO_CABIN
 let derivedAt = -1
@@ -77,7 +77,8 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     voice,
     voiceLink: isOn ? roomCallManager.cabinVoiceLink(room) : null,
     voicePairs: mergeCabinVoicePairs(inVoice, callVoicePairs, mucNick, isOn ? announcedVoiceLinks(room) : null),
-    micOn: isOn && roomCallManager.isMicOn,
+    // Without a line the button shows what comes with it, and may be pressed to prevent it.
+    micOn: isOn && (roomCallManager.isMicOn || (stay.micHeld && isCutOff(stay))),
     ptt: useSettings.getState().cabinPtt,
     deafened,
     nowPlaying: nowPlaying(music),
@@ -86,7 +87,9 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     uploads,
     musicVolume: musicVolume(),
     error,
-    notice: roomCallManager.isReconnecting(room) ? CABIN_RECONNECT_NOTICE : notice,
+    notice: roomCallManager.isReconnecting(room)
+      ? CABIN_RECONNECT_NOTICE
+      : (notice ?? (isOn ? unallowedNotice() : null)),
   }
 }
 

@@ -1,3 +1,5 @@
+import { signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { MEMBER_KEYS_NOTICE, RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { useSession } from '@/core/session/sessionStore'
@@ -20,4 +22,14 @@ export function recipientWaitNotice({ room, account }: Pick<CabinStay, 'room' | 
   if (mucOccupants.some((nick) => nick !== mucNick && !resolveMucOccupantJid(room, nick))) return MEMBER_KEYS_NOTICE
   const isKnown = unconfirmedRoomRecipients(account, room, getMucMemberBareJids(room)).length === 0
   return isKnown ? null : RECIPIENT_REVIEW_NOTICE
+}
+
+/** Who talks, but hasn't allowed the user yet, in words; null for nobody. */
+export function unallowedNotice(): string | null {
+  const refusing = (roomCallManager.snapshot()?.peers ?? []).filter(
+    ({ state, error = '' }) => state === 'failed' && signalingFailureCode(error) === 'SIGNALING_REJECTED',
+  )
+  return refusing.length > 0
+    ? `Вас пока не слышат: ${refusing.map(({ nick }) => nick).join(', ')} – ждём разрешения`
+    : null
 }
