@@ -16,7 +16,9 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { isAndroidPage } from '@/calls/devices/mediaDevices'
 import { callReport } from '@/calls/report/callReport'
 import { isCabinRoom } from '@/core/jid'
+import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 
@@ -27,13 +29,16 @@ interface OpenedMicrophone {
 
 const maySpeak = ({ room, ownership }: Stay) => mayUseMicrophone(room) && ownership?.current() !== false
 
+/** He may talk on without a look at the button. */
+const warnUnheard = (error: unknown): void => showToast(`${errorText(error)}: вас не слышат`)
+
 /** Off at once; on at once too, or when the microphone is open. */
 export function setMicOn(on: boolean): void {
   const stay = currentStay()
   if (!stay || (on && !maySpeak(stay))) return
   const { microphone } = stay
   if (on && stay.entered && (!hasLiveMicrophone(stay) || microphone.choiceWaits)) {
-    if (!microphone.opening) void openMicrophone(stay).catch(() => {}) // told in the report
+    if (!microphone.opening) openMicrophone(stay).catch(warnUnheard)
     return
   }
   if (!on) {
@@ -64,6 +69,7 @@ export function armMicEnded(stay: Stay): void {
     stay.micOn = false
     log.warn('call', '[room] microphone ended, revive gave up')
     callReport('error', 'Микрофон пропал и не открылся снова')
+    warnUnheard(new Error('Микрофон пропал и не открылся снова'))
     emitVoice()
   })
 }
