@@ -7,7 +7,7 @@ import { enteredStay, isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { resendPresence } from '@/cabinmedia/voice/resendPresence'
 import type { Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice, onRoomCall } from '@/cabinmedia/voice/voiceEvents'
-import { defaultCameraFacing, isAndroidPage } from '@/calls/devices/mediaDevices'
+import { defaultCameraFacing, isAndroidPage, isPhoneLikePage } from '@/calls/devices/mediaDevices'
 import type { CameraSide } from '@/calls/peer/camera'
 import { notifyNativeCamera, primeCallPermissions } from '@/calls/sound/nativeCallAudio'
 import { isCabinRoom } from '@/core/jid'
@@ -16,8 +16,10 @@ import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
 import { taskQueue } from '@/core/taskQueue'
 
-/** The side that the user turned to; null: the device's own choice. */
-let facing: CameraSide | null = null
+/** Phones have a side for each direction, with several cameras each; elsewhere one camera comes after the other. */
+type Aim = { side: CameraSide } | { device: string }
+/** What the user turned to; null: his choice in the settings. */
+let aim: Aim | null = null
 const inOrder = taskQueue()
 
 export const isCameraOn = (): boolean => {
@@ -82,6 +84,8 @@ function takeTrack(stay: Stay, track: MediaStreamTrack): void {
   publishCameraSignals(stay)
 }
 
+const aimedSide = () => (aim && 'side' in aim ? aim.side : defaultCameraFacing())
+
 async function openCabinCamera(stay: Stay, isCurrent: () => boolean, chosen?: string): Promise<void> {
   let track: MediaStreamTrack | undefined
   emitCameraEvent('CAMERA_REQUESTED')
@@ -92,10 +96,11 @@ async function openCabinCamera(stay: Stay, isCurrent: () => boolean, chosen?: st
         'Нет доступа к камере. Разрешите камеру для Tremzor в настройках устройства.',
       )
     if (!isCurrent()) return
-    const device = chosen ?? (facing === null ? useSettings.getState().videoInputId : '')
+    const turnedTo = aim && ('device' in aim ? aim.device : '')
+    const device = chosen ?? turnedTo ?? useSettings.getState().videoInputId
     const stream = await openCameraStream(
       {
-        facing: facing ?? defaultCameraFacing(),
+        facing: aimedSide(),
         quality: qualityFor(stay),
         selectedDevice: device,
         exactDevice: device !== '' && device !== 'default',
@@ -167,7 +172,7 @@ export async function selectCabinCamera(device: string): Promise<void> {
   if (on && (stay?.camera.opening || stay?.camera.flipping)) throw new Error('Дождитесь завершения смены камеры')
   useSettings.getState().patch({ videoInputId: device })
   if (!stay || !isCabinRoom(stay.room)) return
-  facing = null
+  aim = null
   const isCurrent = beginRequest(stay)
   Object.assign(stay.camera, { opening: null, flipping: null })
   if (!on) return
@@ -185,44 +190,58 @@ async function turnInPlace(track: MediaStreamTrack, side: CameraSide): Promise<b
   }
 }
 
-async function flip(stay: Stay, track: MediaStreamTrack, side: CameraSide): Promise<void> {
+/** A phone has only one camera open at a time. Where the other one doesn't open, the former one comes back. */
+async function turnAround(stay: Stay, track: MediaStreamTrack, side: CameraSide): Promise<void> {
   const { camera } = stay
   const { request } = camera
   const isAt = (steps: number) => isCurrentStay(stay) && camera.request === request + steps
   const turned = await turnInPlace(track, side)
   if (!isAt(0) || camera.track !== track) return
-  const before = facing
+  const before = aim
   if (turned) {
-    facing = side
+    aim = { side }
     return
   }
   await setCamera(false)
   if (!isAt(1)) return
-  facing = side
+  aim = { side }
   try {
     await setCamera(true)
   } catch (error) {
     if (isAt(2)) {
-      facing = before
-      publishCameraSignals(stay)
-      void syncNativeCamera()
+      aim = before
+      await setCamera(true).catch(() => {}) // the first failure says more
     }
     throw error
   }
 }
 
-/** Between front and rear; while the camera is off, only for the next time. */
+/** The former one runs on until the next one is there. */
+async function takeNext(stay: Stay, track: MediaStreamTrack): Promise<void> {
+  const isCurrent = beginRequest(stay)
+  const devices = await navigator.mediaDevices.enumerateDevices()
+  const cameras = devices.flatMap(({ kind, deviceId }) => (kind === 'videoinput' ? [deviceId] : []))
+  const now = track.getSettings().deviceId ?? ''
+  const device = cameras[(cameras.indexOf(now) + 1) % cameras.length]
+  if (!isCurrent()) return
+  if (!device || device === now) throw new Error('Другой камеры нет')
+  await openCabinCamera(stay, isCurrent, device)
+  if (isCurrent()) aim = { device }
+}
+
+/** To another camera; while it is off, a phone turns around for the next time. */
 export async function flipCamera(): Promise<void> {
   const stay = enteredStay()
   const running = stay?.camera.flipping ?? stay?.camera.opening
   if (running) return running
-  const side = (facing ?? defaultCameraFacing()) === 'user' ? 'environment' : 'user'
+  const side = aimedSide() === 'user' ? 'environment' : 'user'
+  const hasSides = isAndroidPage() || isPhoneLikePage()
   const track = stay && liveCamera(stay)
   if (!track) {
-    facing = side
+    if (hasSides) aim = { side }
     return
   }
-  const flipping = flip(stay, track, side).finally(() => {
+  const flipping = (hasSides ? turnAround(stay, track, side) : takeNext(stay, track)).finally(() => {
     if (stay.camera.flipping === flipping) stay.camera.flipping = null
   })
   stay.camera.flipping = flipping
