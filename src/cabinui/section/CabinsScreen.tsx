@@ -40,6 +40,8 @@ function Cabins({ onBack, onEnterCabin }: CabinsScreenProps) {
   const toList = useCallback(() => setShown(null), [])
   const { details, closeDetails } = useCabinDetails(toList)
   const { link, drop } = useSharedLink(current)
+  if (shown !== null && shown !== current) setShown(null)
+  if (chatOf !== null && chatOf !== current) setChatOf(null)
   const inCabin = !details && current !== null && shown === current
   const chatOpen = inCabin && chatOf === current
   const closeChat = useCallback(() => setChatOf(null), [])

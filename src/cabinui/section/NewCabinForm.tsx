@@ -54,6 +54,9 @@ export function NewCabinForm({ draft: { name, pin, chosen }, onChange }: NewCabi
           value={pin}
           onChange={(event) => onChange({ pin: pinOf(event.target.value) })}
         />
+        {!isFourDigitPin(pin) && (
+          <p className="ui-field-hint">Придумайте пинкод из 4 цифр – без него каюту не создать.</p>
+        )}
         <div className="new-cabin-people">
           <div>
             <p>{cabinVisibilitySummary(seeing.map((person) => person.name))}</p>

@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useCabinBar } from '@/cabinui/bar/barDoor'
 import { CabinsScreen } from '@/cabinui/section/CabinsScreen'
 import { cabinCounts } from '@/cabinui/section/CabinList'
 import { summarizeNames } from '@/cabinui/section/CabinRow'
@@ -80,4 +81,16 @@ test('a cabin that somebody asked about is shown; steps back lead to the list an
   expect(leave).not.toHaveBeenCalled()
   await act(handleBackNavigation)
   expect(leave).toHaveBeenCalledOnce()
+})
+
+test('the screen of a cabin ends with it: whoever enters it again finds the list', async () => {
+  const open = async (current: string | null) => act(async () => useCabinSnapshot.setState({ current }))
+  await open(ROOM)
+  unmount = mount(<CabinsScreen onBack={() => {}} onEnterCabin={() => {}} />)
+  const isShown = () => useCabinBar.getState().atCabin
+  expect(isShown()).toBe(true)
+  await open(null)
+  await open(ROOM)
+  expect(isShown()).toBe(false)
+  await open(null)
 })
