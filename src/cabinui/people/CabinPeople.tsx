@@ -10,6 +10,9 @@ import { ContextMenu } from '@/look/menu/ContextMenu'
 
 /** So many stand in one row of a usual window. */
 const FEW = 4
+/** More than three rows of two leave a phone no room for anything else. */
+const MANY = 7
+const sizeOf = (count: number) => (count <= FEW ? ' cabin-tiles-few' : count >= MANY ? ' cabin-tiles-many' : '')
 
 interface CabinPeopleProps {
   cabin: OpenCabin
@@ -46,11 +49,7 @@ export function CabinPeople({ cabin, onlyFilmed, showDevices, watchScreen }: Cab
   return (
     <>
       {shown.length > 0 && (
-        <div
-          className={`cabin-tiles${shown.length <= FEW ? ' cabin-tiles-few' : ''}`}
-          role="group"
-          aria-label="Тремзоры разговора"
-        >
+        <div className={`cabin-tiles${sizeOf(shown.length)}`} role="group" aria-label="Тремзоры разговора">
           {shown.map(({ tile, video }) => (
             <CabinTile key={tile.nick} tile={tile} video={video} onMenu={toggleMenu} />
           ))}

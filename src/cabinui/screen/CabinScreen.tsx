@@ -95,7 +95,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const dancers = dancersOf(cabin)
   const layout = compact ? ' cabin-compact' : chatOpen ? ' cabin-beside-chat' : ''
   return (
-    <section className={`cabin-screen${layout}${dancers.length > 0 ? ' cabin-dancing' : ''}`} aria-label={name}>
+    <section className={`cabin-screen${layout}`} aria-label={name}>
       {voice === 'on' ? (
         <RoomEncryptionReview room={room} />
       ) : (
@@ -157,7 +157,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
               watchScreen={(nick) => void watch.request(nick, true)}
             />
           )}
-          {dancers.length > 0 && !mapShown && <div ref={floorPlace} className="cabin-floor" />}
+          {!mapShown && <div ref={floorPlace} className="cabin-floor" />}
         </div>
         {chatOpen && <CabinChatPane account={account} room={room} name={name} {...chat} />}
       </div>
