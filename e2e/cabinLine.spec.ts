@@ -47,7 +47,7 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
   await watch(vera)
   blocked = true
   await cut(boris)
-  await expect(boris.page.getByText('Связь пропала на 15 секунд – вы вышли из голоса')).toBeVisible({ timeout: 30_000 })
+  await expect(boris.page.getByText('Связь пропала на 15 секунд – вы вышли из голоса')).toBeVisible({ timeout: 60_000 })
   expect(await media(boris)).toMatchObject({ room, sharing: true })
   await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
   blocked = false

@@ -33,7 +33,7 @@ const cabinDropNotice = () =>
 const ROOM_HOLD_MS = 60_000
 const ASK_AGAIN_MS = 1000
 /** A timer that rings so much too late was asleep. */
-const SHORTEST_SLEEP_MS = 3000
+const SHORTEST_SLEEP_MS = 5000
 const LONGEST_SLEEP_MS = 300_000
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
 export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'

@@ -95,6 +95,6 @@ test('those whose voices are held are awaited for a while after the return, and 
   held = []
   expect(seen()).toEqual([['anna'], ['anna']])
   held = ['boris']
-  vi.advanceTimersByTime(15_000)
+  vi.advanceTimersByTime(23_000)
   expect(seen()).toEqual([['anna'], ['anna']])
 })

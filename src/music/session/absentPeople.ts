@@ -1,6 +1,6 @@
 import { realJid } from '@/cabinmedia/mixer/voicePrefs'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
-import { VOICE_RESUME_WINDOW_MS } from '@/calls/voice/voiceOwnership'
+import { VOICE_HOLD_MS } from '@/calls/voice/voiceOwnership'
 import type { Contact } from '@/core/session/contact'
 import type { CabinStay } from '@/music/session/cabinSession'
 
@@ -63,7 +63,7 @@ export function keepLastSeen(stay: CabinStay, known: Contact | undefined): void 
 /** The line is back, and the room has named its people. */
 export function forgetLastSeen(stay: CabinStay): void {
   const { lastSeen: room } = stay
-  if (room) stay.awaited = { room, until: Date.now() + VOICE_RESUME_WINDOW_MS }
+  if (room) stay.awaited = { room, until: Date.now() + VOICE_HOLD_MS }
   stay.lastSeen = undefined
 }
 
