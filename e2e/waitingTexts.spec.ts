@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { fillArchive } from '../space/fullArchive'
 import { confirmDevices } from './support/devices'
 import { attach } from './support/files'
 import { enterGroup } from './support/groups'
@@ -129,4 +130,28 @@ test('while a full disk takes no keys, texts wait in order, and nothing offers t
   await expect(here.getByRole('dialog')).toBeHidden()
   shell.answers.delete('omemoSave')
   await expect(there.locator('.msg-text')).toHaveText(['Привет', 'Раз', 'Два', 'Три', 'Четыре'], { timeout: 60_000 })
+})
+
+test('while the server has no room for them, texts wait, and go out in order by themselves', async ({
+  people,
+  space,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
+  await rowOf(here, boris.name).click()
+  await rowOf(there, anna.name).click()
+  await write(here, 'Привет')
+  await confirmDevices(here)
+  await expect(there.getByRole('log').getByText('Привет')).toBeVisible()
+
+  const makeRoom = await fillArchive(space)
+  await write(here, 'Раз')
+  await write(here, 'Два')
+  await expect(mark(here, 'На сервере нет места – отправим сами')).toHaveCount(2)
+  await attach(here, 'билет.pdf', Buffer.from('%PDF-1.4'))
+  await expect(here.getByText(/^Файл сохранён, отправим сами: .*На сервере нет места/)).toBeVisible()
+  await makeRoom()
+  await expect(there.locator('.msg-text')).toHaveText(['Привет', 'Раз', 'Два'], { timeout: 60_000 })
+  await expect(there.getByTitle('Скачать вложение')).toContainText('билет.pdf')
 })

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { connectRaw, type RawClient } from '../e2e/support/rawClient.ts'
+import { fillArchive } from './fullArchive.ts'
 import { ownSpace } from './ownSpace.ts'
 
 const anna = { name: 'anna', password: 'secret' }
@@ -52,4 +53,39 @@ test('texts that the server kept in files are all there, in their order, and com
   await space.restart(0)
   const later = await archived(await connectRaw(space, anna))
   expect(later).toEqual([...old, expect.stringMatching(/ Новое$/)])
+})
+
+test('what the archive can’t keep is delivered to nobody, and its writer hears of it', async () => {
+  const space = await ownSpace()
+  await space.addPeople([anna, boris])
+  const [her, his] = [await connectRaw(space, anna), await connectRaw(space, boris)]
+  const room = 'home@groups.kavinta.test'
+  for (const client of [her, his]) {
+    client.send(
+      `<presence xmlns="jabber:client" to="${room}/${client.address[0]}"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+    )
+    await client.receives(/code=['"]110/)
+  }
+  const write = (id: string, type: string, body: string) =>
+    her.send(
+      `<message xmlns="jabber:client" type="${type}" id="${id}" to="${type === 'chat' ? 'boris@kavinta.test' : room}"><body>${body}</body><store xmlns="urn:xmpp:hints"/></message>`,
+    )
+  const refusal = (id: string) =>
+    new RegExp(`<message(?=[^>]* id=['"]${id}['"])(?=[^>]* type=['"]error)[^]*<resource-constraint`)
+  const makeRoom = await fillArchive(space)
+  write('a1', 'chat', 'Раз')
+  write('g1', 'groupchat', 'Раз')
+  await her.receives(refusal('a1'))
+  await her.receives(refusal('g1'))
+  write('ring', 'chat', '') // a call goes on
+  await his.receives(/id=['"]ring/)
+  await makeRoom()
+  write('a2', 'chat', 'Два')
+  write('g2', 'groupchat', 'Два')
+  await his.receives(/id=['"]a2/)
+  await his.receives(/id=['"]g2/)
+  expect(his.received.join()).not.toContain('Раз')
+  expect(her.received.join()).not.toContain('Раз')
+  const words = async (of?: string) => (await archived(his, of)).map((text) => text.split(' ').at(-1))
+  expect([await words(), await words(room)]).toEqual([['Два'], ['Два']])
 })

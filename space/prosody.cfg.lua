@@ -19,7 +19,7 @@ log = {
 	{ levels = { min = ENV_SPACE_LOG or "info" }, to = "file", filename = home .. "/prosody.log" };
 	{ levels = { min = "warn" }, to = "console" };
 }
-storage = { archive = "sqlite_archive"; muc_log = "sqlite_archive" }
+storage = { archive = "sqlite_archive"; muc_log = "sqlite_archive"; uploads = "sqlite_archive" }
 sql = { driver = "SQLite3"; database = "archive.sqlite" }
 
 -- Network: this machine only --------------------------------------------

@@ -28,6 +28,7 @@ const forRunning = [
   { name: 'fonts-noto-color-emoji', proof: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', why: 'emoji' },
 ]
 const forTesting = [
+  { name: 'sqlite3', proof: ['sqlite3'], why: 'keeps an archive busy' },
   { name: 'profanity', proof: ['profanity'], why: 'a client by other people, to write with' },
   { name: 'nginx', proof: '/usr/sbin/nginx', why: 'stands before the server that deploy/ describes' }, // not on every PATH
   // Ubuntu and others have none: there the journeys take the whole browser, and longer.

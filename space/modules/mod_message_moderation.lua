@@ -36,7 +36,8 @@ module:hook("iq-set/bare/" .. xmlns_moderate .. ":moderate", function (event)
 		return message:reset();
 	end
 	local tombstone = st.message({ from = original.attr.from, type = "groupchat", id = original.attr.id });
-	archive:set(node, target, add_notice(tombstone, "retracted", { stamp = datetime.datetime() }));
+	local removed = archive:set(node, target, add_notice(tombstone, "retracted", { stamp = datetime.datetime() }));
+	if not removed then return refuse("wait", "resource-constraint"); end -- a full disk: it would come back
 	local notice = st.message({ from = room.jid, type = "groupchat", id = id.medium() });
 	room:broadcast_message(add_notice(notice, "retract", {}));
 	origin.send(st.reply(stanza));

@@ -32,8 +32,9 @@ module:provides("http", {
 				module:log("error", "%s is full: no more reports until you take it away", reports);
 				return 507;
 			end
-			file:write(event.request.body, "\n");
-			file:close();
+			local written = file:write(event.request.body, "\n");
+			local kept, why = file:close(); -- a full disk says so only here
+			if not (written and kept) then module:log("error", "a report got lost: %s", why); return 507; end
 			local headers = { content_type = "application/json" };
 			return { status_code = 200; headers = headers; body = json.encode { ok = true; id = receipt_of(kind) } };
 		end;

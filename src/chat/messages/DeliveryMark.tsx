@@ -25,6 +25,7 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
   reader: WAITING,
   members: WAITING,
   disk: WAITING,
+  serverDisk: WAITING,
   waiting: WAITING,
   absent: WAITING,
   retrying: WAITING,

@@ -12,7 +12,15 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { getDelayStamp, isFromAddress, isReturned, originId, returnReason } from '@/xmpp/receiving/messageElement'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
+import {
+  getDelayStamp,
+  isFromAddress,
+  isRefusedForNow,
+  isReturned,
+  originId,
+  returnReason,
+} from '@/xmpp/receiving/messageElement'
 import { isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
@@ -116,6 +124,7 @@ function onReturned(message: Element): void {
   const { from } = message.attrs
   const own = id && isFromAddress(from, bareJid(from)) ? findStoredMessage(bareJid(from), id) : undefined
   if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed' || !isReturned(message)) return
+  if (isRefusedForNow(message) && activeTextOutbox()?.has(own.id)) return // it goes out again by itself
   const fields = { receipt: 'failed', sendError: returnReason(message), returned: true } as const
   useSession.getState().patchOwnMessage(own.id, fields)
 }

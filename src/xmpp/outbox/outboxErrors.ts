@@ -36,6 +36,13 @@ export class DeliveryUnconfirmed extends Error {
 /** The server or the room gave the stanza back: sending it again by itself would end the same way. */
 export class DeliveryRefused extends Error {}
 
+/** The server can't keep the stanza now. Nobody got it, and once there is room again it goes through. */
+export class ServerFull extends Error {
+  constructor() {
+    super('На сервере нет места.')
+  }
+}
+
 /** The connection went away before the text was written. The next one starts afresh, without a counted attempt. */
 export class ConnectionChanged extends Error {
   constructor() {

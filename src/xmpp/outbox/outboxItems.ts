@@ -26,7 +26,7 @@ export interface OutboxItem {
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
   /** What keeps it here through no fault of its own: it waits for that, however long. */
-  waitsFor?: 'reader' | 'disk' | 'trust'
+  waitsFor?: 'reader' | 'disk' | 'serverDisk' | 'trust'
   /** Whose devices must be confirmed, when a group's text waits for that. */
   member?: string
   /** Tries that found it still missing. They only lengthen the pauses. */
@@ -36,7 +36,7 @@ export interface OutboxItem {
   error?: string
 }
 
-export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'reader' | 'disk' | 'retrying' | 'waiting'
+export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'reader' | 'disk' | 'serverDisk' | 'retrying' | 'waiting'
 
 export const OUTBOX_BODY_LIMIT = 60_000
 export const OUTBOX_ITEM_LIMIT = 500

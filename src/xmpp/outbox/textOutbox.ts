@@ -8,6 +8,7 @@ import {
   KeysNotSaved,
   MemberUnconfirmed,
   NoReadersYet,
+  ServerFull,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
@@ -77,6 +78,7 @@ const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || e
 function awaitedAfter(error: unknown): OutboxItem['waitsFor'] {
   if (error instanceof NoReadersYet) return 'reader'
   if (error instanceof MemberUnconfirmed) return 'trust'
+  if (error instanceof ServerFull) return 'serverDisk'
   return error instanceof KeysNotSaved ? 'disk' : undefined
 }
 

@@ -53,6 +53,12 @@ export const isReturned = (message: Element): boolean =>
   message.attrs.type === 'error' &&
   !message.getChild('error')?.getChild('recipient-unavailable')
 
+/** Whether it came back because the server can't keep it now, as with a full disk. */
+export function isRefusedForNow(message: Element): boolean {
+  const error = message.getChild('error')
+  return error?.attrs.type === 'wait' && error.getChild('resource-constraint') !== undefined
+}
+
 /** Whether an answer to what was written to that address is its own: in a room everybody speaks from behind its address. */
 export const isFromAddress = (from: string | undefined, to: string | undefined): boolean =>
   bareJid(from) === bareJid(to) && (jidResource(to) !== '' || jidResource(from) === '' || !isRoomJid(to ?? ''))

@@ -2,8 +2,8 @@ import { NS } from '@/core/namespaces'
 import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
-import { DeliveryRefused, DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
-import { isFromAddress, isReturned, returnReason } from '@/xmpp/receiving/messageElement'
+import { DeliveryRefused, DeliveryUnconfirmed, ServerFull } from '@/xmpp/outbox/outboxErrors'
+import { isFromAddress, isRefusedForNow, isReturned, returnReason } from '@/xmpp/receiving/messageElement'
 
 const NS_SM = 'urn:xmpp:sm:3'
 const CONFIRM_MS = 30_000
@@ -58,14 +58,14 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
 /**
  * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
  * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s, and with
- * `DeliveryRefused` when the stanza comes back.
+ * `DeliveryRefused` or `ServerFull` when the stanza comes back.
  */
 export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
-  let refusal: string | undefined
+  let refusal: Error | undefined
   const look = (answer: Element) => {
     const { id, from } = answer.attrs
     if (id === stanza.attrs.id && isFromAddress(from, stanza.attrs.to) && isReturned(answer))
-      refusal = returnReason(answer)
+      refusal = isRefusedForNow(answer) ? new ServerFull() : new DeliveryRefused(returnReason(answer))
   }
   client.on('stanza', look)
   try {
@@ -73,5 +73,5 @@ export async function sendConfirmed(client: XmppClient, stanza: Element): Promis
   } finally {
     client.removeListener('stanza', look)
   }
-  if (refusal) throw new DeliveryRefused(refusal)
+  if (refusal) throw refusal
 }
