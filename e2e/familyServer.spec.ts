@@ -107,4 +107,11 @@ test('a family with a server of its own writes, shows photos, calls, and has a g
   await his.getByRole('button', { name: 'Открыть каюту', exact: true }).click()
   await expect(his.getByText('2 / 10 в голосе')).toBeVisible() // once he has allowed her
   await hearEachOther(pages)
+
+  server.backUp()
+  await server.bringBack()
+  await her.reload() // a plain page reads everything back from the server
+  await her.getByRole('button', { name: boris.name }).first().click()
+  await expect(her.getByRole('log').getByText('Ужин в семь')).toBeVisible()
+  await expect(her.getByRole('log').locator('img[src^="blob:"]').first()).toBeVisible()
 })

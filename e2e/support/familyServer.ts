@@ -21,6 +21,10 @@ export interface FamilyServer {
   addPeople(people: readonly Person[]): void
   /** Every line breaks. */
   restartNginx(): Promise<void>
+  /** Runs the guide's commands for a backup. */
+  backUp(): void
+  /** The machine is lost: runs the guide's commands for the way back. */
+  bringBack(): Promise<void>
   stop(): Promise<void>
 }
 
@@ -28,7 +32,8 @@ export async function startFamilyServer(): Promise<FamilyServer> {
   const claim = await listen((_request, response) => response.end(), portBlocks())
   const port = { http: claim.port + 1, https: claim.port + 2, prosody: claim.port + 3, relay: claim.port + 4 }
   const folder = mkdtempSync(join(tmpdir(), 'family-'))
-  for (const name of ['data', 'www']) mkdirSync(join(folder, name))
+  const data = join(folder, 'prosody')
+  for (const path of [data, join(folder, 'www')]) mkdirSync(path)
   const certificate = join(folder, familyDomain)
   makeCertificate(certificate, familyDomain)
 
@@ -41,16 +46,19 @@ export async function startFamilyServer(): Promise<FamilyServer> {
     writeFileSync(join(folder, name), frame(text))
     return join(folder, name)
   }
+  const settings = adapt('settings.cfg.lua', {
+    5280: port.prosody,
+    '/srv/tremzor/modules': resolve('space/modules'),
+  })
   const prosodyFile = adapt(
     'prosody.cfg.lua',
     {
       SECRET: 'secret',
-      5280: port.prosody,
-      '/srv/tremzor/modules': resolve('space/modules'),
-      '/var/lib/prosody': folder,
+      '/srv/tremzor/deploy/settings.cfg.lua': settings,
+      '/var/lib/prosody': data,
       '"turn." .. domain': '"127.0.0.1"', // calls don't ask the browser's own list of names
     },
-    (text) => `run_as_root, data_path, pidfile = true, "${folder}/data", "${folder}/prosody.pid"
+    (text) => `run_as_root, data_path, pidfile = true, "${data}", "${folder}/prosody.pid"
 turn_external_port = ${port.relay}
 ${text}`,
   )
@@ -78,7 +86,8 @@ ${text}}
   )
 
   const startNginx = () => run('/usr/sbin/nginx', ['-c', nginxFile, '-e', 'stderr'], port.https)
-  const prosody = await run('prosody', ['-F', '--config', prosodyFile], port.prosody)
+  const startProsody = () => run('prosody', ['-F', '--config', prosodyFile], port.prosody)
+  let prosody = await startProsody()
   let nginx = await startNginx()
   const relay = await startRelay({
     folder,
@@ -105,12 +114,31 @@ ${text}}
       await end(nginx)
       nginx = await startNginx()
     },
+    backUp: () => follow('**A backup**', folder),
+    async bringBack() {
+      await end(prosody)
+      writeFileSync(join(data, 'archive.sqlite-wal'), 'of the new machine')
+      follow('**The way back.**', folder)
+      prosody = await startProsody()
+    },
     async stop() {
       await Promise.all([end(nginx), end(prosody), relay.stop()])
       await claim.stop()
       rmSync(folder, { recursive: true, force: true })
     },
   }
+}
+
+/** Runs the commands that the guide gives after these words, with this folder for those of the machine. */
+function follow(words: string, folder: string): void {
+  const [, after = ''] = readFileSync(resolve('deploy/README.md'), 'utf8').split(words)
+  const [block = ''] = /\n(?: {4,}\S.*\n)+/.exec(after) ?? []
+  const commands = block
+    .replaceAll(/.*systemctl.*\n/g, '')
+    .replaceAll(/\/var\/lib|\/root/g, folder)
+    .replaceAll('prosody:', String(process.getuid!()))
+  const done = spawnSync('bash', ['-ec', commands], { encoding: 'utf8' })
+  if (done.status !== 0) throw new Error(`The guide's commands failed: ${commands}\n${done.stderr}`)
 }
 
 /** Resolves when it takes connections. */

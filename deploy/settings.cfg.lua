@@ -1,0 +1,28 @@
+-- What suits every family. Prosody reads it before /etc/prosody/prosody.cfg.lua: what you write there counts.
+-- Behind each line stands what Prosody would do without it.
+plugin_paths = { "/srv/tremzor/modules" }
+http_ports = { 5280 }
+c2s_ports, https_ports, component_ports = {}, {}, {}
+modules_disabled = { "s2s"; "s2s_auth_certs"; "offline" } -- no other servers; the archive holds what was missed
+modules_enabled = {
+	"disco"; "roster"; "saslauth"; "websocket"; "smacks"; "csi_simple"; "carbons"; "mam"; "blocklist";
+	"pep"; "bookmarks"; "private"; "vcard4"; "vcard_legacy"; "ping"; "time"; "turn_external"; "avatar_evolution";
+	"admin_shell"; -- for prosodyctl
+} -- not "limits": it makes long texts slow
+
+storage = { -- read a person's whole archive for each page of it, while everybody waits
+	archive = "sqlite_archive"; muc_log = "sqlite_archive"; uploads = "sqlite_archive";
+}
+sql = { driver = "SQLite3"; database = "archive.sqlite" }
+archive_spare_room = 1024 * 1024 * 1024 -- let photos take the room on the disk that texts need
+archive_expires_after = "never" -- delete texts after a week
+muc_log_expires_after = "never" -- in groups too
+storage_archive_item_limit = 1000000 -- keep no more than 10000 texts of a person or group
+max_archive_query_results = 250 -- tell the past in small pieces, which takes longer
+c2s_stanza_size_limit = 1024 * 1024 -- end the line at a text of more than 256 KB, as sealed ones can be
+network_default_read_size = 256 * 1024 -- take a minute for a film of 100 MB
+smacks_hibernation_time = 60 -- show somebody who lost the line as present for ten minutes
+
+http_file_share_size_limit = 256 * 1024 * 1024 -- take files of up to 10 MB
+http_file_share_daily_quota = 10 * 1024 * 1024 * 1024 -- take 100 MB a day from each person
+http_file_share_expires_after = 100 * 365 * 24 * 3600 -- delete photos after a week
