@@ -16,6 +16,8 @@ const INCOMING_MS = 30_000
 const INCOMING_WEB_MS = 55_000
 const STALE_GRACE_MS = 20_000
 
+const SILENT_DEVICE = '📞 Не ответили. Новое устройство собеседника не зазвонит, пока вы не сверите его отпечаток.'
+
 export function outgoingNoAnswerMs(peer: string): number {
   const contact = useSession.getState().contacts.find(({ jid }) => jid === bareJid(peer))
   const resources = contact?.resources ?? []
@@ -33,13 +35,13 @@ export const isUnanswered = ({ state }: CallSession): boolean => state === 'prop
 export function armNoAnswer(call: Call): void {
   const ms = waitOf(call.session)
   callTimer(call, ms, () => {
-    const { id, peerJid, direction } = call.session
+    const { id, peerJid, direction, silentDevice } = call.session
     if (!isGoing(call) || !isUnanswered(call.session)) return
     if (direction === 'outgoing') {
       log.info('call', 'никто не ответил, отзываем приглашение', { id, ms })
       callReport('warn', `не ответили за ${Math.round(ms / 1000)} секунд – звонок отозван`)
       void sendCallNotice(peerJid, callStep('retract', id))
-      noteCallEvent(peerJid, 'no-answer')
+      noteCallEvent(peerJid, 'no-answer', silentDevice ? { body: SILENT_DEVICE } : {})
       endLocally(call, 'ended', 'Не ответили')
     } else {
       log.info('call', 'входящий звонок никто не взял', { id })
