@@ -3,7 +3,7 @@ import { showToast } from '@/core/notify/toast'
 import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { saveBackupFile } from '@/crypto/backup/backupFile'
 import { backupNotesMessage } from '@/crypto/backup/backupNotes'
-import { BackupPasswordFields } from '@/crypto/backup/BackupPasswordFields'
+import { BackupPasswordFields, OneDeviceOnly } from '@/crypto/backup/BackupPasswordFields'
 import { createBackup } from '@/crypto/backup/createBackup'
 import { replaceKeysInUse } from '@/crypto/backup/replaceKeysInUse'
 import { chooseBackup } from '@/crypto/backup/restoreBackup'
@@ -63,6 +63,7 @@ export function BackupDialog({ mode, onClose }: { mode: 'export' | 'import'; onC
       }
     >
       <p>Пароль только у вас. Файл на сайте или в облаке бесполезен без него.</p>
+      {!saving && <OneDeviceOnly />}
       <form id={form} className="backup-form" onSubmit={(event) => void submit(event)}>
         <BackupPasswordFields
           password={password}

@@ -35,3 +35,11 @@ export function BackupPasswordFields({ password, setPassword, again, setAgain, n
     </>
   )
 }
+
+/** Two devices with one key would each read a part of what people write. */
+export const OneDeviceOnly = () => (
+  <p>
+    Ключ из файла – для одного устройства. Если прежнее ещё работает, войдите на нём заново: Tremzor предложит это там,
+    как только вы напишете отсюда.
+  </p>
+)

@@ -3,7 +3,7 @@ import { showToast } from '@/core/notify/toast'
 import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { getBackupGateAccount, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
 import { backupNotesMessage } from '@/crypto/backup/backupNotes'
-import { BackupPasswordFields } from '@/crypto/backup/BackupPasswordFields'
+import { BackupPasswordFields, OneDeviceOnly } from '@/crypto/backup/BackupPasswordFields'
 import { readWhatCameMeanwhile } from '@/crypto/backup/replaceKeysInUse'
 import { chooseBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
 import { init } from '@/crypto/manager/omemoManager'
@@ -82,6 +82,7 @@ function KeyChoice({ account }: { account: string }) {
         Если перенесли чат с телефона или компьютера – восстановите файл переезда. Если аппарат новый – так и скажите,
         заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.
       </p>
+      {restoring && <OneDeviceOnly />}
       {restoring && (
         <form id={form} className="backup-form" onSubmit={(event) => void restore(event)}>
           <BackupPasswordFields

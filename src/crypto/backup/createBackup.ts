@@ -4,6 +4,7 @@ import { withDecisions } from '@/crypto/backup/backupDecisions'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
 import { hasNotes, readableNotes } from '@/crypto/backup/backupNotes'
 import { exportIdentitySnapshot } from '@/crypto/keys/identityBackup'
+import { withoutNotes } from '@/crypto/keys/restoreNote'
 import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { notesVault } from '@/crypto/notesPorts'
 import { exportAllHistory } from '@/xmpp/history/localHistory'
@@ -37,7 +38,7 @@ export async function createBackup(password: string): Promise<BackupEnvelope> {
     if (!snapshotHasIdentity(snapshot)) throw new Error('На этом устройстве ещё нет ключа шифрования')
     const { chats } = await step(exportAllHistory())
 
-    const keys = await seal(await step(withDecisions(snapshot)))
+    const keys = await seal(await step(withDecisions(withoutNotes(snapshot))))
     if (!snapshotHasIdentity(keys.proof)) throw new Error('Проверка бэкапа не прошла')
     const texts = Object.keys(chats).length > 0 ? await seal(chats) : undefined
 

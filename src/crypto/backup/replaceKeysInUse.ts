@@ -3,6 +3,7 @@ import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import type { NotesOutcome } from '@/crypto/backup/backupNotes'
 import { type OpenedBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
+import { renewIdentity } from '@/crypto/keys/identityBackup'
 import { forgetHydratedPins } from '@/crypto/manager/deviceLists'
 import { finishRestore } from '@/crypto/manager/finishRestore'
 import { omemo } from '@/crypto/manager/managerState'
@@ -15,10 +16,10 @@ import { archive } from '@/xmpp/ports'
 export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain().catch(() => {})
 
 /**
- * Restores a backup over keys that work now. Until encryption has started anew nothing is sent: it would go out under
- * the restored keys with the old device's number.
+ * Puts others in place of keys that work now. Until encryption has started anew nothing is sent: it would go out under
+ * the new keys with the old device's number.
  */
-export async function replaceKeysInUse(backup: OpenedBackup): Promise<NotesOutcome> {
+async function replaceInUse<T>(replace: () => Promise<T>): Promise<T> {
   const account = useSession.getState().jid
   const restart = async () => {
     forgetHydratedPins()
@@ -28,13 +29,19 @@ export async function replaceKeysInUse(backup: OpenedBackup): Promise<NotesOutco
   }
   pauseAutomaticRepair()
   omemo.ready = false
-  const notes = await restoreBackup(backup).catch(async (error: unknown) => {
+  const outcome = await replace().catch(async (error: unknown) => {
     await restart().catch((failure: unknown) => log.warn('omemo', 'no restart after a failed restore', failure))
     throw error
   })
   resetMessageRecoveryOperations()
-  forgetOpenRequests(backup.account)
+  forgetOpenRequests(omemo.account)
   await restart()
   await finishRestore()
-  return notes
+  return outcome
 }
+
+export const replaceKeysInUse = (backup: OpenedBackup): Promise<NotesOutcome> =>
+  replaceInUse(() => restoreBackup(backup))
+
+/** This device signs in anew: another one goes on with the keys that it had. */
+export const beginWithNewKeys = (): Promise<void> => replaceInUse(() => renewIdentity(omemo.account))

@@ -168,6 +168,21 @@ it('what the new device wrote meanwhile can be read by its owner, and by others 
   expect(await there.decryptMessage(message)).toBe('С нового')
 })
 
+it('whoever signs in anew leaves his keys to the other computer, and still reads what he has read', async () => {
+  const { anna, boris, here, there, beginWithNewKeys } = await twoPeople()
+  const { deviceId } = here.omemo
+  await there.receives(await here.sends(boris, 'Привет'))
+  const message = await here.receives(await there.sends(anna, 'И тебе'))
+  expect(await here.decryptMessage(message)).toBe('И тебе')
+  await beginWithNewKeys()
+  expect(here.omemo.ready).toBe(true)
+  expect(here.omemo.deviceId).not.toBe(deviceId)
+  const listed = await publishedIds(here, anna, DEVICE_LIST_NODE, 'device')
+  expect(listed.toSorted()).toEqual([deviceId, here.omemo.deviceId].map(String).toSorted())
+  expect(await here.decryptMessage(message, { historyReplay: true })).toBe('И тебе')
+  await here.sends(boris, 'Я снова здесь')
+})
+
 it('a device that was refused before the backup is refused on the new computer', async () => {
   const [anna] = await makePeople('anna')
   const phone = ['boris@kavinta.test', 7] as const

@@ -38,8 +38,12 @@ export const unfinishedRestore = (account: string): RestoreNote | undefined =>
   isHydratedFor(account) && !hydrated?.restored?.done ? hydrated?.restored : undefined
 
 export function forgetUnfinishedRestore(): void {
-  if (hydrated) hydrated = { ...hydrated, restored: undefined }
+  if (hydrated?.restored) hydrated = { ...hydrated, restored: { ...hydrated.restored, done: true } }
 }
+
+/** Whether the keys came to this device in a file. */
+export const areKeysFromFile = (account: string): boolean =>
+  isHydratedFor(account) && hydrated?.restored?.fromFile === true
 
 /** From when on this device has the key of every text that it sent; undefined while nobody knows. */
 export const ownTextsKnownSince = (account: string): number | undefined =>

@@ -118,8 +118,9 @@ export async function writeBrowserCopies(account: string, sealed: SealedOmemoSna
 }
 
 /**
- * Puts another identity in place of the stored one. At no moment do the two stores hold different identities, which
- * would lock the account out; when the database refuses, the old keys stay.
+ * Puts another identity in place of the stored one; when the database refuses, the old keys stay. At no moment do the two
+ * stores hold different identities. A browser that is killed soon after brings the old copy back: then the new one knows
+ * that it replaced it.
  */
 export async function replaceBrowserIdentity(account: string, sealed: SealedOmemoSnapshot): Promise<boolean> {
   const key = localKey(account)

@@ -4,7 +4,7 @@ import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { commitSnapshot, isHydratedFor, markHydrated, ownBrowserStores, resetWorker } from './accountKeys'
 import { replaceBrowserIdentity } from './browserStores'
-import { noteRestore } from './restoreNote'
+import { noteReplacement } from './restoreNote'
 import { sealSnapshot } from './sealedSnapshot'
 import { hasDeviceIdentity, snapshotHasIdentity } from './snapshotFacts'
 import { dropPendingSnapshot, flushOmemoNow, persistDurableNow, stampSnapshotSeq } from './snapshotFlush'
@@ -36,6 +36,13 @@ export async function exportIdentitySnapshot(account: string): Promise<OmemoSnap
 export async function restoreIdentitySnapshot(account: string, snapshot: unknown): Promise<void> {
   const owner = bareJid(account)
   if (!owner || !snapshotHasIdentity(snapshot)) throw new Error('OMEMO restore has no valid identity')
+  await replaceKeys(owner, withoutSendingChains(snapshot), { isLeft: true })
+}
+
+/** Gives this device keys of its own, while another one goes on with those that it had. */
+export const renewIdentity = (account: string): Promise<void> => replaceKeys(bareJid(account), {}, { isLeft: false })
+
+async function replaceKeys(owner: string, keys: OmemoSnapshot, former: { isLeft: boolean }): Promise<void> {
   await resetWorker()
   const generation = currentGeneration()
   const step = async <T>(work: Promise<T>): Promise<T> => {
@@ -46,13 +53,13 @@ export async function restoreIdentitySnapshot(account: string, snapshot: unknown
   await runWorkerOperation(async () => {
     const inShell = hasShellStore()
     if (!inShell) await step(ownBrowserStores(owner))
-    const stored = await step(everythingStored(owner)) // a backup is the way out of broken keys
-    const keys = noteRestore(stored.reduce(withOpenedTexts, withoutSendingChains(snapshot)), stored)
-    await step(workerRequest({ op: 'loadSnapshot', snapshot: keys }))
+    const stored = await step(everythingStored(owner)) // new keys are the way out of broken ones
+    await step(workerRequest({ op: 'loadSnapshot', snapshot: stored.reduce(withOpenedTexts, keys) }))
     await step(workerRequest({ op: 'ensureIdentity' }))
-    const restored = await step(workerRequest({ op: 'dumpSnapshot' }))
-    await step(commitSnapshot(owner, restored, inShell ? persistDurableNow : replaceStoredIdentity))
-    markHydrated(owner, restored)
+    const snapshot = noteReplacement(await step(workerRequest({ op: 'dumpSnapshot' })), stored, former)
+    await step(workerRequest({ op: 'loadSnapshot', snapshot }))
+    await step(commitSnapshot(owner, snapshot, inShell ? persistDurableNow : replaceStoredIdentity))
+    markHydrated(owner, snapshot)
   })
 }
 

@@ -6,8 +6,11 @@ import { hasDeviceIdentity, publicKeyOf, snapshotHasIdentity, snapshotSeq } from
 export interface ReplacedKeys {
   pubKey: string
   deviceId?: number
-  /** With them this device wrote texts, which people can only read once they confirm its number. */
-  hasWritten: boolean
+  /**
+   * Their number stays on the account's list: another device goes on with them, or texts were written with them, which
+   * people can only read once they confirm it.
+   */
+  stays: boolean
 }
 
 /**
@@ -15,11 +18,13 @@ export interface ReplacedKeys {
  * at any later moment still knows what they replaced and what is left to do.
  */
 export interface RestoreNote {
+  /** The keys came in a file: another device had them, and may have them still. */
+  fromFile?: true
   /** Of the restored keys. */
   pubKey: string
   replaced: readonly ReplacedKeys[]
   /** Nothing is left to do. */
-  done?: true
+  done?: true | undefined
 }
 
 export function restoreNoteOf({ restored }: OmemoSnapshot): RestoreNote | undefined {
@@ -35,6 +40,13 @@ export const knowingSentTextsFromNow = (snapshot: OmemoSnapshot): OmemoSnapshot 
   sentTextsKnownSince: serverNow(),
 })
 
+/** For a backup: all of this is about the device and not about its keys, and earlier versions would carry it along. */
+export const withoutNotes = (snapshot: OmemoSnapshot): OmemoSnapshot => ({
+  ...snapshot,
+  restored: undefined,
+  sentTextsKnownSince: undefined,
+})
+
 /** Whether a backup put the first one in place of the other, and not the other way round since. */
 export const hasReplaced = (snapshot: OmemoSnapshot, former: OmemoSnapshot): boolean =>
   snapshotSeq(snapshot) > snapshotSeq(former) &&
@@ -47,28 +59,32 @@ const isIdentity = ({ pubKey, deviceId }: ReplacedKeys, snapshot: OmemoSnapshot)
 const hasWritten = ({ keycache }: OmemoSnapshot): boolean =>
   Object.values((keycache ?? {}) as Record<string, unknown>).some((key) => !String(key).includes('#'))
 
-/** A backup's keys, on their way to a device that has had these. */
-export function noteRestore(snapshot: OmemoSnapshot, stored: readonly OmemoSnapshot[]): OmemoSnapshot {
+/** Keys that replace these on a device. `isLeft`: nobody has the replaced ones any more. */
+export function noteReplacement(
+  snapshot: OmemoSnapshot,
+  stored: readonly OmemoSnapshot[],
+  { isLeft }: { isLeft: boolean },
+): OmemoSnapshot {
   const replaced: ReplacedKeys[] = []
   for (const former of stored.filter(snapshotHasIdentity)) {
     const own = {
       pubKey: publicKeyOf(former),
       ...(hasDeviceIdentity(former) && { deviceId: former.deviceId }),
-      hasWritten: hasWritten(former),
+      stays: !isLeft || hasWritten(former),
     }
     for (const keys of [...(restoreNoteOf(former)?.replaced ?? []), own]) {
       const isKnown = replaced.some(({ pubKey, deviceId }) => pubKey === keys.pubKey && deviceId === keys.deviceId)
       if (!isKnown && !isIdentity(keys, snapshot)) replaced.push(keys)
     }
   }
-  return withRestoreNote(snapshot, replaced)
+  return withNote(snapshot, { replaced, ...(isLeft && { fromFile: true }) })
 }
 
 /** Keys that are older than the last ones in use: their sessions only read, and what was sent meanwhile isn't known. */
 export const noteSetBack = (snapshot: OmemoSnapshot): OmemoSnapshot =>
-  withRestoreNote(snapshot, restoreNoteOf(snapshot)?.replaced ?? [])
+  withNote(snapshot, { replaced: [], ...restoreNoteOf(snapshot), done: undefined })
 
-function withRestoreNote(snapshot: OmemoSnapshot, replaced: readonly ReplacedKeys[]): OmemoSnapshot {
-  const restored: RestoreNote = { pubKey: publicKeyOf(snapshot), replaced }
+function withNote(snapshot: OmemoSnapshot, note: Omit<RestoreNote, 'pubKey'>): OmemoSnapshot {
+  const restored: RestoreNote = { ...note, pubKey: publicKeyOf(snapshot) }
   return knowingSentTextsFromNow({ ...snapshot, restored })
 }

@@ -79,12 +79,18 @@ test.each([
   expect(await page.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toEqual(used ? { keyB64: 'local' } : null)
 })
 
-test('two browser copies with different keys are a conflict for the user to solve', async () => {
+test('two browser copies with different keys are a conflict, which a backup solves for good', async () => {
   const browser = testBrowser()
   await (await browser.openPage()).workerEnsureIdentity(ACCOUNT)
-  browser.local.set(LOCAL_KEY, JSON.stringify(await snapshotOf()))
+  const other = JSON.stringify(await snapshotOf())
+  browser.local.set(LOCAL_KEY, other)
   const page = await browser.openPage()
   await expect(page.workerLoadAccount(ACCOUNT)).rejects.toThrow('OMEMO browser snapshots conflict')
+  const backup = await snapshotOf()
+  await page.restoreIdentitySnapshot(ACCOUNT, backup)
+  browser.local.set(LOCAL_KEY, other) // the browser was killed before it had forgotten this one
+  const again = await browser.openPage()
+  expect(await again.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId: backup.deviceId })
 })
 
 test('where the database refuses, the copy in local storage is enough', async () => {

@@ -24,6 +24,7 @@ import { isReady } from '@/crypto/manager/readiness'
 import { type KeyForUs, readEncryptedElement, type ReceivedElement } from '@/crypto/manager/receivedElement'
 import { messageDigest } from '@/crypto/payload/messageDigest'
 import { decryptOmemoPayload, payloadCacheAddress } from '@/crypto/payload/omemoPayload'
+import { noteSentElsewhere, noteSentHere } from '@/crypto/manager/sharedKeys'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { CachedPayloadKey } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
@@ -69,6 +70,8 @@ interface Reading {
   /** Where the payload's key is kept once it was opened; none without a payload, nor for what is read once. */
   cacheAddress?: string
   digest?: string
+  /** Its key isn't in the payload-key cache. */
+  onUnknownKey?: () => void
   historyReplay: boolean
   live: boolean
   trace: (kind: 'info' | 'ok' | 'warn' | 'error', text: string, detail?: string) => void
@@ -144,15 +147,23 @@ async function openMessage(message: Element, options: DecryptOptions): Promise<s
   }
 
   const opening: Reading = { message, capture, element, sender, conversation, historyReplay, live, trace, finish }
+  if (isThisDevice && payloadB64 === undefined) {
+    finish(true)
+    return '' // its own key exchange, which went to all devices of the account
+  }
   const openedWithPage = takeOpened(message)
   if (openedWithPage !== undefined) {
+    if (isThisDevice && !group) noteSentElsewhere(message, stamp)
     noteOpened(opening, 'Расшифровано', 'вместе с соседними сообщениями архива')
     return openedWithPage
   }
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
   const cacheAddress = payloadB64 && !readOnce ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
-  const reading: Reading = { ...opening, cacheAddress, digest: await messageDigest(message) }
+  const onUnknownKey = () => {
+    if (isThisDevice && !group) noteSentElsewhere(message, stamp)
+  }
+  const reading: Reading = { ...opening, cacheAddress, digest: await messageDigest(message), onUnknownKey }
   const known = await openWithCachedKey(reading)
   if (known !== null) return known
 
@@ -185,12 +196,16 @@ function isRepeat({ message, digest, live, sender, capture, conversation }: Read
 }
 
 async function openWithCachedKey(reading: Reading): Promise<string | null> {
-  const { capture, element, cacheAddress } = reading
+  const { message, sender, capture, element, cacheAddress } = reading
   if (!cacheAddress) return null
   let text: string
   try {
     const known = await workerGetCachedPayloadKey(capture.account, cacheAddress)
-    if (!known) return null
+    if (!known) {
+      reading.onUnknownKey?.()
+      return null
+    }
+    if (sender === capture.account && element.senderDevice === capture.deviceId) noteSentHere(message)
     if (isRepeat(reading, known)) {
       log.warn('omemo', 'text was read before, under another message', { sid: element.senderDevice })
       noteOpened(reading, 'Повтор', 'этот текст уже приходил')

@@ -40,10 +40,9 @@ export function finishRestore(): Promise<void> {
 }
 
 async function finish(account: string, { replaced }: RestoreNote): Promise<void> {
-  // Nobody has these keys any more, but contacts would go on being asked to confirm them. If they have written, they must
-  // be: people can confirm only what is on the list, and read none of its texts before.
-  for (const { deviceId, hasWritten } of replaced)
-    if (deviceId !== undefined && deviceId !== omemo.deviceId && !hasWritten)
+  // Contacts would go on being asked to confirm keys that nobody has any more.
+  for (const { deviceId, stays } of replaced)
+    if (deviceId !== undefined && deviceId !== omemo.deviceId && !stays)
       if (knownDeviceIds(account).includes(deviceId)) await removeOwnDeviceFromList(deviceId)
   // The other devices still write to the sessions that the lost keys had last: this one would read none of it.
   const { ok, message } = await repairPeer(account)

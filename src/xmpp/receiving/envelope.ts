@@ -9,6 +9,12 @@ import type { ParseOptions } from '@/xmpp/receiving/parsedMessage'
 import { groupAuthorOf, isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
+const RECOVERY_STANZA_ID = /^om(rec|rep)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+
+/** A text that is asked for again, or the answer. */
+export const isRecoveryStanza = (message: Element): boolean =>
+  [message.attrs.id ?? '', originId(message) ?? ''].some((id) => RECOVERY_STANZA_ID.test(id))
+
 /** Who wrote a message to whom, read from the stanza around it. */
 export interface Envelope {
   message: Element
@@ -28,8 +34,6 @@ export interface Envelope {
   silent: boolean
 }
 
-const RECOVERY_STANZA_ID = /^om(rec|rep)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
-
 /** The real address behind a nick, or the sender of a one-to-one message. */
 export const authorOf = ({ message, group, mine, me, sender }: Envelope): string | undefined =>
   group ? (mine ? me : groupAuthorOf(message)) : sender
@@ -46,7 +50,7 @@ const senderDeviceOf = (message: Element) =>
 /** None when the message names neither a sender nor a recipient. */
 export function readEnvelope(message: Element, options: ParseOptions): Envelope | undefined {
   const me = bareJid(options.meBare)
-  const { from = me, to = me, type, id = '' } = message.attrs
+  const { from = me, to = me, type } = message.attrs
   const group = type === 'groupchat'
   const sender = bareJid(from)
   const recipient = bareJid(to)
@@ -54,7 +58,6 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
   // At the start the archive tells of a group before the list of groups is there.
   const nick = group || isRoomJid(sender) ? jidResource(from) : ''
   const omemo = isOmemoMessage(message)
-  const isRepair = [id, originId(message) ?? ''].some((value) => RECOVERY_STANZA_ID.test(value))
   const hasPayload = message.getChildren('encrypted').some((child) => child.getChild('payload'))
   return {
     message,
@@ -67,7 +70,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
     id: messageStableId(message, options.archiveId),
     omemo,
     senderDevice: omemo ? senderDeviceOf(message) : undefined,
-    silent: omemo && (isRepair || !hasPayload),
+    silent: omemo && (isRecoveryStanza(message) || !hasPayload),
   }
 }
 

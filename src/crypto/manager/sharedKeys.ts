@@ -1,0 +1,90 @@
+import { perAccount } from '@/core/account/perAccount'
+import { confirmAction } from '@/core/ask/confirm'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { showFailure } from '@/core/notify/showFailure'
+import { showToast } from '@/core/notify/toast'
+import { loadPart } from '@/core/partMissing'
+import { serverNow } from '@/core/serverTime'
+import { findByAnyId } from '@/core/session/messageIndex'
+import { messagesWith } from '@/core/session/storedMessages'
+import { areKeysFromFile, ownTextsKnownSince } from '@/crypto/keys/accountKeys'
+import { omemo } from '@/crypto/manager/managerState'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { isRecoveryStanza } from '@/xmpp/receiving/envelope'
+
+/*
+ * One backup on two devices: both have the same number, and what people write opens on one of them. Each keeps the key
+ * of all that it sends, so a text with its number and an unknown key was written on the other.
+ */
+
+/** Of older texts the key may have made room for others. */
+const KEYS_KEPT_MS = 7 * 24 * 3_600_000
+/** A text that went out twice, because the browser died in between, opens with the key of its later copy. */
+const SECOND_COPY_MS = 30_000
+
+const toldKey = (account: string) => `tremzor.omemo.sharedKeysTold:${account}`
+
+const noticed = perAccount(() => ({ isTold: false, sentHere: new Set<string>() }))
+
+/** It opened with the key that was kept when it was sent. */
+export function noteSentHere({ attrs: { id } }: Element): void {
+  if (id) noticed().sentHere.add(id)
+}
+
+/** A text to one person with this device's number, whose key it doesn't know. `stamp`: from the archive. */
+export function noteSentElsewhere(message: Element, stamp: number | undefined): void {
+  const { account } = omemo
+  const { id, to } = message.attrs
+  const state = noticed()
+  if (state.isTold || !id || isRecoveryStanza(message)) return
+  if (findByAnyId(messagesWith(bareJid(to) || account), id).some(({ mine }) => mine)) return
+  const known = Math.max(ownTextsKnownSince(account) ?? Infinity, serverNow() - KEYS_KEPT_MS, toldAt(account))
+  if (stamp !== undefined && stamp <= known) return
+  const judge = () => {
+    if (state.isTold || state !== noticed() || omemo.account !== account || state.sentHere.has(id)) return
+    state.isTold = true
+    log.warn('omemo', 'another device writes with the keys of this one', { id, stamp })
+    tell(account)
+  }
+  if (stamp === undefined) judge()
+  else setTimeout(judge, SECOND_COPY_MS)
+}
+
+function toldAt(account: string): number {
+  try {
+    return Number(localStorage.getItem(toldKey(account))) || 0
+  } catch {
+    return 0
+  }
+}
+
+function tell(account: string): void {
+  try {
+    localStorage.setItem(toldKey(account), String(serverNow()))
+  } catch {
+    // It is told again at the next start.
+  }
+  const way = areKeysFromFile(account)
+    ? 'Войдите заново на том, с которого его перенесли: там появится такая же кнопка.'
+    : 'Его перенесли отсюда файлом. Войдите заново здесь.'
+  showToast(`Ключ этого устройства есть ещё у одного, и каждое читает только часть сообщений. ${way}`, {
+    sticky: true,
+    action: { label: 'Войти заново здесь', onClick: () => void signInAnew() },
+  })
+}
+
+const QUESTION = `Войти заново на этом устройстве?
+
+Оно получит новый ключ, как при первом входе. Переписка останется. Собеседники и другие ваши устройства должны будут подтвердить его отпечаток.`
+
+async function signInAnew(): Promise<void> {
+  if (!(await confirmAction(QUESTION, 'Войти заново'))) return
+  try {
+    const { beginWithNewKeys } = await loadPart(import('@/crypto/backup/replaceKeysInUse'))
+    await beginWithNewKeys()
+    showToast('Готово: у этого устройства свой ключ')
+  } catch (error) {
+    showFailure(error)
+  }
+}
