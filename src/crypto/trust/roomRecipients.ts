@@ -1,6 +1,6 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
-import { itemsCopy } from '@/core/decisionCopy'
+import { keptItems } from '@/core/decisionCopy'
 
 export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071
@@ -13,20 +13,19 @@ const storageKey = (account: string, room: string) => `${PREFIX}${bareJid(accoun
 
 const distinctBare = (jids: readonly string[]) => [...new Set(jids.map(bareJid))]
 
-const copy = itemsCopy('tremzor.omemo.roomRecipients', PREFIX, (key, text) => {
-  localStorage.setItem(key, text)
+const items = keptItems('tremzor.omemo.roomRecipients', PREFIX, (key) => {
   const [account = '', room = ''] = key.slice(PREFIX.length).split(':')
   announce('tremzor-room-recipients', { account, room, recipients: loadRoomRecipients(account, room) })
 })
 
 /** Settles once the newest lists are there. */
-export const roomRecipientsRestored = copy.restored
+export const roomRecipientsRestored = items.restored
 
 /** The people whom the user allowed to read this room's encrypted messages. An unreadable list allows nobody. */
 export function loadRoomRecipients(account: string, room: string): string[] {
   if (!isBareJid(bareJid(account)) || !isBareJid(bareJid(room))) return []
   try {
-    const list: unknown = JSON.parse(localStorage.getItem(storageKey(account, room)) ?? '[]')
+    const list: unknown = JSON.parse(items.read(storageKey(account, room)) ?? '[]')
     return Array.isArray(list) && list.length <= MAX_RECIPIENTS && list.every(isBareJid) ? list : []
   } catch {
     return []
@@ -43,17 +42,13 @@ export function isConfirmedRoomRecipient(account: string, room: string, jid: str
   return jid !== '' && unconfirmedRoomRecipients(account, room, [jid]).length === 0
 }
 
-/** Replaces the whole list. Throws with a text for the user when the list is unusable or wasn't kept. */
+/** Replaces the whole list. Throws with a text for the user when the list is unusable. */
 export function saveRoomRecipients(account: string, room: string, recipients: readonly string[]): void {
   const list = distinctBare(recipients).toSorted()
   const valid = isBareJid(bareJid(account)) && isBareJid(bareJid(room)) && list.every(isBareJid)
   if (!valid || list.length > MAX_RECIPIENTS) throw new Error('Не удалось проверить участников')
   const before = new Set(loadRoomRecipients(account, room))
-  const key = storageKey(account, room)
-  const text = JSON.stringify(list)
-  localStorage.setItem(key, text)
-  if (localStorage.getItem(key) !== text) throw new Error('Список участников не сохранился')
-  copy.save(true)
+  items.write(storageKey(account, room), JSON.stringify(list))
   announce('tremzor-room-recipients', {
     account: bareJid(account),
     room: bareJid(room),
