@@ -98,6 +98,18 @@ test.each([
   },
 )
 
+test('of two entries within a second the first is the one that stands higher', () => {
+  const entry = (id: string, ts: number, place: number): ChatMessage => ({
+    ...opened,
+    ts,
+    place,
+    fromArchive: true,
+    stanzaIds: [{ by: room, id }],
+  })
+  const merged = mergeMessageUpdate(entry('b', 1001, 20), entry('a', 1009, 10))
+  expect(merged).toMatchObject({ ts: 1009, place: 10, stanzaIds: [{ id: 'a' }, { id: 'b' }] })
+})
+
 test('only a later request for the text replaces the stored one', () => {
   const request = (requestedAt: number) => ({
     ...failed,

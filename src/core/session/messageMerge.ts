@@ -72,13 +72,18 @@ export function isOtherEntry(stored: ChatMessage, incoming: ChatMessage): boolea
   })
 }
 
+/** Within a second the archive's order counts, not its times. */
+const isEarlierEntry = (stored: ChatMessage, incoming: ChatMessage): boolean =>
+  incoming.place === undefined ? incoming.ts < stored.ts : incoming.place < placeOf(stored)
+
 /**
  * Whether the copy knows better when the text was said. Some texts come live, at whatever time this device wakes up,
  * and some from the archive: only on the server's clock do they keep their order. What was written here, which no
  * stanza brought, listens to the archive alone. A text that was sent twice stands where it came first.
  */
 function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
-  if (incoming.fromArchive) return isOtherEntry(stored, incoming) ? incoming.ts < stored.ts : incoming.ts !== stored.ts
+  if (incoming.fromArchive)
+    return isOtherEntry(stored, incoming) ? isEarlierEntry(stored, incoming) : incoming.ts !== stored.ts
   return incoming.ts < stored.ts && (!stored.mine || Boolean(stored.originId))
 }
 

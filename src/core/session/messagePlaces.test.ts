@@ -39,6 +39,7 @@ test.each<[string, ChatMessage[], string, string]>([
     '1 2 3',
   ],
   ['what came late was still said before the page', [text('1', 1000, 3500)], '2 3', '1 2 3'],
+  ['so was what came live in the second in which the page begins', [text('1', 2800, 2800)], '2 3', '1 2 3'],
   [
     'a text that the page does not know stays below it',
     [text('9', 9000, 9000), text('2', 8000, 8000)],

@@ -117,8 +117,9 @@ export function placePage(
   // What stands above the first one that stays, and isn't in the page, was said before the whole page.
   const firstKept = known[run.at(-1)!]
   const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
+  const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
   const isOlder = (other: ChatMessage) =>
-    firstKept === undefined ? other.ts <= begins && placeOf(other) < before : placeOf(other) < firstKept
+    firstKept === undefined ? other.ts < secondAfter && placeOf(other) < before : placeOf(other) < firstKept
   let last = Math.max(
     after,
     lastPlace(list, (other) => isOther(other) && isOlder(other)),
