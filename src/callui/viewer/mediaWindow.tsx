@@ -67,6 +67,9 @@ export function openMediaWindow(
           if (placeholder.isConnected) placeholder.replaceWith(video)
           else if (video.parentNode !== parent) parent.appendChild(video)
         }),
+      () => {
+        if (getMediaFit(video) === 'contain') video.style.removeProperty('object-fit') // its place knows what suits it
+      },
       () => setTimeout(() => root?.unmount()),
       () => win.closed || win.close(),
       onClosed,
