@@ -43,6 +43,13 @@ test('a message that arrives live and from the archive is one message', () => {
   expect(session().messages).toBe(before)
 })
 
+test('a private text in a group hides nothing that its writer tells all under the same id', () => {
+  const said = inRoom('Ева', { id: 'e1', encrypted: false })
+  session().addMessage({ ...said, to: me, body: 'Тебе' })
+  session().addMessage({ ...said, body: 'Всем', stanzaIds: [{ by: room, id: 'a1' }] })
+  expect(list(room).map(({ body }) => body)).toEqual(['Тебе', 'Всем'])
+})
+
 test('a private text in a group that an earlier version kept without its nick doesn’t come a second time', () => {
   const whisper = theirs({ from: room, stanzaIds: [{ by: me, id: 's1' }] })
   session().addMessage(whisper)

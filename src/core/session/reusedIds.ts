@@ -13,6 +13,8 @@ function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
   if (message.mine) return false // after a restart his text may stand there before the room tells his nick
   if (known.mucNick !== message.mucNick) return true
   if (!message.mucNick) return false
+  // Whoever writes to the user alone could otherwise hide from him what he tells all the others under the same id.
+  if (isWhisper(known) !== isWhisper(message)) return true
   const [author, other] = [bareJid(writerOf(known)), bareJid(writerOf(message))] // older records may not tell
   const isOneSealed = known.encrypted !== undefined && isInClear(known) !== isInClear(message)
   return isOneSealed || (author !== '' && other !== '' && author !== other)
