@@ -102,6 +102,38 @@ test('after a restored backup the computer and the phone go on reading each othe
   await expect(inChat(phone, 'Видно')).toBeVisible()
 })
 
+test('one backup on two computers: the old one is told, and reads everything once it has signed in anew', async ({
+  people,
+}) => {
+  test.slow() // three browsers
+  const [anna, boris] = await people('anna', 'boris')
+  const [old, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(old, anna), signIn(there, boris)])
+  await old.getByRole('button', { name: boris.name }).click()
+  await send(old, 'До копии')
+  await confirmDevices(old)
+  await openEncryptionSettings(old)
+  const file = await saveBackup(old)
+  await old.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+
+  const moved = await anna.opens()
+  await enterAccount(moved, anna)
+  await moved.getByRole('button', { name: 'Восстановить из файла' }).click()
+  await expect(moved.getByText('Ключ из файла – для одного устройства')).toBeVisible()
+  await chooseBackup(moved, file)
+  await expect(moved.getByText('Ключ восстановлен')).toBeVisible()
+  await moved.getByRole('button', { name: boris.name }).click()
+  await send(moved, 'С нового')
+
+  await expect(old.getByText('Его перенесли отсюда файлом. Войдите заново здесь.')).toBeVisible()
+  await old.getByRole('button', { name: 'Войти заново здесь' }).click()
+  await old.getByRole('button', { name: 'Войти заново', exact: true }).click()
+  await expect(old.getByText('Готово: у этого устройства свой ключ')).toBeVisible()
+  await vouchForOwnDevices(moved, [await deviceOf(old)])
+  await send(moved, 'Теперь видно?')
+  await expect(old.getByRole('region', { name: boris.name }).getByText('Теперь видно?')).toBeVisible()
+})
+
 test('a new device of the account gets the history by the code that it shows', async ({ people }) => {
   test.slow() // three browsers
   const [anna, boris] = await people('anna', 'boris')
