@@ -40,6 +40,9 @@ export const leaveForPersonalCall = async (): Promise<void> => loaded?.leaveForP
 /** Whether the user is in the voice of a room, or on his way into it. */
 export const isInRoomVoice = (): boolean => Boolean(loaded?.currentRoom ?? loaded?.joiningRoom)
 
+/** Whether the people there hear the user. */
+export const isRoomMicOn = (): boolean => loaded?.isMicOn ?? false
+
 /** Calls back at each step of a room's voice. The answer ends that. */
 export const onRoomVoiceChange = voiceListeners.subscribe
 

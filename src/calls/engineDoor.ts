@@ -128,6 +128,9 @@ export function onCallChange(listener: () => void): () => void {
 /** One that rings counts too. */
 export const isInCall = (): boolean => isLiveCall(loaded?.callController.current)
 
+/** Whether the other side hears the user. */
+export const isCallMicOn = (): boolean => isInCall() && Boolean(loaded?.callController.isMicOn())
+
 /** On a back step: the call shrinks to its bar. One that rings here stays as it is. */
 export function minimizeCall(): boolean {
   const calls = loaded?.callController

@@ -2,11 +2,12 @@ import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
+import { showKeptFiles } from '@/chat/drafts/keptAttachments'
 import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
 import { afterStart } from '@/core/afterStart'
-import { sameBareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
 import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
@@ -27,6 +28,8 @@ export function wireChats(): void {
   afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted without a line
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {
-    if (jid && !sameBareJid(jid, before.jid)) claimChatDrafts(jid)
+    if (!jid || sameBareJid(jid, before.jid)) return
+    claimChatDrafts(jid)
+    void showKeptFiles(bareJid(jid))
   })
 }

@@ -1,4 +1,5 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
+import { answerWithin } from '@/core/answerWithin'
 import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
@@ -6,7 +7,16 @@ import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { loadAhead } from '@/look/controls/Late'
 import { revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
-import { flushFileOutbox, flushWhenEncryptionOpens } from '@/media/outbox/fileOutbox'
+import {
+  dropFileOf,
+  dropFilesTo,
+  dropSentElsewhere,
+  flushFileOutbox,
+  flushWhenEncryptionOpens,
+  forgetOwnFiles,
+} from '@/media/outbox/fileOutbox'
+import { onGoneElsewhere } from '@/media/outbox/keptFiles'
+import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { remindOwnDevices } from '@/media/location/liveSharing'
@@ -16,7 +26,7 @@ import { sniffStickerType } from '@/media/stickers/stickerType'
 import { abortAllTransfers, takeP2pFileMessage } from '@/media/transfer/transferDoor'
 import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
-import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers } from '@/xmpp/ports'
+import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers, waitingFiles } from '@/xmpp/ports'
 
 /** Who can read a file may have changed. */
 const READER_NEWS = [
@@ -25,6 +35,9 @@ const READER_NEWS = [
   'tremzor-omemo-device-verified',
 ] as const
 
+/** A silent database holds nobody back. */
+const FORGET_MS = 3000
+
 /** Plugs attachments into the session and into encryption. */
 export function wireMedia(): void {
   attachments.prepareUpload.connect(prepareEncryptedUpload)
@@ -32,6 +45,11 @@ export function wireMedia(): void {
   attachments.sniffStickerType.connect(sniffStickerType)
   historyUploadSlot.connect(uploadViaHttpSlot)
   flushFileOutboxSlot.connect(flushFileOutbox)
+  waitingFiles.retryVideoNote.connect(retryVideoNote)
+  waitingFiles.drop.connect((messageId) => void dropFileOf(messageId))
+  waitingFiles.dropChat.connect(dropFilesTo)
+  onGoneElsewhere(dropSentElsewhere)
+  signOutSteps.join(() => answerWithin(FORGET_MS, forgetOwnFiles, undefined))
   onOmemoRepairChange(flushWhenEncryptionOpens)
   const tryAgain = calmly(() => void flushFileOutbox())
   for (const news of READER_NEWS) onAnnounced(news, tryAgain)

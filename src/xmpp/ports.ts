@@ -273,7 +273,17 @@ export const attachments = {
 }
 
 export const flushFileOutbox = settled()
-export const retryFailedVideoNotes = nothing()
+
+/** Files and video notes that wait to be sent. */
+export const waitingFiles = {
+  retryVideoNote: port((_messageId: string, _peer: string): Promise<void> => Promise.resolve()),
+  /** Their message, or their chat, was deleted. */
+  drop: port((_messageId: string): void => {}),
+  dropChat: port((_peer: string): void => {}),
+}
+
+/** Others see this screen, and with it what the system shows there. */
+export const isScreenShown = port((): boolean => false)
 
 /** The user clicked on a notification of a message. */
 export const openNotifiedChat = port((_peer: string): void => {})

@@ -18,8 +18,8 @@ import {
   displayedMarkers,
   eventTakers,
   handleChatMessage as handleChatMessageSlot,
-  retryFailedVideoNotes,
   rooms,
+  waitingFiles,
 } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { followBookmarks, loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
@@ -28,12 +28,17 @@ import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { forgetNames } from '@/xmpp/roster/keptNames'
 import { revokeAllBlobUrls } from '@/xmpp/sending/sentPreviews'
-import { retryFailedPoops } from '@/xmpp/sending/videoNotes'
 
 /** Connects what the session calls but other files of this folder do. */
 export function wireMessaging(): void {
-  dropTextSlot.connect((id) => void dropQueuedText(id))
-  dropChatSlot.connect((peer) => void dropQueuedChat(peer))
+  dropTextSlot.connect((id) => {
+    dropQueuedText(id)
+    waitingFiles.drop(id)
+  })
+  dropChatSlot.connect((peer) => {
+    dropQueuedChat(peer)
+    waitingFiles.dropChat(peer)
+  })
   handleChatMessageSlot.connect(handleChatMessage)
   eventTakers.join(handleMdsEvent)
   eventTakers.join(followBookmarks)
@@ -50,7 +55,6 @@ export function wireMessaging(): void {
   archive.catchUpAgain.connect(readArchivesAgain)
   archive.catchUpIfStale.connect(catchUpArchiveIfStale)
   archive.readLastMessages.connect(readLastMessages)
-  retryFailedVideoNotes.connect(retryFailedPoops)
   accountReset.join(revokeAllBlobUrls)
   accountReset.join(closeChatNotifications)
   signOutSteps.join(forgetNames)

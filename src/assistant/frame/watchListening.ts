@@ -1,8 +1,9 @@
 import { assistantListenBlock } from '@/assistant/listenBlock'
 import { canAssistantListen, onVoiceBusyChange } from '@/assistant/voice/listening'
-import { isVoiceActive, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
+import { isVoiceActive, stopDictation, stopVoice, voiceStateStore } from '@/assistant/voice/voiceState'
 import { onAppPause } from '@/core/platform/appResume'
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import { isRecording, onRecordingChange } from '@/core/recordings'
 
 function stopListening(): void {
   if (isVoiceActive(voiceStateStore.getState())) stopVoice()
@@ -17,6 +18,7 @@ export function watchListening(): () => void {
   const undo = [
     onVoiceBusyChange(check),
     assistantListenBlock.subscribe(check),
+    onRecordingChange(() => isRecording() && stopDictation()), // the wake phrase only waits
     platformBridge()?.onTreVoicePause?.(stopListening),
     onAppPause(stopListening),
   ]

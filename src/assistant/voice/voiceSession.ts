@@ -13,6 +13,7 @@ import {
 } from '@/assistant/voice/voiceState'
 import { dictatedText, progressText, voiceErrorTexts } from '@/assistant/voice/voiceTexts'
 import { reportLocalError } from '@/core/log/errorJournal'
+import { isRecording } from '@/core/recordings'
 
 /** Frames that the worker hasn't taken in yet, and those that wait while it decodes. */
 const VOICE_MAX_IN_FLIGHT = 8
@@ -50,8 +51,10 @@ type Frame = Float32Array<ArrayBuffer>
 /** Listens until it is stopped, fails, or heard what it waited for. One session runs at a time. */
 export function startVoiceSession(mode: VoiceMode, options: VoiceSessionOptions): void {
   if (runningVoice() || !options.canListen()) return
-  if (canUseVoice()) new VoiceSession(mode, options).start()
-  else voiceStateStore.setState({ phase: 'error', note: voiceMissingText() }, true)
+  const refuse = (note: string) => voiceStateStore.setState({ phase: 'error', note }, true)
+  if (!canUseVoice()) refuse(voiceMissingText())
+  else if (mode === 'dictation' && isRecording()) refuse('Сначала закончите запись сообщения.')
+  else new VoiceSession(mode, options).start()
 }
 
 class VoiceSession {
@@ -230,6 +233,7 @@ class VoiceSession {
 
   private hear(samples: Frame): void {
     if (!this.mayListen() || !this.engineReady || !this.microphoneReady) return
+    if (isRecording()) return // it is said to somebody else
     if (this.decoding) {
       if (!this.continuous) return
       if (this.held.length >= VOICE_MAX_IN_FLIGHT)

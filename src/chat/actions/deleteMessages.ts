@@ -6,13 +6,16 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { dropFileOf } from '@/media/outbox/fileOutbox'
 import { deleteMessageForMe, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
 
-/** Takes an own text back that never went out; true when nobody else has to delete it. */
+const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
+
+/** Takes an own message back that never went out; true when nobody else has to delete it. */
 export function withdrawQueuedMessage(peer: string, message: ChatMessage): boolean {
-  if (!message.mine || dropQueuedText(message.id) !== 'queued') return false
+  if (!message.mine || (dropQueuedText(message.id) !== 'queued' && !dropWaitingFile(message))) return false
   deleteMessageForMe(peer, message)
   return true
 }

@@ -48,7 +48,7 @@ import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { StickerPicker } from '@/media/stickers/StickerPicker'
 import type { StickerEntry } from '@/media/stickers/stickerStore'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
+import { stickerToSend } from '@/xmpp/sending/stickerToSend'
 import './composer.css'
 
 interface MessageFormProps extends ComposerProps {
@@ -168,7 +168,16 @@ export function MessageForm({
   async function sendSticker({ name, mime }: StickerEntry, image: Blob): Promise<void> {
     setSending('files')
     try {
-      await sendStickerMessage(to, image, name, mime)
+      const file = await stickerToSend(image, name, mime)
+      const sticker = {
+        file,
+        name: file.name,
+        mime: file.type,
+        size: file.size,
+        mode: 'auto',
+        kind: 'sticker',
+      } as const
+      await sendAttachments(place, [sticker])
     } catch (error) {
       if (isCurrentFileOwner(place.owner)) showToast(userErrorText(error))
     }

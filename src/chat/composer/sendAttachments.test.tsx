@@ -101,8 +101,8 @@ describe('a send of several files', () => {
 
   test('keeps a waiting voice message what it is, under the id of its first try', async () => {
     failures.one = new Error('Upload network error')
-    await sendAttachments(place, [{ ...pick('one', 'audio/webm'), spoken: true }])
-    expect(document.body.textContent).toContain('отправим сами: Связь оборвалась при загрузке')
+    await sendAttachments(place, [{ ...pick('one', 'audio/webm'), spoken: { chat: boris, messageId: 'v' } }])
+    await expect.poll(() => document.body.textContent).toContain('Связь оборвалась при загрузке')
     const { messageId } = getPendingAttachments()[0]!.queued!
     failures = {}
     await sendAttachments(place, takePendingAttachments(boris))

@@ -1,11 +1,17 @@
 import { compressImageForSend } from '@/chat/composer/compressImage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
-import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
+import {
+  addPendingAttachments,
+  destinationOf,
+  makePendingAttachment,
+  type PendingAttachment,
+} from '@/chat/drafts/pendingAttachments'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
-import { enqueueFileOutbox, flushFileOutbox, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { enqueueFileOutbox, flushFileOutbox, isCurrentFileOwner, tellWaiting } from '@/media/outbox/fileOutbox'
+import { forgetFile, keepFile, type WaitingFile } from '@/media/outbox/keptFiles'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
@@ -25,12 +31,12 @@ interface Outgoing {
   messageId: string
 }
 
-const isPicture = ({ mode, mime }: PendingAttachment) =>
-  mode === 'auto' && mime.startsWith('image/') && mime !== 'image/gif'
+const isPicture = ({ mode, mime, kind }: PendingAttachment) =>
+  !kind && mode === 'auto' && mime.startsWith('image/') && mime !== 'image/gif'
 
 /** Without a kind the receiver judges by the file itself. */
-const kindOf = ({ mode, mime, spoken }: PendingAttachment) =>
-  !spoken && (mode === 'file' || !/^(image|video)\//.test(mime)) ? 'file' : undefined
+const kindOf = ({ mode, mime, spoken, kind }: PendingAttachment) =>
+  kind ?? (!spoken && (mode === 'file' || !/^(image|video)\//.test(mime)) ? 'file' : undefined)
 
 async function sendOne(chat: string, { attachment, messageId }: Outgoing): Promise<void> {
   const { file, name, mime } = isPicture(attachment) ? await compressImageForSend(attachment) : attachment
@@ -38,46 +44,56 @@ async function sendOne(chat: string, { attachment, messageId }: Outgoing): Promi
 }
 
 /** For the pack again, with a new preview. */
-const unsent = ({ attachment: { file, name, mode, spoken } }: Outgoing): PendingAttachment => ({
+const unsent = ({ attachment: { file, name, mode, spoken, kind } }: Outgoing): PendingAttachment => ({
   ...makePendingAttachment(file, name, mode),
   spoken,
+  kind,
 })
 
+const waitingFile = ({ owner, chat }: Route, { attachment, messageId }: Outgoing): WaitingFile => {
+  const { file, name, mime, spoken } = attachment
+  return { owner, to: chat, file, name, mime, mediaKind: kindOf(attachment), spoken: spoken && true, messageId }
+}
+
+/** What was said can't be picked again: it lies on the disk until it has left, or the user takes it out. */
+export function keepVoice(route: Route, attachment: PendingAttachment, { held = false } = {}): void {
+  if (attachment.spoken)
+    keepFile({ ...waitingFile(route, { attachment, messageId: attachment.spoken.messageId }), held })
+}
+
+/** The user decides about it: it doesn't go by itself, also after a restart. */
+function leaveToUser(route: Route, outgoing: Outgoing): void {
+  if (outgoing.attachment.spoken) keepVoice(route, outgoing.attachment, { held: true })
+  else if (outgoing.attachment.queued) forgetFile({ owner: route.owner, messageId: outgoing.messageId })
+}
+
 /** Leaves the files to the outbox, and shows them in the pack until it has sent them. */
-function sendLater({ owner, chat }: Route, left: readonly Outgoing[], error: string): void {
+function sendLater(route: Route, left: readonly Outgoing[], error: string): void {
   addPendingAttachments(
     left.map((outgoing) => {
-      const { attachment, messageId } = outgoing
-      const { file, name, mime } = attachment
-      const id = enqueueFileOutbox({
-        owner,
-        to: chat,
-        file,
-        name,
-        mime,
-        mediaKind: kindOf(attachment),
-        error,
-        messageId,
-      })
-      return { ...unsent(outgoing), ...(id && { queued: { id, chat, messageId } }) }
+      const id = enqueueFileOutbox({ ...waitingFile(route, outgoing), error })
+      return { ...unsent(outgoing), ...(id && { queued: { id, chat: route.chat, messageId: outgoing.messageId } }) }
     }),
   )
   if (useSession.getState().conn === 'online') void flushFileOutbox()
-  showToast(`Файл сохранён, отправим сами: ${error}`)
+  void tellWaiting(error)
 }
 
 /** Puts what can't go now where the user or the connection can send it later. */
 function keepUnsent(route: Route, left: readonly Outgoing[], error: unknown): DirectTransferOffer | undefined {
   const [first, ...others] = left
-  if (!isPermanentUploadError(error)) sendLater(route, left, userErrorText(error))
-  else if (error.tooLarge && first && !isRoomJid(route.chat)) {
+  if (!isPermanentUploadError(error)) {
+    sendLater(route, left, userErrorText(error))
+    return undefined
+  }
+  for (const outgoing of left) leaveToUser(route, outgoing)
+  if (error.tooLarge && first && !isRoomJid(route.chat)) {
     addPendingAttachments(others.map(unsent))
     showToast('Файл больше лимита сервера – можно отправить напрямую (P2P)')
     return { file: first.attachment.file, name: first.attachment.name, reason: error.message }
-  } else {
-    addPendingAttachments(left.map(unsent))
-    showToast(error.message)
   }
+  addPendingAttachments(left.map(unsent))
+  showToast(error.message)
   return undefined
 }
 
@@ -90,12 +106,13 @@ export async function sendAttachments(
   attachments: readonly PendingAttachment[],
 ): Promise<DirectTransferOffer | undefined> {
   const order = [...attachments.filter(isPicture), ...attachments.filter((attachment) => !isPicture(attachment))].map(
-    (attachment) => ({ attachment, messageId: attachment.queued?.messageId ?? makeId('m') }),
+    (attachment) => ({ attachment, messageId: destinationOf(attachment)?.messageId ?? makeId('m') }),
   )
   for (const [sent, outgoing] of order.entries()) {
     if (!isCurrentFileOwner(route.owner)) return undefined
     try {
       await sendOne(route.chat, outgoing)
+      if (destinationOf(outgoing.attachment)) forgetFile({ owner: route.owner, messageId: outgoing.messageId })
     } catch (error) {
       return isCurrentFileOwner(route.owner) ? keepUnsent(route, order.slice(sent), error) : undefined
     }

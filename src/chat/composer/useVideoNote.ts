@@ -4,8 +4,8 @@ import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { isMobileShell } from '@/core/platform/detect'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
 import { repairRecording } from '@/media/transport/repairRecording'
-import { sendVideoNoteMessage } from '@/xmpp/sending/videoNotes'
 
 /** The open video recorder. Its note goes to the chat that was open when it was opened. */
 export function useVideoNote(owner: string) {

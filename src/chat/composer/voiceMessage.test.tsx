@@ -3,7 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
 import { recordVoiceMessage, runningVoice, showComposer, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
+import { clearPendingAttachments, getPendingAttachments, goesWith } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
+import { interruptRecordings, isOverheard } from '@/core/recordings'
 import { useSession } from '@/core/session/sessionStore'
 import { mount } from '@/look/testMount'
 
@@ -52,4 +54,25 @@ test('the microphone of a held recording closes with the composer, that of a loc
   expect([runningVoice()?.chat, discard.mock.calls.length]).toEqual([boris, 1])
   for (const forget of accountReset) forget()
   expect([runningVoice(), discard.mock.calls.length]).toEqual([undefined, 2])
+})
+
+test('a talk that begins keeps what was said so far, for that chat alone, and sends nothing', async () => {
+  const said = new File(['x'], 'voice.webm', { type: 'audio/webm' })
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(said), discard: () => {} })
+  useSession.getState().setOnline(`${anna}/here`)
+  await recordVoiceMessage(anna, boris, { locked: true })
+  interruptRecordings()
+  await vi.waitFor(() => expect(getPendingAttachments()).toHaveLength(1))
+  const [waiting] = getPendingAttachments()
+  expect(runningVoice()).toBeUndefined()
+  expect([goesWith(boris, waiting!), goesWith(anna, waiting!), waiting!.queued]).toEqual([true, false, undefined])
+  clearPendingAttachments()
+})
+
+test('nobody records for one person while others hear him', async () => {
+  vi.mocked(startVoiceRecording).mockClear()
+  const hangUp = isOverheard.connect(() => true)
+  await recordVoiceMessage(anna, boris, { locked: true })
+  expect(startVoiceRecording).not.toHaveBeenCalled()
+  hangUp()
 })

@@ -1,12 +1,16 @@
-import { sendAttachments } from '@/chat/composer/sendAttachments'
+import { keepVoice, sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
-import { addPendingAttachments, makePendingAttachment } from '@/chat/drafts/pendingAttachments'
+import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
+import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
 import { showFailure } from '@/core/notify/showFailure'
+import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
+import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
+import { isOverheard, noteRecording, OVERHEARD } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 
@@ -33,6 +37,7 @@ export const useVoice = observableStore<VoiceState>(() => ({ composers: 0 }))
 
 let recording: VoiceRecording | undefined
 let counting: ReturnType<typeof setInterval> | undefined
+let leave: (() => void) | undefined
 const requests = requestGeneration()
 
 /** What holds right now, for gestures that are faster than the screen. */
@@ -42,12 +47,23 @@ const change = (changes: Partial<Running>) =>
   useVoice.setState(({ running }) => ({ running: running && { ...running, ...changes } }))
 
 export async function recordVoiceMessage(owner: string, chat: string, { locked = false } = {}): Promise<void> {
+  if (isOverheard()) return showToast(OVERHEARD)
   const latest = requests.begin()
   const isCurrent = () => latest() && isCurrentFileOwner(owner)
   try {
     const voice = await startVoiceRecording(isCurrent)
     if (!voice) return
+    if (isOverheard()) {
+      voice.discard() // a talk began while the microphone opened
+      return showToast(OVERHEARD)
+    }
     recording = voice
+    const leaveRecordings = noteRecording(() => void setVoiceAside())
+    const letPageGo = holdPage()
+    leave = () => {
+      leaveRecordings()
+      letPageGo()
+    }
     useVoice.setState({ running: { owner, chat, locked, seconds: 0 } })
     counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
   } catch (error) {
@@ -61,16 +77,34 @@ export const lockVoice = (): void => change({ locked: true })
 function takeRecording(): VoiceRecording | undefined {
   const taken = recording
   clearInterval(counting)
-  recording = undefined
+  leave?.()
+  recording = leave = undefined
   useVoice.setState({ running: undefined })
   return taken
 }
 
+const spokenTo = (chat: string, file: File): PendingAttachment => ({
+  ...makePendingAttachment(file, file.name),
+  spoken: { chat, messageId: makeId('m') },
+})
+
 /** What was said can't be picked again: one that doesn't leave stays in the pack, like any file. */
 async function sendVoice({ owner, chat }: Running, file: File): Promise<void> {
-  const voice = { ...makePendingAttachment(file, file.name), spoken: true }
+  const voice = spokenTo(chat, file)
+  keepVoice({ owner, chat }, voice)
   const tooLarge = await sendAttachments({ owner, chat }, [voice])
   if (tooLarge) addPendingAttachments([voice])
+}
+
+/** A talk with others begins: what was said so far waits in the pack, and the user decides. */
+async function setVoiceAside(): Promise<void> {
+  const running = runningVoice()
+  const file = await takeRecording()?.finish()
+  if (!running || !file || !isCurrentFileOwner(running.owner)) return
+  const voice = spokenTo(running.chat, file)
+  keepVoice(running, voice, { held: true })
+  addPendingAttachments([voice])
+  showToast('Разговор прервал запись. Она ждёт в том же чате.')
 }
 
 export async function stopAndSendVoice(): Promise<void> {

@@ -1,6 +1,6 @@
 import { sameBareJid } from '@/core/jid'
 import { observableStore } from '@/core/observableStore'
-import { dropFileOutbox, sendingFileId } from '@/media/outbox/fileOutbox'
+import { dropFileOf, dropFileOutbox, isFileUnderway, waitingFileCount } from '@/media/outbox/fileOutbox'
 
 export interface PendingAttachment {
   /** What was picked. */
@@ -13,10 +13,19 @@ export interface PendingAttachment {
   mode: 'auto' | 'file'
   /** An object URL of a picture or video; released when the attachment leaves the list. */
   previewUrl?: string
-  /** A voice message: it arrives as a player, not as a file. */
-  spoken?: boolean
-  /** It also waits in the file outbox, which sends it to that chat when the line is back. */
-  queued?: { id: string; chat: string; messageId: string }
+  /** A voice message: it arrives as a player, not as a file, and is meant for nobody else. */
+  spoken?: Destined
+  /** It arrives as that, whatever the file is. */
+  kind?: 'sticker'
+  /** It also waits in the file outbox, which sends it when the line is back. */
+  queued?: Destined & { id: string }
+}
+
+/** Where an attachment goes, whatever chat is open. */
+interface Destined {
+  chat: string
+  /** Stays with it through all tries: a message may arrive although its sending failed. */
+  messageId: string
 }
 
 /** The largest file that goes through the server, 1.5 GiB. */
@@ -45,19 +54,27 @@ export const clearPendingAttachments = (): void => keep(() => false)
 
 /** What the user takes out doesn't go by itself later either. */
 export function removePendingAttachment(removed: PendingAttachment): void {
-  if (removed.queued) dropFileOutbox(removed.queued.id)
+  const destined = destinationOf(removed)
+  if (destined) dropFileOf(destined.messageId)
   keep((attachment) => attachment !== removed)
 }
 
-/** Whether the next send in that chat takes the attachment along: one that waits for another chat stays. */
-export const goesWith = (chat: string, { queued }: PendingAttachment): boolean =>
-  !queued || sameBareJid(queued.chat, chat)
+export const destinationOf = ({ queued, spoken }: PendingAttachment): Destined | undefined => queued ?? spoken
+
+/** Whether the next send in that chat takes the attachment along: one that is meant for another chat stays. */
+export function goesWith(chat: string, attachment: PendingAttachment): boolean {
+  const destined = destinationOf(attachment)
+  return !destined || sameBareJid(destined.chat, chat)
+}
+
+/** What was meant to go, and hasn't: files and video notes of the outbox, and voice messages that wait for the user. */
+export const unsentFileCount = (): number =>
+  waitingFileCount() + getPendingAttachments().filter(({ spoken, queued }) => spoken && !queued).length
 
 /** Empties the pack for a send in that chat. A file that is on its way already isn't sent twice. */
 export function takePendingAttachments(chat: string): PendingAttachment[] {
-  const underway = sendingFileId()
   const taken = getPendingAttachments().filter(
-    (attachment) => goesWith(chat, attachment) && !(underway && attachment.queued?.id === underway),
+    (attachment) => goesWith(chat, attachment) && !(attachment.queued && isFileUnderway(attachment.queued.id)),
   )
   for (const { queued } of taken) if (queued) dropFileOutbox(queued.id)
   keep((attachment) => !taken.includes(attachment))

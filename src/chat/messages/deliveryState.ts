@@ -36,6 +36,7 @@ export function deliveryState(
   if (message.receipt === 'failed' || phase === 'failed') return 'failed'
   if (message.receipt === 'sending' && isAbsent && phase !== 'trust') return 'absent'
   if (message.receipt === 'sending' && phase === 'reader' && isGroup) return needsApproval ? 'approval' : 'members'
+  if (message.receipt === 'sending' && message.mediaKind === 'videonote' && message.sendError) return 'waiting'
   if (message.receipt === 'sending') return phase === undefined || phase === 'inflight' ? 'encrypting' : phase
   return message.receipt === 'displayed' && !isGroup ? 'read' : 'server'
 }

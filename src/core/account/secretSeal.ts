@@ -2,7 +2,7 @@ import { type Bytes, concatBytes, fromBase64, toBase64 } from '@/core/bytes'
 import { withTimeout } from '@/core/withTimeout'
 
 /**
- * Seals short secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
+ * Seals secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
  * and never hands out.
  */
 const PREFIX = 'sealed:'
@@ -62,22 +62,28 @@ export interface SealedBytes {
 }
 
 /** For whoever stores the parts in a form of his own. Rejects where no key can be kept. */
-export async function encryptSecret(secret: string): Promise<SealedBytes> {
+export async function encryptBytes(bytes: Bytes): Promise<SealedBytes> {
   const key = (await sealKey(true))!
   const iv = crypto.getRandomValues(new Uint8Array(12))
-  const data = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(secret))
-  return { iv, data: new Uint8Array(data) }
+  return { iv, data: new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, bytes)) }
 }
 
-/** None when it was sealed elsewhere or the key is gone. Rejects while no key can be read. */
-export async function decryptSecret({ iv, data }: SealedBytes): Promise<string | undefined> {
+/** None when they were sealed elsewhere or the key is gone. Rejects while no key can be read. */
+export async function decryptBytes({ iv, data }: SealedBytes): Promise<Bytes | undefined> {
   const key = await sealKey(false)
   if (!key) return undefined
   try {
-    return new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data))
+    return new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data))
   } catch {
     return undefined
   }
+}
+
+export const encryptSecret = (secret: string): Promise<SealedBytes> => encryptBytes(new TextEncoder().encode(secret))
+
+export async function decryptSecret(sealed: SealedBytes): Promise<string | undefined> {
+  const bytes = await decryptBytes(sealed)
+  return bytes && new TextDecoder().decode(bytes)
 }
 
 /** The sealed form of a secret; none where no key can be kept, and the secret must then not be stored. */

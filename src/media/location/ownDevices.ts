@@ -19,6 +19,8 @@ import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 const SILENT_MS = 45_000
 /** What it takes to tell everybody once. */
 const ROUND_MS = 5000
+/** One that goes on after as many reminders is old, or was told later to show the user. */
+const MOST_REMINDERS = 5
 
 interface OwnSharer {
   /** For the user. */
@@ -29,6 +31,8 @@ interface OwnSharer {
   to: string
   /** A single word may only be a question. */
   certain: boolean
+  /** How many rounds were told of. */
+  told: number
 }
 
 export const useOwnSharers = perAccountStore<Record<string, OwnSharer>>(() => ({}))
@@ -40,7 +44,7 @@ export const ownSharers = (seen: Record<string, OwnSharer>, now: number): string
 const nameOf = (device: string, number = '') =>
   `${jidResource(device).includes('.web.') ? 'браузер' : 'приложение'}${number && `, ID ${number}`}`
 
-/** Looks at each message, and takes none. `onSharer` hears of a device that begins. */
+/** Looks at each message, and takes none. `onSharer` hears of the first rounds of each device. */
 export const noteOwnPositions =
   (onSharer: () => void) =>
   (stanza: Element): boolean => {
@@ -54,9 +58,11 @@ export const noteOwnPositions =
     const before = last && now - last.at < SILENT_MS ? last : undefined
     const since = before?.since ?? now
     const certain = Boolean(before && (before.certain || before.to !== to || now - since > ROUND_MS))
+    const isNewRound = !before?.certain || now - before.at > ROUND_MS
+    const told = (before?.told ?? 0) + (certain && isNewRound ? 1 : 0)
     const number = copy.message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.attrs.sid
-    useOwnSharers.setState({ [device]: { name: nameOf(device, number), since, at: now, to, certain } })
-    if (certain && !before?.certain) onSharer()
+    useOwnSharers.setState({ [device]: { name: nameOf(device, number), since, at: now, to, certain, told } })
+    if (told > (before?.told ?? 0) && told <= MOST_REMINDERS) onSharer()
     return false
   }
 

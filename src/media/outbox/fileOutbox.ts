@@ -1,38 +1,28 @@
 import { userErrorText } from '@/core/errorText'
-import { bareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
-import { detectPlatform } from '@/core/platform/detect'
-import type { MediaKind } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
+import { areFilesKept, forgetFile, forgetFilesOf, keepFile, type WaitingFile } from '@/media/outbox/keptFiles'
+import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
+import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 
 /*
- * Files that a broken line kept from going. They wait in memory, each for its account, and go by themselves: with
- * the next connection, and after growing pauses while one stands. A restart forgets them.
+ * Files that a broken line kept from going. They wait on the disk, each for its account, and go by themselves: with the
+ * next connection, and after growing pauses while one stands.
  */
 
-export interface QueuedFile {
-  /** The account that sends it. */
-  owner: string
-  /** A contact or a room. */
-  to: string
-  file: Blob
-  name: string
-  mime: string
-  /** Without one, the file's own. */
-  mediaKind?: MediaKind
-  /** Why it didn't go. */
+export interface QueuedFile extends WaitingFile {
+  /** Why it didn't go; empty before the first try. */
   error: string
-  /** The same for every try: a message that arrived unconfirmed isn't shown twice. */
-  messageId: string
 }
 
 interface FileOutboxEntry extends QueuedFile {
@@ -43,7 +33,8 @@ interface FileOutboxEntry extends QueuedFile {
 let entries: readonly FileOutboxEntry[] = []
 /** Accounts whose files are being sent. */
 const flushing = new Set<string>()
-let sending: string | null = null
+/** Entries that are on their way right now. */
+const underway = new Set<string>()
 /** A pass waits for encryption to open. */
 let heldBack = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -54,62 +45,108 @@ const currentOwner = () => bareJid(useSession.getState().jid)
 export const isCurrentFileOwner = (owner: string): boolean => owner !== '' && bareJid(owner) === currentOwner()
 const isOnline = (owner: string) => isCurrentFileOwner(owner) && useSession.getState().conn === 'online'
 
-/** Leaving a web page forgets what waits. A shell's window might no longer close if it asked. */
-const askBeforeLeaving = (event: BeforeUnloadEvent) => event.preventDefault()
+const drop = (id: string) => (entries = entries.filter((entry) => entry.id !== id))
 
-function keepEntries(next: readonly FileOutboxEntry[]): void {
-  entries = next
-  if (detectPlatform() !== 'web') return
-  if (next.length > 0) window.addEventListener('beforeunload', askBeforeLeaving)
-  else window.removeEventListener('beforeunload', askBeforeLeaving)
-}
-
+/** The user, or somebody who sends it himself, takes the file out. It stays on the disk. */
 export function dropFileOutbox(id: string): void {
-  keepEntries(entries.filter((entry) => entry.id !== id))
+  drop(id)
 }
 
-function settle(id: string, sent: boolean): void {
-  dropFileOutbox(id)
-  settledListeners.tell(id, sent)
+/** What was recorded stays for the user, who decides; any other file can be picked again. */
+function settle(entry: FileOutboxEntry, sent: boolean): void {
+  drop(entry.id)
+  if (!sent && (entry.spoken || hasBubble(entry))) keepFile({ ...entry, held: true })
+  else forgetFile(entry)
+  settledListeners.tell(entry.id, sent)
 }
 
 /** Tells when an entry left the outbox by itself: it was sent, or it never can be. */
 export const onFileSettled = settledListeners.subscribe
 
-/** The new entry's id; null when another account is signed in by now. */
-export function enqueueFileOutbox(queued: QueuedFile): string | null {
+/**
+ * The new entry's id, or that of its message's; null when another account is signed in by now. `found`: on the disk,
+ * where another tab may be about to forget it.
+ */
+export function enqueueFileOutbox(queued: QueuedFile, { found = false } = {}): string | null {
   if (!isCurrentFileOwner(queued.owner)) return null
+  const known = entries.find(({ messageId }) => messageId === queued.messageId)
+  if (known) return known.id
   const id = `ob-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  keepEntries([...entries, { ...queued, owner: currentOwner(), id, attempts: 1 }])
+  const entry = { ...queued, owner: currentOwner(), id, attempts: queued.error ? 1 : 0 }
+  entries = [...entries, entry]
+  if (!found) keepFile({ ...entry, held: undefined })
   log.info('upload', 'outbox enqueue', { id, to: queued.to, size: queued.file.size, error: queued.error })
   return id
 }
 
-/** The entry that is on its way right now: dropping it doesn't stop it any more. */
-export const sendingFileId = (): string | null => sending
+/** Whether the entry is on its way right now: dropping it doesn't stop it any more. */
+export const isFileUnderway = (id: string): boolean => underway.has(id)
+
+/** How many files the signed-in account waits with. */
+export const waitingFileCount = (): number => entries.filter(({ owner }) => owner === currentOwner()).length
+
+/** A room takes nothing from who isn't in it. */
+const mayEnter = ({ to }: FileOutboxEntry) => !isRoomJid(to) || isMucSendReady(to)
+
+/** It arrived although its sending failed, or the program ended before that was noted. */
+export function hasFileLeft({ messageId, to }: WaitingFile): boolean {
+  const message = findOwnMessage(messageId, to)
+  return message !== undefined && message.receipt !== 'sending' && message.receipt !== 'failed'
+}
 
 async function sendEntry(entry: FileOutboxEntry): Promise<void> {
   const { id, owner, to, file, name, mime, mediaKind, messageId } = entry
-  sending = id
+  if (hasFileLeft(entry)) return settle(entry, true)
+  const skipAdd = hasBubble(entry)
+  underway.add(id)
+  if (skipAdd) noteGoes(entry)
   try {
-    await sendFileMessage(to, file, name, mime, { mediaKind, existingId: messageId })
+    await sendFileMessage(to, file, name, mime, { mediaKind, existingId: messageId, skipAdd })
     log.info('upload', 'outbox sent', { id })
-    settle(id, true)
+    if (skipAdd) noteLeft(entry)
+    settle(entry, true)
   } catch (error) {
-    if (!isCurrentFileOwner(owner)) return
-    const message = userErrorText(error)
-    if (isPermanentUploadError(error) || error instanceof DeliveryRefused) {
-      log.warn('upload', 'outbox permanent, not retrying', { id, error })
-      settle(id, false)
-      showToast(message)
-      return
-    }
-    const attempts = entry.attempts + 1
-    entries = entries.map((other) => (other.id === id ? { ...other, attempts, error: message } : other))
-    log.warn('upload', 'outbox retry later', { id, attempts, error })
+    if (isCurrentFileOwner(owner)) noteFailure(entry, error)
   } finally {
-    if (sending === id) sending = null
+    underway.delete(id)
   }
+}
+
+function noteFailure(entry: FileOutboxEntry, error: unknown): void {
+  const { id } = entry
+  const message = userErrorText(error)
+  if (isPermanentUploadError(error) || error instanceof DeliveryRefused) {
+    log.warn('upload', 'outbox permanent, not retrying', { id, error })
+    if (hasBubble(entry)) noteFails(entry, message)
+    settle(entry, false)
+    showToast(message)
+    return
+  }
+  const attempts = entry.attempts + 1
+  entries = entries.map((other) => (other.id === id ? { ...other, attempts, error: message } : other))
+  if (hasBubble(entry)) noteWaits(entry, message)
+  if (attempts === 1) void tellWaiting(message)
+  log.warn('upload', 'outbox retry later', { id, attempts, error })
+}
+
+/** Says that a file goes by itself, and what the user must not do until then. */
+export async function tellWaiting(why: string): Promise<void> {
+  const kept = await areFilesKept()
+  showToast(
+    kept
+      ? `Файл сохранён, отправим сами: ${why}`
+      : `На диске нет места. Отправим файл сами, если не закрывать программу: ${why}`,
+  )
+}
+
+/** A first try, beside a pass that may be busy with a large file. */
+export async function sendQueuedFile(queued: QueuedFile): Promise<void> {
+  const id = enqueueFileOutbox(queued)
+  const entry = entries.find((other) => other.id === id)
+  if (!entry || underway.has(entry.id)) return
+  if (mayEnter(entry)) await sendEntry(entry)
+  else noteFailure(entry, new Error('Входим в группу'))
+  planNext(entry.owner)
 }
 
 /** Sends the signed-in account's files, each once, as far as the connection allows now. */
@@ -124,9 +161,7 @@ export async function flushFileOutbox(): Promise<void> {
   const tried = new Set<string>()
   // Looked up anew each time: a file that is queued meanwhile goes in the same pass.
   const next = () =>
-    entries.find(
-      (entry) => entry.owner === owner && !tried.has(entry.id) && (!isRoomJid(entry.to) || isMucSendReady(entry.to)),
-    )
+    entries.find((entry) => entry.owner === owner && !tried.has(entry.id) && !underway.has(entry.id) && mayEnter(entry))
   try {
     for (let entry = next(); entry && isOnline(owner); entry = next()) {
       tried.add(entry.id)
@@ -135,13 +170,15 @@ export async function flushFileOutbox(): Promise<void> {
   } finally {
     flushing.delete(owner)
   }
-  if (isOnline(owner)) retryLater(entries.filter(({ id }) => tried.has(id)))
+  planNext(owner)
 }
 
 /** The file service can be away while the chat's own line holds: then no new connection comes to start a pass. */
-function retryLater(failed: readonly FileOutboxEntry[]): void {
+function planNext(owner: string): void {
   clearTimeout(retryTimer)
-  if (failed.length === 0) return
+  const failed = entries.filter((entry) => entry.owner === owner && entry.attempts > 0 && mayEnter(entry))
+  if (failed.length === 0 || !isOnline(owner)) return
+  heldBack ||= !encryption.canEncrypt()
   const attempts = Math.min(...failed.map((entry) => entry.attempts))
   retryTimer = setTimeout(() => void flushFileOutbox(), retryDelayMs(attempts, Math.random()))
 }
@@ -151,4 +188,37 @@ export function flushWhenEncryptionOpens(): void {
   if (!heldBack || !encryption.canEncrypt()) return
   heldBack = false
   void flushFileOutbox()
+}
+
+function takeOut(messageId: string): FileOutboxEntry | undefined {
+  const entry = entries.find((other) => other.messageId === messageId)
+  if (!entry) return undefined
+  drop(entry.id)
+  settledListeners.tell(entry.id, true)
+  return entry
+}
+
+/** Another tab has sent it. */
+export function dropSentElsewhere(messageId: string): void {
+  const entry = takeOut(messageId)
+  if (entry && hasBubble(entry)) noteLeft(entry)
+}
+
+/** The message was deleted before it left; true when nobody else can have it. */
+export function dropFileOf(messageId: string): boolean {
+  forgetFile({ owner: currentOwner(), messageId })
+  const entry = takeOut(messageId)
+  return entry !== undefined && !underway.has(entry.id)
+}
+
+export function dropFilesTo(peer: string): void {
+  for (const { owner, to, messageId } of entries)
+    if (owner === currentOwner() && sameBareJid(to, peer)) dropFileOf(messageId)
+}
+
+/** The user signs out: his files leave the device with him. */
+export async function forgetOwnFiles(): Promise<void> {
+  const owner = currentOwner()
+  entries = entries.filter((entry) => entry.owner !== owner)
+  await forgetFilesOf(owner)
 }

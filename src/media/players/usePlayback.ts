@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react'
+import { isRecording, onRecordingChange, onTalkBegins } from '@/core/recordings'
 import { positiveOrZero } from '@/media/players/playbackFormats'
 
 /** Beyond the end of any recording: seeking there makes the browser find out where the end is. */
@@ -6,6 +7,10 @@ const FAR_AWAY_S = 1e101
 
 /** Two recordings at once are noise: the one that starts pauses this one. */
 let speaking: HTMLMediaElement | undefined
+
+/** What somebody told the user alone is for no one else's ears, and for no recording. */
+onTalkBegins(() => speaking?.pause())
+onRecordingChange(() => isRecording() && speaking?.pause())
 
 /** A refusal (not allowed yet, or nothing that can be played) leaves it paused, as it shows. */
 export const play = (element: HTMLMediaElement): void => void element.play().catch(() => {})

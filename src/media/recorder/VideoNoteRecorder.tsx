@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { confirmAction } from '@/core/ask/confirm'
 import { Button } from '@/look/controls/Button'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { Icon } from '@/look/icons/Icon'
@@ -31,6 +32,15 @@ export function VideoNoteRecorder({ onClose, onRecorded }: RecorderProps) {
     }
   }, [camera, recording])
 
+  /** Escape or a back step may be a slip, and what was said can't be picked again. */
+  const leave = async () => {
+    if (started && note.phase !== 'ending') {
+      if (note.phase === 'running') recording.togglePause()
+      if (!(await confirmAction('Запись не отправлена и пропадёт.', 'Удалить запись', { danger: true }))) return
+    }
+    onClose()
+  }
+
   return (
     <Dialog
       title={
@@ -41,7 +51,7 @@ export function VideoNoteRecorder({ onClose, onRecorded }: RecorderProps) {
       }
       label="Кака"
       keepOnStrayPress={started}
-      onClose={onClose}
+      onClose={() => void leave()}
       actions={
         <div className="recorder-actions">
           {/* One button after the other in one place: the focus stays there. */}

@@ -1,6 +1,9 @@
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
+import { holdPage } from '@/core/pageHolds'
+import { isOverheard, noteRecording, OVERHEARD } from '@/core/recordings'
 import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
 
 export const VIDEO_NOTE_MAX_SECONDS = 60
@@ -39,9 +42,18 @@ export function createNoteRecording() {
   const { getState: now, setState: set } = store
   let running: Running | undefined
   let timer: ReturnType<typeof setInterval> | undefined
+  let leave: (() => void) | undefined
+  let letPageGo: (() => void) | undefined
+
+  function rest(): void {
+    clearInterval(timer)
+    leave?.()
+    leave = undefined
+  }
 
   function count(): void {
-    clearInterval(timer)
+    rest()
+    leave = noteRecording(togglePause)
     timer = setInterval(() => {
       const seconds = now().seconds + 1
       set({ seconds })
@@ -50,18 +62,32 @@ export function createNoteRecording() {
   }
 
   function interrupted(): void {
-    clearInterval(timer)
+    rest()
     set({ error: 'Запись прервалась. Нажмите «Отправить» – уйдёт то, что успело записаться.' })
   }
 
-  function deliver({ recorder, slices, type, onRecorded }: Running): void {
+  /** It is handed over, or nobody wants it. */
+  function forget(): void {
     running = undefined
+    letPageGo?.()
+  }
+
+  function deliver({ recorder, slices, type, onRecorded }: Running): void {
+    forget()
     set({ phase: 'idle' })
     onRecorded(new Blob(slices, { type: (recorder.mimeType || type).split(';', 1)[0] || 'video/webm' }))
   }
 
+  /** What is said for one person would be said to others, too. */
+  function mustWait(stream: MediaStream): boolean {
+    const overheard = isOverheard() && stream.getAudioTracks().length > 0
+    if (overheard) showToast(OVERHEARD)
+    return overheard
+  }
+
   function startNoteRecording(stream: MediaStream, onRecorded: (note: Blob) => void): void {
     discard()
+    if (mustWait(stream)) return
     const { mime: type } = pickVideoRecorderMime()
     try {
       const recorder = createRecorder(stream, type)
@@ -79,6 +105,7 @@ export function createNoteRecording() {
       })
       recorder.start() // in one piece: of a file that is cut, Firefox finds only the first key picture
       running = mine
+      letPageGo = holdPage()
       set({ phase: 'running', seconds: 0, error: undefined })
       count()
     } catch (error) {
@@ -90,12 +117,13 @@ export function createNoteRecording() {
     if (!running) return
     try {
       if (now().phase === 'paused') {
+        if (mustWait(running.recorder.stream)) return
         running.recorder.resume()
         count()
         set({ phase: 'running' })
       } else {
         running.recorder.pause()
-        clearInterval(timer)
+        rest()
         set({ phase: 'paused' })
       }
     } catch (error) {
@@ -106,7 +134,7 @@ export function createNoteRecording() {
   /** Ends the recording and hands it over. */
   function stopAndSendNote(): void {
     if (!running || running.handOver) return
-    clearInterval(timer)
+    rest()
     const ending = running
     if (ending.recorder.state !== 'inactive') {
       ending.handOver = true
@@ -123,16 +151,16 @@ export function createNoteRecording() {
       log.info('media', 'poop: рекордер мёртв, шлём собранное', { size })
       deliver(ending)
     } else {
-      running = undefined
+      forget()
       set({ phase: 'idle', error: 'Записать не удалось – попробуйте ещё раз.' })
     }
   }
 
   /** Nobody gets what was recorded. */
   function discard(): void {
-    clearInterval(timer)
+    rest()
     const { recorder } = running ?? {}
-    running = undefined
+    forget()
     if (recorder && recorder.state !== 'inactive') recorder.stop()
   }
 

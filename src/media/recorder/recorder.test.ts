@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { interruptRecordings, isOverheard, isRecording } from '@/core/recordings'
 import { cameraErrorText } from '@/media/recorder/cameraErrorText'
 import type { ZoomRange } from '@/media/recorder/cameraFeatures'
 import { createNoteCamera } from '@/media/recorder/noteCamera'
@@ -11,8 +12,10 @@ class FakeRecorder extends EventTarget {
   static last: FakeRecorder
   state = 'inactive'
   mimeType: string
-  constructor(_stream: MediaStream, options?: MediaRecorderOptions) {
+  stream: MediaStream
+  constructor(stream: MediaStream, options?: MediaRecorderOptions) {
     super()
+    this.stream = stream
     this.mimeType = options?.mimeType ?? ''
     FakeRecorder.last = this
   }
@@ -70,10 +73,10 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-function record() {
+function record(tracks: FakeTrack[] = []) {
   const recording = createNoteRecording()
   const onRecorded = vi.fn<(note: Blob) => void>()
-  recording.startNoteRecording(new MediaStream([]), onRecorded)
+  recording.startNoteRecording(new FakeStream(tracks) as unknown as MediaStream, onRecorded)
   return { ...recording, onRecorded, recorder: FakeRecorder.last }
 }
 
@@ -90,6 +93,21 @@ test('a note goes by itself after a minute, pauses not counted', async () => {
   expect(store.getState().seconds).toBe(60)
   expect(onRecorded).toHaveBeenCalledOnce()
   expect(onRecorded.mock.lastCall![0]).toMatchObject({ type: 'video/mp4', size: 2 })
+})
+
+test('a talk with others pauses a note, which goes on once nobody there hears it', async () => {
+  const { store, togglePause, onRecorded } = record([new FakeTrack('audio')])
+  await vi.advanceTimersByTimeAsync(10_000)
+  const hangUp = isOverheard.connect(() => true)
+  interruptRecordings()
+  interruptRecordings() // a second one begins, or the first is answered
+  await vi.advanceTimersByTimeAsync(90_000)
+  togglePause()
+  expect([store.getState(), isRecording()]).toEqual([{ phase: 'paused', seconds: 10 }, false])
+  expect(onRecorded).not.toHaveBeenCalled()
+  hangUp()
+  togglePause()
+  expect([store.getState().phase, isRecording()]).toEqual(['running', true])
 })
 
 test('a recording that was called off goes nowhere', async () => {

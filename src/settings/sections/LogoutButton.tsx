@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { unsentFileCount } from '@/chat/drafts/pendingAttachments'
 import { confirmAction } from '@/core/ask/confirm'
 import { countOf, wordFor } from '@/core/countOf'
 import { detectPlatform } from '@/core/platform/detect'
@@ -7,18 +8,22 @@ import { Button } from '@/look/controls/Button'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
 
-/** What the user loses: a web page keeps no trace of texts that wait, where the shells offer to send them again. */
-function lostTexts(): string {
-  const count = detectPlatform() === 'web' ? (activeTextOutbox()?.countInAllTabs() ?? 0) : 0
+/**
+ * What the user loses: files and recordings leave the device with him. A web page keeps no trace of texts that wait
+ * either, where the shells offer to send them again.
+ */
+function lostMessages(): string {
+  const texts = detectPlatform() === 'web' ? (activeTextOutbox()?.countInAllTabs() ?? 0) : 0
+  const count = texts + unsentFileCount()
   if (count === 0) return ''
-  const texts = countOf(count, 'сообщение', 'сообщения', 'сообщений')
-  return `Ещё не отправлено: ${texts}. После выхода ${wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')}. `
+  const messages = countOf(count, 'сообщение', 'сообщения', 'сообщений')
+  return `Ещё не отправлено: ${messages}. После выхода ${wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')}. `
 }
 
 export function LogoutButton({ danger = false }: { danger?: boolean }) {
   const [leaving, setLeaving] = useState(false) // on a dead line the goodbye takes seconds
   const logout = async () => {
-    const lost = lostTexts()
+    const lost = lostMessages()
     if (!(await confirmAction(`${lost}Выйти из аккаунта?`, 'Выйти', { danger: lost !== '' }))) return
     setLeaving(true)
     useSettings.getState().setOpen(false) // it would spring up again over the next account

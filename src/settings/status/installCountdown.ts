@@ -3,7 +3,9 @@ import { isInCall } from '@/calls/engineDoor'
 import { isInRoomVoice } from '@/cabinmedia/meshDoor'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { isPageHeld } from '@/core/pageHolds'
 import { type BridgeResult, platformBridge, type UpdateState } from '@/core/platform/bridgeTypes'
+import { useTransferStore } from '@/media/transfer/transferStore'
 import { downloadedText } from '@/settings/status/statusTexts'
 import { useStatusStore } from '@/settings/status/statusStore'
 
@@ -19,8 +21,14 @@ export function installOnceDownloaded(wanted: boolean): void {
   installAfterDownload = wanted
 }
 
+const isFileMoving = () =>
+  Array.from(useTransferStore.getState().transfers.values()).some(({ status }) => status === 'transferring')
+
 /** A new version would end the call. */
 export const isCallBusy = (): boolean => isInCall() || isInRoomVoice()
+
+/** Whoever didn't press right now would also lose a recording, or a file on its way to another device. */
+export const isPageBusy = (): boolean => isCallBusy() || isPageHeld() || isFileMoving()
 
 /** The one way to an installation. During a call nothing happens, and all stays as it is. Answers whether it begins. */
 async function install(): Promise<boolean> {
@@ -51,7 +59,7 @@ function startInstallCountdown(): void {
   useStatusStore.getState().setCountdown(COUNTDOWN_S)
   timer = setInterval(() => {
     const { countdown, setCountdown } = useStatusStore.getState()
-    if (countdown === null || isCallBusy() || hosts === 0) return stopInstallCountdown()
+    if (countdown === null || isPageBusy() || hosts === 0) return stopInstallCountdown()
     if (countdown > 1) return setCountdown(countdown - 1)
     stopInstallCountdown()
     void install()
@@ -64,7 +72,7 @@ export function onBridgeUpdateState(state: UpdateState): void {
   if (state.status !== 'error' && state.status !== 'ready') return
   const due = installAfterDownload && state.status === 'ready'
   installAfterDownload = false
-  if (due && !isCallBusy() && hosts > 0) startInstallCountdown()
+  if (due && !isPageBusy() && hosts > 0) startInstallCountdown()
 }
 
 /** The user pressed "install". Answers whether it begins. */

@@ -2,11 +2,13 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { closeWorkerNotices } from '@/core/notify/systemNotice'
 import { signal } from '@/core/signal'
+import { isPageBusy } from '@/settings/status/installCountdown'
 
 /* A new version of the web page comes through its service worker. Shells bring their own updates. */
 
 const SCRIPT = 'sw.js'
 const INSTALL_LIMIT_MS = 15_000
+const LOOK_AGAIN_MS = 5000
 
 let waitingWorker: ServiceWorker | null = null
 let registered = false
@@ -54,6 +56,12 @@ function followInstalling({ installing: worker, active }: ServiceWorkerRegistrat
   })
 }
 
+/** Another tab may have asked for the new version, while the user talks in this one. */
+function reloadOnceFree(): void {
+  if (isPageBusy()) setTimeout(reloadOnceFree, LOOK_AGAIN_MS)
+  else location.reload()
+}
+
 export async function initWebServiceWorker(): Promise<void> {
   const container = workers()
   if (!__WEB_SHELL__ || !container || registered) return
@@ -61,7 +69,7 @@ export async function initWebServiceWorker(): Promise<void> {
   // A page that had no worker yet shows the newest version already.
   let controlled = Boolean(container.controller)
   container.addEventListener('controllerchange', () => {
-    if (controlled) location.reload()
+    if (controlled) reloadOnceFree()
     controlled = true
   })
   const closePushes = () => document.visibilityState === 'visible' && void closeWorkerNotices('message')

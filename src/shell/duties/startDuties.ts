@@ -1,4 +1,5 @@
 import { startLiveGeoSharing } from '@/media/location/liveSharing'
+import { followTalks } from '@/shell/duties/followTalks'
 import { followLockScreen } from '@/shell/duties/lockScreenCall'
 import { reportLongPresses } from '@/shell/duties/longPresses'
 import { prepareDeviceWhenOnline } from '@/shell/duties/onlineSteps'
@@ -12,6 +13,7 @@ export function startDuties(): void {
   listenToShellEvents()
   openNotifiedChats()
   takeBackSteps()
+  followTalks()
   markReadWhileLooking()
   reviveConnection()
   prepareDeviceWhenOnline()

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { isScreenShown } from '@/xmpp/ports'
 import { resetAccountState } from '@/xmpp/session/accountReset'
 import { wireMessaging } from '@/xmpp/wiring'
 
@@ -29,6 +30,10 @@ test('what the system shows of an account’s messages goes with the account', a
   await onIncomingMessage({ ...text, peerJid: 'boris@kavinta.test', peerName: 'Борис' })
   await onIncomingMessage({ ...text, peerJid: 'masha@kavinta.test', peerName: 'Маша' })
   expect([...shown]).toEqual(['Борис: Код 4711', 'Маша: Код 4711'])
+  const hideScreen = isScreenShown.connect(() => true)
+  await onIncomingMessage({ ...text, peerJid: 'vera@kavinta.test', peerName: 'Вера' })
+  hideScreen()
+  expect([...shown].at(-1)).toBe('Tremzor: Новое сообщение. Пока виден ваш экран, текст скрыт.')
   resetAccountState()
   expect(shown.size).toBe(0)
   delete window.tremzorchat

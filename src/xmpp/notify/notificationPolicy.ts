@@ -8,7 +8,7 @@ import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { androidNotifications, openNotifiedChat } from '@/xmpp/ports'
+import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
 import {
@@ -128,8 +128,10 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   if (notificationsEnabled()) {
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
-      const body = notificationText(message.body, message.omemoError)
-      const request = { title: chatTitle(peer, message.peerName), body, peerJid: peer, tag: noticeTag(peer) }
+      const words = isScreenShown()
+        ? { title: 'Tremzor', body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.' }
+        : { title: chatTitle(peer, message.peerName), body: notificationText(message.body, message.omemoError) }
+      const request = { ...words, peerJid: peer, tag: noticeTag(peer) }
       const { sameAccount } = captureSession()
       const close = await showDesktopNotification(request, () => openNotifiedChat(peer))
       if (close && !sameAccount()) close()

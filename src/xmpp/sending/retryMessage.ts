@@ -1,9 +1,9 @@
 import { conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
+import { waitingFiles } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
-import { retryVideoNote } from '@/xmpp/sending/videoNotes'
 
 /** Sends an own message again that failed. Its bubble shows how that ends. */
 export async function retryChatMessage(id: string, peer: string): Promise<void> {
@@ -13,6 +13,6 @@ export async function retryChatMessage(id: string, peer: string): Promise<void> 
     log.warn('msg', 'retryChatMessage: message not found', { id, peer, conversation })
     return
   }
-  if (message.mediaKind === 'videonote') await retryVideoNote(id, peer)
+  if (message.mediaKind === 'videonote') await waitingFiles.retryVideoNote(id, peer)
   else await sendChatMessage(message.to, message.body, { existingId: id })
 }

@@ -6,9 +6,8 @@ import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption, type StickerType } from '@/xmpp/ports'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
-import { sendStickerMessage } from '@/xmpp/sending/sendSticker'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
-import { friendlySendError, retryFailedPoops, retryVideoNote, sendVideoNoteMessage } from '@/xmpp/sending/videoNotes'
+import { stickerToSend } from '@/xmpp/sending/stickerToSend'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -120,39 +119,9 @@ test('a full disk is named, and not taken for missing encryption', async () => {
 })
 
 test('a sticker goes under the type that it really has', async () => {
-  await sendStickerMessage(boris, new Blob(['x']), 'котик', 'image/webp')
-  expect(descriptors()[0]).toMatchObject({
+  expect(await stickerToSend(new Blob(['x']), 'котик', 'image/webp')).toMatchObject({
     name: expect.stringMatching(/^sticker-\d+\.webm$/),
-    mime: 'video/webm',
-    kind: 'sticker',
+    type: 'video/webm',
   })
-  await expect(sendStickerMessage(boris, new Blob(['x']), 'a.webp', 'gzip')).rejects.toThrow('Telegram .tgs')
+  await expect(stickerToSend(new Blob(['x']), 'a.webp', 'gzip')).rejects.toThrow('Telegram .tgs')
 })
-
-test('a video note that failed goes again after the next connection', async () => {
-  duringUpload = () => {
-    throw new Error('Upload network error')
-  }
-  await sendVideoNoteMessage(boris, new Blob(['x'.repeat(800)]))
-  expect(messages()).toMatchObject([{ receipt: 'failed', sendError: 'Сеть оборвалась. Нажмите Повторить' }])
-  duringUpload = () => {}
-  retryFailedPoops()
-  await expect.poll(messages).toMatchObject([{ receipt: 'sent', mediaUrl: 'aesgcm://share.test/x.bin' }])
-  expect(messages()[0]!.sendError).toBeUndefined()
-  expect(descriptors()[0]).toMatchObject({ name: expect.stringMatching(/^poop-note-\d+\.webm$/), kind: 'videonote' })
-})
-
-test('a video note that is too short, or gone, says so', async () => {
-  await sendVideoNoteMessage(boris, new Blob(['x']))
-  expect(messages()).toMatchObject([{ receipt: 'failed', sendError: 'Запись слишком короткая или пустая' }])
-  expect(uploads).toBe(0)
-  useSession.getState().addMessage({ id: 'old', from: anna, to: boris, body: '', ts: 1, mine: true })
-  await retryVideoNote('old', boris)
-  expect(messages()[1]).toMatchObject({ receipt: 'failed', sendError: expect.stringMatching('Снимите каку ещё раз') })
-})
-
-test.each([
-  ['Not connected', 'Нет сети. Нажмите Повторить, когда связь вернётся'],
-  ['Загрузка файла: таймаут сети', 'Сеть не успела. Нажмите Повторить'],
-  ['🔒 Своё', '🔒 Своё'],
-])('%s is told as %s', (error, text) => expect(friendlySendError(error)).toBe(text))

@@ -29,7 +29,6 @@ import {
   encryption,
   flushFileOutbox,
   recordSessionBind,
-  retryFailedVideoNotes,
   rooms,
   signalMode,
 } from '@/xmpp/ports'
@@ -74,7 +73,6 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
 
   startXmppPing(onPingLost, () => void recover(session, fullJid))
   void step(session, 'file-outbox', 'xmpp', 'file outbox flush failed', flushFileOutbox)
-  retryFailedVideoNotes()
 
   const presence = await presenceWithCaps()
   if (isStaleEvent(session, 'caps-ready')) return

@@ -1,0 +1,116 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+const said = (text: string) => `${text} `.repeat(200)
+
+/** What reached the server, over all starts of the program. */
+let sent: Element[]
+
+beforeEach(() => {
+  sent = []
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+})
+afterEach(() => vi.unstubAllGlobals())
+
+/** Starts the program, with a file service that works or doesn't. */
+async function startProgram({ uploads }: { uploads: boolean }) {
+  vi.resetModules()
+  const { attachments, encryption } = await import('@/xmpp/ports')
+  const { setXmpp } = await import('@/xmpp/client/sessionRuntime')
+  const { useSession } = await import('@/core/session/sessionStore')
+  const program = {
+    ...(await import('@/chat/composer/sendAttachments')),
+    ...(await import('@/chat/drafts/keptAttachments')),
+    ...(await import('@/chat/drafts/pendingAttachments')),
+    ...(await import('@/media/outbox/fileOutbox')),
+    ...(await import('@/media/outbox/keptFiles')),
+    ...(await import('@/media/outbox/videoNotes')),
+  }
+  const client = {
+    streamManagement: { enabled: false },
+    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+    iqCaller: { request: () => Promise.resolve(xml('iq')) },
+    on: () => {},
+    removeListener: () => {},
+  }
+  setXmpp(client as unknown as XmppClient)
+  encryption.canEncrypt.connect(() => true)
+  encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)]))
+  attachments.prepareUpload.connect((file) =>
+    uploads
+      ? Promise.resolve({ uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url })
+      : Promise.reject(new Error('Upload network error')),
+  )
+  attachments.upload.connect(async (file) => ({ getUrl: `aesgcm://share.test/${(await file.text()).split(' ')[0]}` }))
+  program.onFileSettled(program.settleQueuedAttachment)
+  const { initLocalHistory } = await import('@/xmpp/history/localHistory')
+  initLocalHistory()
+  useSession.getState().setOnline(`${anna}/here`)
+  const bubbles = () => Object.values(useSession.getState().messages).flat()
+  return { ...program, bubbles, signIn: () => program.showKeptFiles(anna) }
+}
+
+const voice = (text: string, id: string) => {
+  const file = new File([said(text)], `${text}.webm`, { type: 'audio/webm' })
+  const { name, type: mime, size } = file
+  return { file, name, mime, size, mode: 'auto', spoken: { chat: boris, messageId: id } } as const
+}
+
+test('what was recorded outlives the program, unreadable on the disk, and goes once', async () => {
+  const before = await startProgram({ uploads: false })
+  const route = { owner: anna, chat: boris }
+  const [goes, interrupted] = [voice('goes', 'v1'), voice('interrupted', 'v2')]
+  before.keepVoice(route, goes)
+  await before.sendAttachments(route, [goes])
+  before.keepVoice(route, interrupted, { held: true })
+  await before.sendVideoNoteMessage(boris, new File([said('film')], 'x', { type: 'video/webm' }))
+  expect(before.bubbles()).toMatchObject([{ receipt: 'sending', sendError: 'Связь оборвалась при загрузке' }])
+  const [note] = before.bubbles()
+  expect(await before.areFilesKept()).toBe(true)
+  const disk = await new Promise<unknown>((resolve) => {
+    const opening = indexedDB.open('tremzorchat-files')
+    opening.onsuccess = () => {
+      const all = opening.result.transaction('files').objectStore('files').getAll()
+      all.onsuccess = () => resolve(all.result)
+    }
+  })
+  expect(disk).toHaveLength(3)
+  const written = (disk as { bytes: { data: Uint8Array } }[]).map(({ bytes }) => new TextDecoder().decode(bytes.data))
+  expect(written.join('')).not.toMatch(/goes|interrupted|film/)
+
+  const after = await startProgram({ uploads: true })
+  await after.signIn()
+  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  expect(new Set(sent.map(({ attrs }) => attrs.id))).toEqual(new Set(['v1', note!.id]))
+  await vi.waitFor(() => expect(after.getPendingAttachments()).toMatchObject([{ spoken: { messageId: 'v2' } }]))
+  expect(after.getPendingAttachments()[0]!.queued).toBeUndefined()
+  expect(after.bubbles().find(({ id }) => id === note!.id)).toMatchObject({ receipt: 'sent', mediaKind: 'videonote' })
+  await after.sendAttachments(route, after.takePendingAttachments(boris))
+  expect(await after.areFilesKept()).toBe(true)
+
+  const later = await startProgram({ uploads: true })
+  await later.signIn()
+  await later.flushFileOutbox()
+  expect([sent.length, later.getPendingAttachments()]).toEqual([3, []])
+})
+
+test('whoever signs out takes his files along', async () => {
+  const before = await startProgram({ uploads: false })
+  await before.sendAttachments({ owner: anna, chat: boris }, [voice('secret', 'v1')])
+  expect(before.unsentFileCount()).toBe(1)
+  await before.forgetOwnFiles()
+  const after = await startProgram({ uploads: true })
+  expect(await after.readKeptFiles(anna)).toEqual([])
+})
+
+test('a full disk is told, and the file goes all the same', async () => {
+  vi.stubGlobal('indexedDB', undefined)
+  const program = await startProgram({ uploads: false })
+  await program.sendAttachments({ owner: anna, chat: boris }, [voice('loud', 'v1')])
+  await vi.waitFor(() => expect(document.body.textContent).toContain('На диске нет места'))
+  expect(program.getPendingAttachments()).toMatchObject([{ queued: { messageId: 'v1' } }])
+})

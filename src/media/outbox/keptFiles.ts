@@ -1,0 +1,144 @@
+import { decryptBytes, decryptSecret, encryptBytes, encryptSecret, type SealedBytes } from '@/core/account/secretSeal'
+import { keptDatabase } from '@/core/keptDatabase'
+import { log } from '@/core/log/logger'
+import { holdPage } from '@/core/pageHolds'
+import type { MediaKind } from '@/core/session/chatMessage'
+import { taskQueue } from '@/core/taskQueue'
+import { withTimeout } from '@/core/withTimeout'
+
+/*
+ * What waits to be sent lies sealed on this device, under the id of its message, until it has left: nobody can say or
+ * film the same again.
+ */
+
+export interface WaitingFile {
+  /** The account that sends it. */
+  owner: string
+  /** A contact or a room. */
+  to: string
+  file: Blob
+  name: string
+  mime: string
+  /** Without one, the file's own. */
+  mediaKind?: MediaKind
+  /** A voice message. */
+  spoken?: boolean
+  /** The same for every try: a message that arrived unconfirmed isn't shown twice. */
+  messageId: string
+  /** It goes when the user says so, and not by itself. */
+  held?: boolean
+}
+
+interface StoredFile {
+  about: SealedBytes
+  bytes: SealedBytes
+}
+
+const openDatabase = keptDatabase('tremzorchat-files', (database) => database.createObjectStore('files'))
+
+/** A browser's database may never answer, and the others wait behind it. */
+const PATIENCE_MS = 30_000
+
+const inFiles = <T>(mode: IDBTransactionMode, ask: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> =>
+  withTimeout(askFiles(mode, ask), PATIENCE_MS, 'file storage silent')
+
+async function askFiles<T>(mode: IDBTransactionMode, ask: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+  const transaction = (await openDatabase()).transaction('files', mode)
+  return new Promise<T>((resolve, reject) => {
+    const request = ask(transaction.objectStore('files'))
+    const fail = () => reject(transaction.error ?? new Error('file not stored'))
+    transaction.oncomplete = () => resolve(request.result)
+    transaction.onerror = fail
+    transaction.onabort = fail
+  })
+}
+
+type FileId = Pick<WaitingFile, 'owner' | 'messageId'>
+const keyOf = ({ owner, messageId }: FileId) => [owner, messageId]
+const allOf = (owner: string) => IDBKeyRange.bound([owner], [owner, []])
+
+/** One after the other: what has left is never stored after it was forgotten. */
+const inTurn = taskQueue()
+/** What would be gone with the page, by message. */
+const unkept = new Map<string, { waiting: WaitingFile; letGo: () => void }>()
+
+function noteKept(messageId: string): void {
+  unkept.get(messageId)?.letGo()
+  unkept.delete(messageId)
+}
+
+/** In place of what lay there before. A disk that refuses is told of by whoever needs it: `areFilesKept`. */
+export function keepFile(waiting: WaitingFile): void {
+  noteKept(waiting.messageId)
+  unkept.set(waiting.messageId, { waiting, letGo: holdPage() })
+  const isNewest = () => unkept.get(waiting.messageId)?.waiting === waiting
+  void inTurn(async () => {
+    if (!isNewest()) return
+    const { file, ...about } = waiting
+    try {
+      const stored: StoredFile = {
+        about: await encryptSecret(JSON.stringify(about)),
+        bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
+      }
+      await inFiles('readwrite', (files) => files.put(stored, keyOf(waiting)))
+      if (isNewest()) noteKept(waiting.messageId)
+    } catch (error) {
+      log.warn('upload', 'a waiting file is in memory only', error)
+    }
+  })
+}
+
+/** Whether everything that waits will be there after a restart. */
+export const areFilesKept = (): Promise<boolean> => inTurn(() => Promise.resolve(unkept.size === 0))
+
+/** Tells the other tabs, which may wait with it too. */
+const GONE_KEY = 'tremzorchat-file-gone'
+
+/** It has left, or the user doesn't want it any more. */
+export function forgetFile(id: FileId): void {
+  noteKept(id.messageId)
+  void inTurn(async () => {
+    try {
+      await inFiles('readwrite', (files) => files.delete(keyOf(id)))
+      localStorage.setItem(GONE_KEY, id.messageId)
+    } catch (error) {
+      log.warn('upload', 'a file that left was not forgotten', error)
+    }
+  })
+}
+
+/** Calls back with the message of each file that another tab is done with. */
+export const onGoneElsewhere = (listener: (messageId: string) => void): void =>
+  window.addEventListener('storage', ({ key, newValue }) => {
+    if (key === GONE_KEY && newValue) listener(newValue)
+  })
+
+export async function forgetFilesOf(owner: string): Promise<void> {
+  for (const [messageId, { waiting }] of unkept) if (waiting.owner === owner) noteKept(messageId)
+  await inTurn(() => inFiles('readwrite', (files) => files.delete(allOf(owner))))
+}
+
+async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
+  const [fields, content] = await Promise.all([decryptSecret(about), decryptBytes(bytes)])
+  if (fields === undefined || !content) return []
+  const waiting = JSON.parse(fields) as Omit<WaitingFile, 'file'>
+  return [{ ...waiting, file: new File([content], waiting.name, { type: waiting.mime }) }]
+}
+
+/** What waited when the program ended. Never rejects. */
+export const readKeptFiles = (owner: string): Promise<WaitingFile[]> =>
+  inTurn(async () => {
+    try {
+      const stored = await inFiles('readonly', (files) => files.getAll(allOf(owner)) as IDBRequest<StoredFile[]>)
+      return (await Promise.all(stored.map(openFile))).flat()
+    } catch (error) {
+      log.warn('upload', 'waiting files not read', error)
+      return []
+    }
+  })
+
+/** One of them, also where the disk has no room. */
+export async function findKeptFile(id: FileId): Promise<WaitingFile | undefined> {
+  const inMemory = unkept.get(id.messageId)
+  return inMemory?.waiting ?? (await readKeptFiles(id.owner)).find(({ messageId }) => messageId === id.messageId)
+}
