@@ -158,8 +158,7 @@ export async function moderateMessage(jid: string, message: ChatMessage, reason?
   const room = bareJid(jid)
   const stored = asStored(room, message)
   if (isWhisper(stored)) throw new Error('Это написано только вам: удалите у себя')
-  // Of a text with another archive's id its sender chose the other one.
-  const targetId = assignedId(stored, room) ?? (stored.fromArchive && !stored.stanzaIds ? stored.id : undefined)
+  const targetId = assignedId(stored, room) ?? (stored.fromArchive ? stored.id : undefined)
   if (!targetId)
     throw new Error(
       'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.',
