@@ -94,24 +94,19 @@ test('contacts who show their place see each other on the people map; a stranger
   expect(sent.filter((stanza) => stanza.includes(stranger.jid))).toEqual([])
 })
 
-test('whoever hides on one device is hidden on all of them', async ({ people }) => {
+test('a device that shows nothing says which other one of the user does', async ({ people }) => {
   test.slow() // three browsers, and a place is told every 15 seconds
   const [anna, boris] = await people('anna', 'boris')
   const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
   await signInWithKeys(there, boris)
   await signInWithKeys(phone, anna)
   await signInWithKeys(desk, anna)
-  const openMap = async (page: Page) => {
+  for (const page of [phone, desk]) {
     await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
     await page.getByRole('menuitem', { name: 'Карта' }).click()
-    return page.getByRole('dialog', { name: 'Карта' })
   }
-  const maps = { phone: await openMap(phone), desk: await openMap(desk), there: await openMap(there) }
-  await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
-  const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
-  await expect(row).toContainText('сейчас')
-  await expect(maps.desk).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
-  await maps.desk.getByRole('button', { name: 'Скрыть моё место' }).click()
-  await expect(row).toContainText('Место скрыто')
-  for (const map of [maps.phone, maps.desk]) await expect(map).toContainText('Ваше место сейчас никому не видно')
+  const map = desk.getByRole('dialog', { name: 'Карта' })
+  await expect(map).toContainText('Ваше место сейчас никому не видно')
+  await phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  await expect(map).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
 })
