@@ -1,7 +1,8 @@
 import type { BrowserContextOptions, Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import { serveMapTiles } from './support/mapTiles'
-import { signInWithKeys } from './support/signIn'
+import { keysReady, signIn, signInWithKeys } from './support/signIn'
+import { vouchForOwnDevices } from './support/trust'
 
 const standing = (latitude: number, longitude: number): BrowserContextOptions => ({
   permissions: ['geolocation'],
@@ -94,19 +95,26 @@ test('contacts who show their place see each other on the people map; a stranger
   expect(sent.filter((stanza) => stanza.includes(stranger.jid))).toEqual([])
 })
 
-test('a device that shows nothing says which other one of the user does', async ({ people }) => {
+test('whoever hides on one device is hidden on all of them', async ({ people }) => {
   test.slow() // three browsers, and a place is told every 15 seconds
   const [anna, boris] = await people('anna', 'boris')
   const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
   await signInWithKeys(there, boris)
   await signInWithKeys(phone, anna)
-  await signInWithKeys(desk, anna)
-  for (const page of [phone, desk]) {
+  const [ready] = await Promise.all([keysReady(desk), signIn(desk, anna)])
+  await phone.getByRole('button', { name: boris.name }).first().click()
+  await vouchForOwnDevices(phone, [/"deviceId":(\d+)/.exec(ready.text())![1]!])
+  const openMap = async (page: Page) => {
     await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
     await page.getByRole('menuitem', { name: 'Карта' }).click()
+    return page.getByRole('dialog', { name: 'Карта' })
   }
-  const map = desk.getByRole('dialog', { name: 'Карта' })
-  await expect(map).toContainText('Ваше место сейчас никому не видно')
-  await phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
-  await expect(map).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
+  const maps = { phone: await openMap(phone), desk: await openMap(desk), there: await openMap(there) }
+  await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
+  await expect(row).toContainText('сейчас')
+  await expect(maps.desk).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
+  await maps.desk.getByRole('button', { name: 'Скрыть моё место' }).click()
+  await expect(row).toContainText('Место скрыто')
+  for (const map of [maps.phone, maps.desk]) await expect(map).toContainText('Ваше место сейчас никому не видно')
 })
