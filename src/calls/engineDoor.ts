@@ -116,7 +116,9 @@ export function onCallChange(listener: () => void): () => void {
   let stop = loaded?.callController.on(listener)
   const leave = besideCallEngine.join(async () => {
     const { callController } = await loadCallEngine()
-    stop ??= callController.on(listener)
+    if (stop) return
+    stop = callController.on(listener)
+    listener() // the call that brought the engine rings already
   })
   return () => {
     leave()
