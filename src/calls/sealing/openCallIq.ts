@@ -93,7 +93,9 @@ export async function openCallIq(iq: Element): Promise<Element> {
   demand(jingle.is('jingle', NS.JINGLE) && sid && action, 'Invalid encrypted Jingle')
   const now = Date.now()
   for (const [key, at] of seen) if (now - at > REPLAY_KEPT_MS) seen.delete(key)
-  demand(seen.size < REPLAY_CAPACITY, 'Encrypted call replay buffer is full')
+  // Counted for each sender: whoever floods the user ends nobody else's calls.
+  const fromSender = Array.from(seen.keys()).filter((key) => key.startsWith(`${bareJid(envelope.sender)}:`))
+  demand(fromSender.length < REPLAY_CAPACITY, 'Encrypted call replay buffer is full')
   seen.set(replayKey, now)
 
   if (device && device === envelope.sender)

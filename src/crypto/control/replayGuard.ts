@@ -1,27 +1,30 @@
 import type { ControlKind } from '@/core/protocol/controlPayload'
 
 const KEPT_MS = 10 * 60_000
-const MAX_PER_KIND = 2048
+const MAX_PER_SENDER = 2048
 
 let owner = ''
-const seen = new Map<ControlKind, Map<string, number>>()
+/** By kind and sender. */
+const seen = new Map<string, Map<string, number>>()
 
 /**
- * False for an envelope that came before. Each kind has room of its own, so that frequent ones, such as positions,
- * can't block calls.
+ * False for an envelope that came before. Each sender has room of his own for each kind: frequent ones, such as
+ * positions, can't block calls, and whoever floods the user silences nobody but himself.
  */
 export function claimNonce(account: string, kind: ControlKind, sender: string, nonce: string): boolean {
   if (account !== owner) seen.clear()
   owner = account
   const now = Date.now()
-  const known = seen.get(kind) ?? new Map<string, number>()
-  seen.set(kind, known)
-  for (const [key, at] of known) {
-    if (now - at <= KEPT_MS) break // the oldest come first
-    known.delete(key)
+  for (const [key, nonces] of seen) {
+    for (const [one, at] of nonces) {
+      if (now - at <= KEPT_MS) break // the oldest come first
+      nonces.delete(one)
+    }
+    if (nonces.size === 0) seen.delete(key)
   }
-  const key = `${sender}:${nonce}`
-  if (known.has(key) || known.size >= MAX_PER_KIND) return false
-  known.set(key, now)
+  const key = `${kind}:${sender}`
+  const known = seen.get(key) ?? new Map<string, number>()
+  if (known.has(nonce) || known.size >= MAX_PER_SENDER) return false
+  seen.set(key, known.set(nonce, now))
   return true
 }
