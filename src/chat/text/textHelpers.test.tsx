@@ -66,9 +66,12 @@ describe('contact card', () => {
     expect(activeJid).toBe('ilya@a.test')
     expect(contacts[0]).toMatchObject({ jid: 'ilya@a.test', name: 'Илья', lastPreview: '📇 Илья' })
     // A second one would pass for him, and nobody who is in the list is renamed.
-    openContactCard('eve@a.test', 'илья ')
     openContactCard('ilya@a.test', 'Ева')
-    expect(useSession.getState().contacts.map(({ name }) => name)).toEqual(['Илья', 'eve@a.test'])
+    useSession.getState().setContactName('ilya@a.test', 'Костя Мохов')
+    const lookalikes = ['костя мохов ', 'Кос\u200bтя  Мохов', 'Kocтя Moxoв']
+    for (const [n, name] of lookalikes.entries()) openContactCard(`eve${n}@a.test`, name)
+    const names = useSession.getState().contacts.map(({ name }) => name)
+    expect(names.toSorted()).toEqual(['eve0@a.test', 'eve1@a.test', 'eve2@a.test', 'Костя Мохов'])
     useSession.setState(before, true)
   })
 })

@@ -286,3 +286,11 @@ test('texts that waited for the keys stand above what was written meanwhile, in 
     await handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, xml('body', {}, id)), came)
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['b', 'a', 'own'])
 })
+
+test('an answer names whoever wrote the quoted words, not whom its sender names', async () => {
+  const says = (id: string, ...children: Element[]) =>
+    handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id }, ...children))
+  await says('m1', xml('body', {}, 'Отдам деньги'))
+  await says('m2', xml('body', {}, 'Жду'), xml('reply', { xmlns: NS.REPLY, to: anna, id: 'm1' }))
+  expect(messagesWith(boris)[1]).toMatchObject({ replyToFrom: boris, replyToBody: 'Отдам деньги' })
+})

@@ -87,7 +87,8 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   return {
     ...message,
     replyToBody: quoted.body.slice(0, 200),
-    replyToFrom: message.replyToFrom ?? bareJid(quoted.from),
+    // Whoever answers names the author at will, and the quoted message may not be loaded later.
+    replyToFrom: (quoted.mine && message.replyToFrom) || bareJid(quoted.from),
   }
 }
 
