@@ -13,7 +13,7 @@ import {
   takeHiding,
   useGeoShareStatus,
 } from '@/media/location/liveSharing'
-import { noteOwnPositions, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
+import { isSilentElsewhere, noteOwnPositions, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
 import { isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
 import { testGps } from '@/media/location/testGps'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -174,6 +174,19 @@ test('whoever hides is hidden on all own devices; an older one that goes on is n
   expect([told(), shown()]).toEqual([['anna geo-off'], ['браузер']])
   await later(60_000)
   expect(shown()).toEqual([])
+})
+
+test('nobody is told that he is hidden before his other devices had time to show that he is not', async () => {
+  const isHidden = () => isSilentElsewhere(useOwnSharers.getState(), Date.now())
+  expect(isHidden()).toBe(false)
+  await later(21_000)
+  expect(isHidden()).toBe(true)
+  noteOwnPositions(remindOwnDevices)(copyOf('tremzorchat.phone1', 'boris')) // the first of several, or a question
+  expect(isHidden()).toBe(false)
+  await later(21_000)
+  expect(isHidden()).toBe(true)
+  useSession.setState({ conn: 'offline' })
+  expect(isHidden()).toBe(false)
 })
 
 test('a device is hidden by another one, and answers, unless the user decided there later to be seen', async () => {

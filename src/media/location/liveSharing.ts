@@ -11,7 +11,7 @@ import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
-import { forgetOwnSharer, hideOnOwnDevices } from '@/media/location/ownDevices'
+import { followLine, forgetOwnSharer, hideOnOwnDevices } from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
@@ -225,7 +225,8 @@ export function startLiveGeoSharing(): () => void {
       if (!geoShare && isOwnDecision()) void hideAndTell()
       else applyGeoShareSetting()
     }),
-    useSession.subscribe(({ jid }, before) => {
+    useSession.subscribe(({ jid, conn }, before) => {
+      if (conn !== before.conn) followLine(conn === 'online')
       if (jid === before.jid) return
       keepToWhoDecided()
       applyGeoShareSetting()
@@ -233,6 +234,7 @@ export function startLiveGeoSharing(): () => void {
   ]
   // The setting stays for the next time; only whoever sees the user now must learn that he left.
   undo.push(signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), hideFromAll, undefined)))
+  followLine(useSession.getState().conn === 'online')
   keepToWhoDecided()
   const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)
   applyGeoShareSetting()

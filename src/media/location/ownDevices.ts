@@ -17,6 +17,8 @@ import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 
 /** Three rounds of positions. */
 const SILENT_MS = 45_000
+/** One of them, and what its last copy needs. */
+const LONGEST_PAUSE_MS = 20_000
 /** What it takes to tell everybody once. */
 const ROUND_MS = 5000
 /** One that goes on after as many reminders is old, or was told later to show the user. */
@@ -40,6 +42,17 @@ export const useOwnSharers = perAccountStore<Record<string, OwnSharer>>(() => ({
 /** The other devices that show the user's place now, by name. */
 export const ownSharers = (seen: Record<string, OwnSharer>, now: number): string[] =>
   Object.values(seen).flatMap(({ name, at, certain }) => (certain && now - at < SILENT_MS ? [name] : []))
+
+let listeningSince = Infinity
+
+/** Copies come only while the line is there. */
+export function followLine(isThere: boolean): void {
+  listeningSince = isThere ? Date.now() : Infinity
+}
+
+/** A device that shows the user would have been heard by now, and what was heard was only a question. */
+export const isSilentElsewhere = (seen: Record<string, OwnSharer>, now: number): boolean =>
+  [listeningSince, ...Object.values(seen).map(({ at }) => at)].every((last) => now - last > LONGEST_PAUSE_MS)
 
 const nameOf = (device: string, number = '') =>
   `${jidResource(device).includes('.web.') ? 'браузер' : 'приложение'}${number && `, ID ${number}`}`

@@ -20,7 +20,7 @@ import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
 import { useMapView } from '@/media/map/useMapView'
-import { useOwnSharerNames } from '@/media/map/useOwnSharerNames'
+import { useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerNames'
 
 /** Changes whether the others see the user. */
 export function OwnPlaceButton() {
@@ -39,6 +39,7 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const share = useSettings((settings) => settings.geoShare)
   const { error } = useGeoShareStatus()
   const elsewhere = useOwnSharerNames()
+  const nobodySees = useSilentElsewhere()
   const linked = useGeoSession((link) => (link?.mySharing ? link.peer : undefined))
   const person = useSession(({ contacts }) => linked && (findContact(contacts, linked)?.name || localPart(linked)))
   if (!share && elsewhere.length > 0) return <ShownElsewhere names={elsewhere} button={button} />
@@ -47,8 +48,8 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   if (!share)
     return (
       <Notice action={button}>
-        Ваше место сейчас никому не видно. Если включить, точку увидят ваши контакты и все, кто с вами в каюте; снять
-        галочку у кого-то можно в настройках.
+        {nobodySees ? 'Ваше место сейчас никому не видно.' : 'Это устройство ваше место не показывает.'} Если включить,
+        точку увидят ваши контакты и все, кто с вами в каюте; снять галочку у кого-то можно в настройках.
       </Notice>
     )
   return (
