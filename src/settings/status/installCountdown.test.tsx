@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { isInCall } from '@/calls/engineDoor'
+import { patchDeskState, resetDeskState } from '@/link/desk/deskState'
 import { mount } from '@/look/testMount'
 import {
   installOnceDownloaded,
@@ -57,6 +58,11 @@ test('nothing is installed unasked, during a call, or where nobody could stop it
     'Версия 0.6.60 скачана. Ставим только по нажатию и никогда во время звонка.',
   )
   vi.mocked(isInCall).mockReturnValue(false)
+
+  patchDeskState({ role: 'host' }) // somebody helps over Link
+  download()
+  expect(shown()).toBeNull()
+  resetDeskState()
 
   download()
   close()

@@ -5,6 +5,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { isPageHeld } from '@/core/pageHolds'
 import { type BridgeResult, platformBridge, type UpdateState } from '@/core/platform/bridgeTypes'
+import { getDeskState } from '@/link/desk/deskState'
 import { useTransferStore } from '@/media/transfer/transferStore'
 import { downloadedText } from '@/settings/status/statusTexts'
 import { useStatusStore } from '@/settings/status/statusStore'
@@ -27,8 +28,8 @@ const isFileMoving = () =>
 /** A new version would end the call. */
 export const isCallBusy = (): boolean => isInCall() || isInRoomVoice()
 
-/** Whoever didn't press right now would also lose a recording, or a file on its way to another device. */
-export const isPageBusy = (): boolean => isCallBusy() || isPageHeld() || isFileMoving()
+/** Whoever didn't press right now would also lose a recording, a session of Link, or a file on its way to a device. */
+export const isPageBusy = (): boolean => isCallBusy() || isPageHeld() || isFileMoving() || getDeskState().role !== ''
 
 /** The one way to an installation. During a call nothing happens, and all stays as it is. Answers whether it begins. */
 async function install(): Promise<boolean> {

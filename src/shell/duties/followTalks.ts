@@ -2,23 +2,37 @@ import { isInRoomVoice, isRoomMicOn, onRoomVoiceChange } from '@/cabinmedia/mesh
 import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld } from '@/calls/capture/captureHold'
 import { isCallMicOn, isInCall, onCallChange } from '@/calls/engineDoor'
+import { showToast } from '@/core/notify/toast'
 import { interruptRecordings, isOverheard } from '@/core/recordings'
 import { getDeskState, useDeskState } from '@/link/desk/deskState'
 import { isScreenShown } from '@/xmpp/ports'
 
-const isHeard = () => isCallMicOn() || isRoomMicOn() || getDeskState().micOn
+const isHeardInTalk = () => isCallMicOn() || isRoomMicOn()
+const isHeard = () => isHeardInTalk() || getDeskState().micOn
 
 /** Each of them ends what is being recorded, also in the middle of another one. A call that only rings does, too. */
 const beginnings = () => [isInCall(), cabinSession.snapshot().voice !== 'off' || isInRoomVoice(), isHeard()]
 
-/** What the user records for one person pauses where a talk with others begins. */
+/** Whoever sees the computer, or shows his, isn't meant by what is said in a call or cabin. */
+async function leaveDeskVoice(): Promise<void> {
+  const { setLinkVoice } = await import('@/link/desk/voice')
+  await setLinkVoice(false)
+  showToast('Начался другой разговор: в Линке вас больше не слышно.')
+}
+
+/** What the user records for one person pauses where a talk with others begins, and his voice in Link ends. */
 export function followTalks(): void {
   let before = beginnings()
+  let talked = isHeardInTalk()
   const look = () => {
     const now = beginnings()
+    const talks = isHeardInTalk()
     const begins = now.some((on, place) => on && !before[place])
+    const leavesDesk = talks && !talked && getDeskState().micOn
     before = now
+    talked = talks
     if (begins) interruptRecordings()
+    if (leavesDesk) void leaveDeskVoice()
   }
   isOverheard.connect(isHeard)
   isScreenShown.connect(desktopCaptureHeld)
