@@ -20,6 +20,9 @@ local function connect()
 	if engine.conn.autocommit then engine.conn:autocommit(true); end
 	engine:select "PRAGMA journal_mode=WAL";
 	if engine.conn.autocommit then engine.conn:autocommit(false); end
+	-- Without it a page of a chat that has been quiet for long is looked for among all that was written since.
+	engine:transaction(engine.execute, engine, [[CREATE INDEX IF NOT EXISTS "archive_of_chat"
+		ON "prosodyarchive" ("host","user","store","with")]]);
 	return engine;
 end
 
