@@ -65,9 +65,10 @@ function tell(account: string): void {
   } catch {
     // It is told again at the next start.
   }
+  // Whoever has the password can put this device's number on a text of his own.
   const way = areKeysFromFile(account)
     ? 'Войдите заново на том, с которого его перенесли: там появится такая же кнопка.'
-    : 'Его перенесли отсюда файлом. Войдите заново здесь.'
+    : 'Его перенесли отсюда файлом. Войдите заново здесь. Если файл делали не вы, сначала смените пароль.'
   showToast(`Ключ этого устройства есть ещё у одного, и каждое читает только часть сообщений. ${way}`, {
     sticky: true,
     action: { label: 'Войти заново здесь', onClick: () => void signInAnew() },
