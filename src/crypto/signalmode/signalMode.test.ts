@@ -40,6 +40,8 @@ const before = { session: useSession.getState(), client: getXmpp(), jid: getLoca
 let shell = fakeShell()
 let written: Element[] = []
 let answerPings = Promise.resolve()
+/** Hears what the server says. */
+let listener: ((stanza: Element) => void) | undefined
 
 beforeEach(() => {
   shell = fakeShell()
@@ -51,7 +53,7 @@ beforeEach(() => {
   setXmpp({
     send: write,
     iqCaller: { request: (iq: Element) => write(iq).then(() => answerPings) },
-    on: () => {},
+    on: (event: string, listen: typeof listener) => event === 'stanza' && (listener = listen),
     removeListener: () => {},
   } as unknown as XmppClient)
   signsIn(ANNA)
@@ -108,6 +110,27 @@ it('what is written offline goes out with the next connection', async () => {
   await flushAllSignalOutboxes(`${ANNA}/here`)
   expect(written).toHaveLength(2)
   expect(receipt()).toBe('sent')
+})
+
+it('what a full server gives back stays in the queue, and goes out by itself', async () => {
+  vi.useFakeTimers()
+  try {
+    let answer = () => {}
+    answerPings = new Promise((resolve) => (answer = resolve))
+    const sending = sendSignalModeText('signal-chat', ANNA, BORIS, 'Привет')
+    await vi.waitFor(() => expect(written).toHaveLength(2))
+    const full = xml('error', { type: 'wait' }, xml('resource-constraint', {}))
+    listener!(xml('message', { type: 'error', from: BORIS, id: written[0]!.attrs.id }, full))
+    answer()
+    expect(await sending).toBe('queued')
+    expect(receipt()).toBe('sending')
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(written[2]!.toString()).toBe(written[0]!.toString())
+    expect(receipt()).toBe('sent')
+    expect(await shell.pending(ANNA)).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 it.each([

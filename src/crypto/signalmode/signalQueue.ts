@@ -19,11 +19,15 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import type { SignalModeKind } from '@/xmpp/ports'
-import { pingAfter } from '@/xmpp/sending/sendConfirmed'
+import { DeliveryRefused, ServerFull } from '@/xmpp/outbox/outboxErrors'
+import { pingAfter, unlessReturned } from '@/xmpp/sending/sendConfirmed'
 
 /** What every such message shows to programs that can't open it. */
 export const SIGNAL_PREVIEW_BODY = '[Encrypted message]'
 const SIGNAL_TEXT_LIMIT = 4096
+/** Until the next try, while the server has no room. */
+const ROOM_PAUSE_MS = 30_000
+let nextTry: ReturnType<typeof setTimeout> | undefined
 
 /** All work with the shell's queue: a flush never meets a cancel or another flush. */
 const runSignalSerial = taskQueue()
@@ -144,12 +148,26 @@ async function flushSignalOutbox(mode: SignalModeKind, account: string, queue: S
     const client = getXmpp()
     if (!client || useSession.getState().conn !== 'online') continue
 
-    await client.send(signalStanza(mode, frame))
-    await whileConnected(client, pingAfter(client, jidDomain(owner)!), 'Connection lost before the server had the text')
+    const stanza = signalStanza(mode, frame)
+    const refusal = await unlessReturned(client, stanza, async () => {
+      await client.send(stanza)
+      const confirmed = pingAfter(client, jidDomain(owner)!)
+      await whileConnected(client, confirmed, 'Connection lost before the server had the text')
+    }).catch((error: unknown) => {
+      if (error instanceof DeliveryRefused || error instanceof ServerFull) return error
+      throw error
+    })
     if (!isSignedIn(owner) || getXmpp() !== client) return
+    const { patchOwnMessage, updateReceipt } = useSession.getState()
+    if (refusal instanceof ServerFull) {
+      patchOwnMessage(id, { receipt: 'sending', sendError: undefined, returned: undefined })
+      clearTimeout(nextTry)
+      nextTry = setTimeout(() => void flushAllSignalOutboxes(account), ROOM_PAUSE_MS)
+      throw refusal
+    }
     await queue.sent(id)
     if (!isSignedIn(owner)) return
-    const { patchOwnMessage, updateReceipt } = useSession.getState()
+    if (refusal) continue // whoever hears of what comes back has marked it
     patchOwnMessage(id, { sendError: undefined })
     updateReceipt(id, 'sent', frame.to) // never lowers: the peer's receipt may have come first
   }

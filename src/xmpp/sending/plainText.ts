@@ -14,6 +14,7 @@ import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { getLocalJid, getXmpp, secureTransportClients } from '@/xmpp/client/sessionRuntime'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import { ServerFull } from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { isPlainChatMode, signalMode } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
@@ -64,7 +65,7 @@ async function sendPlainStanza(
   try {
     await sendConfirmed(client, stanza)
   } catch (error) {
-    if (error instanceof StanzaTooLarge) throw error
+    if (error instanceof StanzaTooLarge || error instanceof ServerFull) throw error
     throw new Error('Не удалось отправить сообщение. Проверьте подключение.', { cause: error })
   }
 }

@@ -55,12 +55,8 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
   })
 }
 
-/**
- * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
- * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s, and with
- * `DeliveryRefused` or `ServerFull` when the stanza comes back.
- */
-export async function sendConfirmed(client: XmppClient, stanza: Element): Promise<void> {
+/** Lets the stanza be written. Rejects with `DeliveryRefused` or `ServerFull` when it came back meanwhile. */
+export async function unlessReturned(client: XmppClient, stanza: Element, written: () => Promise<void>): Promise<void> {
   let refusal: Error | undefined
   const look = (answer: Element) => {
     const { id, from } = answer.attrs
@@ -69,9 +65,17 @@ export async function sendConfirmed(client: XmppClient, stanza: Element): Promis
   }
   client.on('stanza', look)
   try {
-    await writeAndWait(client, stanza) // the server says no before it says that it has the stanza
+    await written() // the server says no before it says that it has the stanza
   } finally {
     client.removeListener('stanza', look)
   }
   if (refusal) throw refusal
 }
+
+/**
+ * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
+ * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s, and with
+ * `DeliveryRefused` or `ServerFull` when the stanza comes back.
+ */
+export const sendConfirmed = (client: XmppClient, stanza: Element): Promise<void> =>
+  unlessReturned(client, stanza, () => writeAndWait(client, stanza))
