@@ -3,7 +3,7 @@ import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { showKeptFiles } from '@/chat/drafts/keptAttachments'
-import { clearPendingAttachments, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
+import { clearPendingAttachments, dropSettledElsewhere, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
 import { afterStart } from '@/core/afterStart'
@@ -13,6 +13,7 @@ import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
 import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
 import { loadAhead } from '@/look/controls/Late'
 import { onFileSettled } from '@/media/outbox/fileOutbox'
+import { onGoneElsewhere } from '@/media/outbox/keptFiles'
 import { isPlainChatMode } from '@/xmpp/ports'
 
 /** Plugs the chat screens into the session. */
@@ -24,6 +25,7 @@ export function wireChats(): void {
   cancelSignalQueueSlot.connect(cancelSignalQueue)
   chatPlaces.SignalModeSlot.connect(SignalModeSlot)
   onFileSettled(settleQueuedAttachment)
+  onGoneElsewhere(dropSettledElsewhere)
   afterStart.join(loadHintProverbs)
   afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted without a line
   // Before any screen reads a draft: they subscribe later.

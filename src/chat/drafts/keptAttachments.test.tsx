@@ -47,6 +47,7 @@ async function startProgram({ uploads }: { uploads: boolean }) {
   )
   attachments.upload.connect(async (file) => ({ getUrl: `aesgcm://share.test/${(await file.text()).split(' ')[0]}` }))
   program.onFileSettled(program.settleQueuedAttachment)
+  program.onGoneElsewhere(program.dropSettledElsewhere)
   const { initLocalHistory } = await import('@/xmpp/history/localHistory')
   initLocalHistory()
   useSession.getState().setOnline(`${anna}/here`)
@@ -96,6 +97,20 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   await later.signIn()
   await later.flushFileOutbox()
   expect([sent.length, later.getPendingAttachments()]).toEqual([3, []])
+})
+
+test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
+  const first = await startProgram({ uploads: true })
+  first.keepVoice({ owner: anna, chat: boris }, voice('interrupted', 'v1'), { held: true })
+  expect(await first.areFilesKept()).toBe(true)
+  const second = await startProgram({ uploads: true })
+  await second.signIn()
+  await vi.waitFor(() => expect(second.getPendingAttachments()).toHaveLength(1))
+  await first.sendAttachments({ owner: anna, chat: boris }, [voice('interrupted', 'v1')])
+  await first.areFilesKept()
+  const newValue = localStorage.getItem('tremzorchat-file-gone')
+  window.dispatchEvent(new StorageEvent('storage', { key: 'tremzorchat-file-gone', newValue }))
+  expect(second.getPendingAttachments()).toEqual([])
 })
 
 test('whoever signs out takes his files along', async () => {

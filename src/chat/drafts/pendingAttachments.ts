@@ -92,6 +92,10 @@ export function settleQueuedAttachment(id: string, sent: boolean): void {
     })
 }
 
+/** In another tab, where a recording waited for the user too, he has sent it or taken it out. */
+export const dropSettledElsewhere = (messageId: string): void =>
+  keep((attachment) => destinationOf(attachment)?.messageId !== messageId)
+
 export const setPendingAttachmentMode = (chosen: readonly PendingAttachment[], mode: PendingAttachment['mode']): void =>
   pack.setState({
     attachments: getPendingAttachments().map((attachment) =>
