@@ -159,8 +159,11 @@ test.each([
   expect(last).toBe(told)
 })
 
-test('whoever calls before the line is back reads just that', async () => {
-  setXmpp({} as XmppClient)
+test.each([
+  ['signs in', {} as XmppClient],
+  ['waits for its next try', null],
+])('whoever calls while the line %s reads just that', async (_what, client) => {
+  setXmpp(client)
   useSession.getState().setReconnecting()
   await expect(startOutgoing(BORIS, ['audio'])).rejects.toThrow('Нет связи с сервером')
   expect(currentCall()).toBeNull()

@@ -31,7 +31,7 @@ export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запро�
 export async function startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void> {
   const client = getXmpp()
   const local = getLocalJid()
-  if (!client || !local) throw new Error('Не подключены')
+  if (!client || !local) throw new Error(NO_LINE)
   if (liveCall()) throw new Error('Звонок уже идёт')
   if (useSession.getState().conn !== 'online') throw new Error(NO_LINE)
   const peerJid = bareJid(peer)
