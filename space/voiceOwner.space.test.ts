@@ -97,6 +97,24 @@ test('a line that breaks again while a cabin comes back only makes it ask once m
   expect([cabin.current(), phone.losses]).toEqual([true, ['connection']])
 })
 
+test('a device whose right to speak ran out while it slept only has to ask again', async () => {
+  await space.addPeople([{ name: 'dasha', password: 'secret' }])
+  const phone = await openDevice('dasha', 'phone')
+  const { getXmpp } = await import('@/xmpp/client/sessionRuntime')
+  const client = getXmpp()!
+  let token = ''
+  client.on('stanza', (stanza) => (token = stanza.getChild('voice')?.attrs.token ?? token))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const cabin = await phone.takes('room', true)
+  const { voiceCommand } = await import('@/calls/voice/voiceStanzas')
+  await client.send(voiceCommand(domain, 'forgets', { action: 'release', token }))
+  vi.advanceTimersByTime(15_000)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(phone.losses).toEqual(['connection']))
+  expect([await cabin.resume!(), cabin.current()]).toEqual(['resumed', true])
+})
+
 test.each([
   ['keeps', []],
   ['loses', ['desk']],
@@ -108,7 +126,7 @@ test.each([
   await vi.waitFor(() => expect(phone.losses).toEqual(['connection']))
   await phone.signIn()
   for (const other of others) await (await openDevice('vera', other)).takes('room', true)
-  expect(await cabin.resume!()).toBe(others.length === 0 ? 'resumed' : 'refused')
+  expect(await cabin.resume!()).toBe(others.length === 0 ? 'resumed' : 'replaced')
   expect(cabin.current()).toBe(others.length === 0)
 })
 

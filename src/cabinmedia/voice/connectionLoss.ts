@@ -34,8 +34,12 @@ const ROOM_HOLD_MS = 60_000
 const ASK_AGAIN_MS = 1000
 /** A timer that rings so much too late was asleep. */
 const SHORTEST_SLEEP_MS = 5000
+/** Whose device slept longer doesn't expect to be heard. */
 const LONGEST_SLEEP_MS = 300_000
+const LOOK_AWAKE_MS = 10_000
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
+const ELSEWHERE_NOTICE = 'Вы говорите с другого устройства – здесь вы вышли из голоса'
+const SLEPT_NOTICE = 'Устройство спало больше пяти минут – вы вышли из голоса'
 export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
 
 const isOnline = () => useSession.getState().conn === 'online'
@@ -45,9 +49,13 @@ let forcedOut = false
 export const leftOnDrop = (): boolean => forcedOut
 export const forgetDrop = (): void => void (forcedOut = false)
 
+function noticeCode(text: string) {
+  if (text === ELSEWHERE_NOTICE) return 'VOICE_OWNERSHIP_REPLACED'
+  return text === cabinDropNotice() ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED'
+}
+
 async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
-  if (isCabinRoom(room))
-    emitVoiceNotice(room, text === cabinDropNotice() ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED')
+  if (isCabinRoom(room)) emitVoiceNotice(room, noticeCode(text))
   log.warn('call', '[room] leaving voice', text)
   callReport('error', text)
   forcedOut = true
@@ -55,16 +63,8 @@ async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
   await leaveVoice()
 }
 
-/**
- * The line came too late. Whoever's device slept meanwhile never saw it break: his cabin, which is still open, brings him
- * back. Not after a long sleep: he doesn't expect to be heard then.
- */
-async function leaveTooLate(stay: Stay, deadline: number): Promise<void> {
-  const asleepMs = Date.now() - deadline
-  if (asleepMs < SHORTEST_SLEEP_MS || asleepMs > LONGEST_SLEEP_MS) return leaveWithNotice(stay, cabinDropNotice())
-  log.info('call', '[room] the device slept – entering anew', { room: stay.room })
-  await leaveVoice()
-}
+/** A device that slept had no time to come back: it gets it now. */
+const sleptThrough = (deadline: number) => Date.now() - deadline >= SHORTEST_SLEEP_MS
 
 /** Nobody may hear or see the user while the server may have given his voice to another device. */
 function parkMedia(stay: Stay): void {
@@ -88,25 +88,29 @@ function unparkMedia(stay: Stay): void {
 /** The line to the server is lost: the voices themselves may go on, so they are held for a while. */
 export function onConnectionLost(stay: Stay): void {
   if (!isCurrentStay(stay) || stay.dropTimer !== undefined) return
-  const cabin = isCabinRoom(stay.room)
-  const holdMs = cabin ? VOICE_HOLD_MS : ROOM_HOLD_MS
   stay.offline = true
-  const deadline = Date.now() + holdMs
-  hurryReconnects(deadline)
-  if (cabin) {
-    stay.reconnectDeadline = deadline
-    if (stay.ownership?.resume) parkMedia(stay)
-  }
+  holdVoice(stay)
+  if (isCabinRoom(stay.room) && stay.ownership?.resume) parkMedia(stay)
   for (const peer of stay.peers.values()) cancelInitialRetry(peer)
   log.warn('call', '[room] connection lost – holding voice', { room: stay.room })
   callReport('warn', 'связь с сервером пропала – держим голос')
-  stay.dropTimer = setTimeout(() => {
-    if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return // the line is back: its answer decides
-    void (cabin ? leaveTooLate(stay, deadline) : leaveWithNotice(stay, ROOM_DROP_NOTICE))
-  }, holdMs)
   emitVoice()
   // After a sleep the right to speak lapses on a line that stands.
   if (isOnline()) void onConnectionBack(stay)
+}
+
+function holdVoice(stay: Stay): void {
+  const cabin = isCabinRoom(stay.room)
+  const holdMs = cabin ? VOICE_HOLD_MS : ROOM_HOLD_MS
+  const deadline = Date.now() + holdMs
+  hurryReconnects(deadline)
+  if (cabin) stay.reconnectDeadline = deadline
+  clearTimeout(stay.dropTimer)
+  stay.dropTimer = setTimeout(() => {
+    if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return // the line is back: its answer decides
+    if (cabin && sleptThrough(deadline)) holdVoice(stay)
+    else void leaveWithNotice(stay, cabin ? cabinDropNotice() : ROOM_DROP_NOTICE)
+  }, holdMs)
 }
 
 /** Asks a slow server for the right to speak until it answers, or the line breaks again. */
@@ -120,13 +124,15 @@ async function regainVoice(stay: Stay): Promise<VoiceReturn | undefined> {
 
 async function onConnectionBack(stay: Stay): Promise<void> {
   if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return
-  const deadline = stay.reconnectDeadline
-  if (deadline !== undefined) {
-    if (Date.now() >= deadline) return leaveTooLate(stay, deadline)
+  if (stay.reconnectDeadline !== undefined) {
+    if (sleptThrough(stay.reconnectDeadline)) holdVoice(stay)
+    const deadline = stay.reconnectDeadline
+    if (Date.now() >= deadline) return leaveWithNotice(stay, cabinDropNotice())
     stay.resuming = true
     const answer = await regainVoice(stay)
     stay.resuming = false
     if (!isCurrentStay(stay) || stay.reconnectDeadline !== deadline) return
+    if (answer === 'replaced') return leaveWithNotice(stay, ELSEWHERE_NOTICE)
     if (answer === 'refused') return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
     if (answer === 'unheard') {
       if (Date.now() >= deadline) await leaveWithNotice(stay, cabinDropNotice())
@@ -193,14 +199,23 @@ function resumePeer(peer: PeerSession): void {
 /** Watches the line while the user is in voice. */
 export function followConnection(stay: Stay): void {
   let online = isOnline()
+  let awakeAt = Date.now()
+  const leaveAfterLongSleep = () => {
+    const awayMs = Date.now() - awakeAt
+    awakeAt = Date.now()
+    if (awayMs > LONGEST_SLEEP_MS) void leaveWithNotice(stay, SLEPT_NOTICE)
+  }
+  const watch = setInterval(leaveAfterLongSleep, LOOK_AWAKE_MS)
   stay.cleanUps.push(
     () => {
+      clearInterval(watch)
       clearTimeout(stay.dropTimer)
       hurryReconnects(0)
     },
     useSession.subscribe(({ conn }) => {
       if (online === (conn === 'online')) return
       online = conn === 'online'
+      leaveAfterLongSleep()
       if (online) void onConnectionBack(stay)
       else onConnectionLost(stay)
     }),

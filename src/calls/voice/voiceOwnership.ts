@@ -27,8 +27,11 @@ export const VOICE_HOLD_MS = VOICE_RESUME_WINDOW_MS + 8000
 /** "replaced": the voice is elsewhere now. "connection": nobody confirms it any more. */
 export type VoiceLoss = 'replaced' | 'connection'
 
-/** "unheard": nobody refused, but the line broke again or is silent. Ask once more when it is there. */
-export type VoiceReturn = 'resumed' | 'refused' | 'unheard'
+/**
+ * "replaced": another device of the user has the voice now. "unheard": nobody refused, but the line broke again or is
+ * silent. Ask once more when it is there.
+ */
+export type VoiceReturn = 'resumed' | 'replaced' | 'refused' | 'unheard'
 
 /** The right to speak for the account. */
 export interface VoiceHandle {
@@ -89,14 +92,15 @@ class VoiceOwnership implements VoiceHandle {
   /** The server knows nothing of voices: only a change of account ends it. */
   private legacyConfirmed = false
   private resumableRoom = false
-  private recoverUntil: number | undefined
+  /** The line is away, or the server forgot: whoever holds the voice asks again, or releases it. */
+  private recovering = false
   private resuming = false
   private claimUnheard = false
   private retired = false
   private token: string | undefined
   /** On the clock that nobody sets. */
   private deadline = Infinity
-  private readonly timers: Partial<Record<'renew' | 'expiry' | 'recovery', ReturnType<typeof setTimeout>>> = {}
+  private readonly timers: Partial<Record<'renew' | 'expiry', ReturnType<typeof setTimeout>>> = {}
   private readonly pending = new Map<string, Pending>()
   private unsubscribe = () => {}
   private readonly kind: VoiceKind
@@ -141,7 +145,7 @@ class VoiceOwnership implements VoiceHandle {
   }
 
   readonly current = (): boolean => {
-    if (this.retired || currentVoiceOwnership !== this || this.recoverUntil !== undefined) return false
+    if (this.retired || currentVoiceOwnership !== this || this.recovering) return false
     if (this.sameContext() && performance.now() < this.deadline) return true
     this.connectionLost()
     return false
@@ -158,8 +162,7 @@ class VoiceOwnership implements VoiceHandle {
     const isWaiting =
       !this.retired &&
       currentVoiceOwnership === this &&
-      this.recoverUntil !== undefined &&
-      Date.now() < this.recoverUntil &&
+      this.recovering &&
       this.token !== undefined &&
       this.sameLegacyAccount()
     if (!isWaiting) return 'refused'
@@ -168,13 +171,10 @@ class VoiceOwnership implements VoiceHandle {
     if (getLocalJid() !== this.account) return 'refused'
     this.socket = next
     this.resuming = true
-    this.recoverWithin(2 * VOICE_IQ_TIMEOUT_MS) // the line is here in time: only the answers count now
     this.listen()
     try {
       await this.askAgain()
-      this.recoverUntil = undefined
-      clearTimeout(this.timers.recovery)
-      this.resuming = false
+      this.recovering = this.resuming = false
       this.scheduleRenew()
       return 'resumed'
     } catch (error) {
@@ -185,7 +185,7 @@ class VoiceOwnership implements VoiceHandle {
         return 'unheard'
       }
       this.retire()
-      return 'refused'
+      return error instanceof VoiceOwnerRefused && error.condition === 'conflict' ? 'replaced' : 'refused'
     }
   }
 
@@ -256,19 +256,12 @@ class VoiceOwnership implements VoiceHandle {
 
   /** On the new connection, while the old grant is being resumed. */
   private recoveryConnection(): boolean {
-    return (
-      this.resuming &&
-      !this.retired &&
-      currentVoiceOwnership === this &&
-      this.recoverUntil !== undefined &&
-      Date.now() < this.recoverUntil &&
-      this.sameConnection()
-    )
+    return this.resuming && !this.retired && currentVoiceOwnership === this && this.recovering && this.sameConnection()
   }
 
   private checkContext(): void {
     if (!this.sameLegacyAccount()) this.lose(this.resumableRoom ? 'replaced' : 'connection')
-    else if (!this.sameContext() && (this.recoverUntil === undefined || this.resuming)) this.connectionLost()
+    else if (!this.sameContext() && (!this.recovering || this.resuming)) this.connectionLost()
   }
 
   private readonly connectionLost = (): void => {
@@ -276,22 +269,16 @@ class VoiceOwnership implements VoiceHandle {
     const sameAccount = this.sameLegacyAccount()
     if (this.legacyConfirmed && sameAccount) return
     if (!this.resumableRoom || this.token === undefined || !sameAccount) return this.lose('connection')
-    if (this.recoverUntil !== undefined) {
+    if (this.recovering) {
       if (this.resuming) this.rejectPending()
       return
     }
-    this.recoverWithin(VOICE_HOLD_MS)
+    this.recovering = true
     clearTimeout(this.timers.renew)
     clearTimeout(this.timers.expiry)
     this.stopListening()
     this.rejectPending()
     this.tellLoss('connection')
-  }
-
-  private recoverWithin(ms: number): void {
-    this.recoverUntil = Date.now() + ms
-    clearTimeout(this.timers.recovery)
-    this.timers.recovery = setTimeout(() => this.retire(), ms)
   }
 
   private listen(): void {
@@ -371,9 +358,10 @@ class VoiceOwnership implements VoiceHandle {
     try {
       await this.askForGrant({ action: 'renew', token: this.token })
     } catch (error) {
-      if (this.recoverUntil !== undefined) return
+      if (this.recovering) return
+      // While the device slept, on a clock that may have slept too, the server forgot: nobody else has the voice.
       if (error instanceof VoiceOwnerRefused)
-        return this.lose(error.condition === 'conflict' ? 'replaced' : 'connection')
+        return error.condition === 'conflict' ? this.lose('replaced') : this.connectionLost()
       if (!(error instanceof VoiceOwnerTimeout)) return this.lose('connection')
       if (this.kind === 'room' && this.allowReconnect) {
         const left = this.deadline - performance.now()
