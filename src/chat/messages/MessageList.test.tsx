@@ -73,6 +73,17 @@ describe('a message', () => {
     expect(document.querySelector('.msg-quote')!.textContent).toBe('Аннапервое')
   })
 
+  it('shows a long text in parts, and leaves nothing out between them', () => {
+    const body = `https://a.test/x ${'שלום עולם 👨‍👩‍👧 '.repeat(1500)}${'а'.repeat(500)}`
+    unmount()
+    unmount = mount(<MessageList messages={[message('длинное', { body })]} peerJid={peer} peerName="Анна" />)
+    expect(row('длинное').textContent).toBe(body.slice(0, 20_000))
+    expect(row('длинное').querySelector('a')!.textContent).toBe('https://a.test/x')
+    const more = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Показать дальше')!
+    send(more, new MouseEvent('click', { bubbles: true }))
+    expect(row('длинное').textContent).toBe(body)
+  })
+
   it('offers what can be done with it, and only a copy once it is deleted', () => {
     send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     expect(menu()).toEqual(['Выбрать', 'Ответить', 'Копировать', 'Переслать', 'Реакция', 'Удалить у меня'])

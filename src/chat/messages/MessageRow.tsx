@@ -42,6 +42,12 @@ function Author({ chat, message }: PartProps) {
 /** As long as one of our own can be. A text of a megabyte would hold up the window for half a minute. */
 const SHOWN_AT_ONCE = 20_000
 
+/** Between words: for one long Hebrew or Arabic text the browser needs a time that grows with the square of its length. */
+const PIECES = /[^]{1,200}(?:\s|$)|[^]{1,200}/gu
+
+const inPieces = (words: ReactNode): ReactNode =>
+  words && [words].flat().flatMap((part) => (typeof part === 'string' ? (part.match(PIECES) ?? []) : [part]))
+
 /** What the message says in words: its text, or the caption of its attachment. */
 function wordsOf(message: ChatMessage, search: string, length: number): ReactNode {
   const { mediaKind, mediaUrl } = message
@@ -144,7 +150,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const state =
     held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, isAbsent, needsApproval, phase })
   const [length, setLength] = useState(SHOWN_AT_ONCE)
-  const words = retracted ? 'Сообщение удалено' : wordsOf(message, chat.search, length)
+  const words = retracted ? 'Сообщение удалено' : inPieces(wordsOf(message, chat.search, length))
   const showMore = message.body.length > length ? () => setLength(length + SHOWN_AT_ONCE) : undefined
   const classes = [
     'msg',
