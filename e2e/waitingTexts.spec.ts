@@ -150,7 +150,7 @@ test('while the server has no room for them, texts wait, and go out in order by 
   await write(here, 'Два')
   await expect(mark(here, 'На сервере нет места – отправим сами')).toHaveCount(2)
   await attach(here, 'билет.pdf', Buffer.from('%PDF-1.4'))
-  await expect(here.getByText(/^Файл сохранён, отправим сами: .*На сервере нет места/)).toBeVisible()
+  await expect(here.getByText(/^Файл сохранён, отправим сами: .*нет места для файлов/)).toBeVisible()
   await makeRoom()
   await expect(there.locator('.msg-text')).toHaveText(['Привет', 'Раз', 'Два'], { timeout: 60_000 })
   await expect(there.getByTitle('Скачать вложение')).toContainText('билет.pdf')

@@ -57,8 +57,7 @@ export function uploadErrorFromIq(error: unknown): UploadError | undefined {
   // Its own words mostly are English.
   const refused = (message: string) =>
     new UploadError(userErrorText(element.getChildText('text')?.trim() ?? '', message), { permanent: true })
-  if (element.getChild('resource-constraint'))
-    return new UploadError('На сервере сейчас нет места для файлов. Отправим, когда появится.')
+  if (element.getChild('resource-constraint')) return new UploadError('На сервере сейчас нет места для файлов.')
   if (element.getChild('not-acceptable')) return refused('Сервер отказался принимать этот файл.')
   if (element.getChild('not-allowed') ?? element.getChild('forbidden'))
     return refused('Загрузка файлов запрещена сервером.')
