@@ -7,6 +7,7 @@ import { loadRoomCalls } from '@/cabinmedia/meshDoor'
 import { closePromptDialog, openPromptDialog } from '@/core/ask/prompt'
 import { ASSISTANT_DEFAULTS } from '@/core/settings/assistantSettings'
 import { useSettings } from '@/core/settings/settingsStore'
+import { patchDeskState, resetDeskState } from '@/link/desk/deskState'
 import { button, mount } from '@/look/testMount'
 
 const rooms = vi.hoisted(() => ({ currentRoom: null as string | null, tell: () => {} }))
@@ -39,6 +40,7 @@ afterEach(() => {
   unmount()
   expect(tell).toEqual({})
   closePromptDialog()
+  resetDeskState()
   assistantPanelStore.getState().hide()
   useSettings.getState().patch({ tre: ASSISTANT_DEFAULTS, motion: 'full' })
   delete window.tremzorchat
@@ -65,6 +67,7 @@ test('the companion on the desktop follows the settings, and leads here', () => 
 
 test.each<[why: string, happens: () => void]>([
   ['the user is asked for a text', () => openPromptDialog({ title: 'Имя', onSubmit() {} })],
+  ['somebody hears the user in Link', () => patchDeskState({ micOn: true })],
   ['the page goes', () => window.dispatchEvent(new Event('pagehide'))],
   ['the user presses its mark', () => button('Микрофон ТРЕ')!.click()],
 ])('the microphone closes when %s', (_why, happens) => {

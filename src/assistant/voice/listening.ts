@@ -3,10 +3,15 @@ import { isInRoomVoice, onRoomVoiceChange } from '@/cabinmedia/meshDoor'
 import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld, onDesktopCaptureHold } from '@/calls/capture/captureHold'
 import { isInCall, onCallChange } from '@/calls/engineDoor'
+import { getDeskState, useDeskState } from '@/link/desk/deskState'
 
 /** Others hear the user, or see his screen: then the microphone is theirs. */
 export const isVoiceBusy = (): boolean =>
-  isInCall() || cabinSession.snapshot().voice !== 'off' || isInRoomVoice() || desktopCaptureHeld()
+  isInCall() ||
+  cabinSession.snapshot().voice !== 'off' ||
+  isInRoomVoice() ||
+  desktopCaptureHeld() ||
+  getDeskState().micOn
 
 /** The answer ends the subscription. */
 export function onVoiceBusyChange(listener: () => void): () => void {
@@ -15,6 +20,7 @@ export function onVoiceBusyChange(listener: () => void): () => void {
     cabinSession.on(listener),
     onRoomVoiceChange(listener),
     onDesktopCaptureHold(listener),
+    useDeskState.subscribe(listener),
   ]
   return () => {
     for (const stop of undo) stop()
