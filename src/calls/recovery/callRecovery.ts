@@ -6,6 +6,7 @@ import { endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { dropUnansweredRestart, iceAlive, scheduleRestart, stopRestartTimer } from '@/calls/recovery/ownRestart'
 import { RESTART_ANSWER_MS } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
+import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
 
 const GRACE_MS = 8000
 /** From the answer until both hear each other. */
@@ -75,6 +76,7 @@ export function beginRecovery(call: Call, reason: string, state: RTCIceConnectio
     callReport('warn', `связь пропала (${reason}) – восстанавливаем, ждём до ${RECOVERY_MS / 1000} с`)
     setState(call, { state: 'connecting' })
     armDeadline(call, RECOVERY_MS, () => failRecovery(call, reason))
+    hurryReconnects(Date.now() + RECOVERY_MS) // without the server no side learns the other's new way
   }
   scheduleRestart(call, reason, state)
 }

@@ -9,7 +9,13 @@ import { takeTransportAction } from '@/calls/recovery/peerRestart'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type XmppClient, xml } from '@/xmpp/client/createXmppClient'
-import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import {
+  clearReconnectTimer,
+  resetReconnectAttempts,
+  scheduleReconnect,
+  setLastLogin,
+  setXmpp,
+} from '@/xmpp/client/sessionRuntime'
 
 vi.mock('@/calls/jingle/sendJingle', async (original) => ({
   ...(await original<object>()),
@@ -181,6 +187,23 @@ test('without a line to the server it waits for that one, and gets one more try'
   useSession.getState().setOnline('anna@x/a')
   await vi.advanceTimersByTimeAsync(100)
   expect(sent()).toEqual(['transport-replace'])
+})
+
+test('while it looks for a way, the line to the server is never left untried for long', async () => {
+  talk('initiator')
+  useSession.getState().setReconnecting()
+  resetReconnectAttempts()
+  setLastLogin({ user: 'anna', password: 'secret', domain: 'x', url: '' })
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  const reconnect = vi.fn(() => Promise.reject(new Error('no line')))
+  scheduleReconnect(reconnect)
+  for (let tries = 0; tries < 7; tries++) {
+    reconnect.mockClear()
+    await vi.advanceTimersByTimeAsync(4000)
+    expect(reconnect).toHaveBeenCalled()
+  }
+  clearReconnectTimer()
+  setLastLogin(null)
 })
 
 test.each([
