@@ -22,7 +22,7 @@ import { notesVault } from '@/crypto/notesPorts'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
 import { startDuties } from '@/shell/duties/startDuties'
 import { latePartsAhead } from '@/shell/main/lateParts'
-import { openChat } from '@/shell/main/chatNavigation'
+import { showNotifiedChat } from '@/shell/main/chatNavigation'
 import { flushLocalHistoryNow, initLocalHistory } from '@/xmpp/history/localHistory'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { openNotifiedChat } from '@/xmpp/ports'
@@ -37,7 +37,7 @@ export { connectXmpp } from '@/xmpp/session/connect'
  * before whoever takes the general one.
  */
 export function connectPorts(): void {
-  openNotifiedChat.connect((peer) => openChat(peer))
+  openNotifiedChat.connect(showNotifiedChat)
   for (const load of latePartsAhead) afterStart.join(load)
   wireDomvara()
   wireAssistant()

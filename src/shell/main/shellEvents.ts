@@ -8,7 +8,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { isDialogOpen, isSearchShortcut } from '@/core/window/shortcuts'
-import { openChat } from '@/shell/main/chatNavigation'
+import { openChat, showNotifiedChat } from '@/shell/main/chatNavigation'
 import { isServiceId } from '@/core/screens'
 import { goTo, openRooms, showScreen, toggleChats, toggleRail, useShell } from '@/shell/main/shellStore'
 
@@ -69,6 +69,6 @@ export function listenToShellEvents(): () => void {
 export function openNotifiedChats(): void {
   platformBridge()?.onNotifyClick?.(({ peerJid }) => {
     const { jid, contacts } = useSession.getState()
-    if (peerJid && jid && findContact(contacts, peerJid)) openChat(peerJid)
+    if (peerJid && jid && findContact(contacts, peerJid)) showNotifiedChat(peerJid)
   })
 }
