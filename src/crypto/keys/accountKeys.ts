@@ -11,6 +11,7 @@ import {
   checkOperation,
   currentGeneration,
   isOperationCurrent,
+  isWorkerDead,
   killWorker,
   queuedOperations,
   workerRequest,
@@ -112,9 +113,21 @@ export async function commitWorkerDump(account: string): Promise<void> {
   await commitSnapshot(account, await workerRequest({ op: 'dumpSnapshot' }))
 }
 
+/** The generation that the last reset began. */
+let lastReset = -1
+
+/**
+ * After a failed operation: gives up what a worker held that died of it. One that was ended on purpose may make room for
+ * a backup's keys, which a second reset would cancel.
+ */
+export function resetDeadWorker(): void {
+  if (isWorkerDead() && currentGeneration() !== lastReset) void resetWorker()
+}
+
 /** Ends the worker; settles when its last operations have ended, everything is saved and other windows may take over. */
 export function resetWorker(): Promise<void> {
   killWorker(new Error('OMEMO worker reset'))
+  lastReset = currentGeneration()
   const operations = queuedOperations()
   accountDrain = accountDrain
     .catch(() => {})

@@ -5,8 +5,8 @@ import { log } from '@/core/log/logger'
 import { findByAnyId } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
-import { isHydratedFor, resetWorker } from '@/crypto/keys/accountKeys'
-import { currentGeneration, isWorkerDead } from '@/crypto/keys/workerClient'
+import { isHydratedFor, resetDeadWorker } from '@/crypto/keys/accountKeys'
+import { currentGeneration } from '@/crypto/keys/workerClient'
 import {
   workerDecryptKey,
   workerDecryptPayload,
@@ -297,7 +297,7 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
   if (alreadyRead)
     log.warn('omemo', 'decrypt skipped (key already spent, MAM replay)', { ...about, stamp: isoStamp(stamp) })
   else log.error('omemo', 'decrypt failed', { ...about, err: failure!.text })
-  if (isWorkerDead()) void resetWorker()
+  resetDeadWorker()
   return null
 }
 

@@ -2,8 +2,7 @@ import { fromBase64 } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { resetWorker } from '@/crypto/keys/accountKeys'
-import { isWorkerDead } from '@/crypto/keys/workerClient'
+import { resetDeadWorker } from '@/crypto/keys/accountKeys'
 import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { isDeadDevice } from '@/crypto/manager/bundles'
 import {
@@ -70,7 +69,7 @@ export async function encryptMessage(
       throw error
     }
     log.error('omemo', 'encryptMessage failed', error)
-    if (isWorkerDead()) void resetWorker()
+    resetDeadWorker()
     return refuse({ reason: 'error', message: errorText(error) || 'OMEMO encrypt error' })
   }
 }
