@@ -11,7 +11,7 @@ import {
 import { createPortal } from 'react-dom'
 import { useViewing, type ViewerParts, ViewerVolume } from '@/callui/viewer/MediaViewerControls'
 import { hasOwnSound } from '@/callui/viewer/viewerSource'
-import { flipMediaFit, toggleMediaMute } from '@/callui/viewer/viewerState'
+import { canFullscreen, flipMediaFit, toggleMediaMute } from '@/callui/viewer/viewerState'
 import { keepInWindow } from '@/look/menu/placement'
 
 /** What concerns the place of the viewing. The menu does the rest itself. */
@@ -52,7 +52,8 @@ interface MediaViewerMenuProps extends ViewerParts {
   host: Element
   detached: boolean
   fullscreen: boolean
-  canFullscreen: boolean
+  /** What would fill the screen; without one, the video itself. */
+  stage: Element | null
   canWindow: boolean
   onClose: () => void
   onAction: (id: PlaceAction) => void
@@ -62,7 +63,7 @@ const inside = (event: SyntheticEvent) => event.stopPropagation()
 
 /** What can be done with a viewed video. It lives in the video's window, which may be another than the program's. */
 export function MediaViewerMenu(props: MediaViewerMenuProps) {
-  const { point, host, detached, fullscreen, canFullscreen, canWindow, onClose, onAction } = props
+  const { point, host, detached, fullscreen, stage, canWindow, onClose, onAction } = props
   const viewing = useViewing(props)
   const { video, source, fit, sound } = viewing
   const menu = useRef<HTMLDivElement>(null)
@@ -125,7 +126,9 @@ export function MediaViewerMenu(props: MediaViewerMenuProps) {
   }
   const possible = (id: ViewerAction) =>
     id === 'diagnostics' ||
-    (video !== null && (id !== 'fullscreen' || fullscreen || canFullscreen) && (id !== 'window' || canWindow))
+    (video !== null &&
+      (id !== 'fullscreen' || fullscreen || canFullscreen(stage ?? video)) &&
+      (id !== 'window' || canWindow))
   const flags = { audio, muted: sound.muted, cover: fit === 'cover', fullscreen, detached }
   return createPortal(
     <div

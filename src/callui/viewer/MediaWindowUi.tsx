@@ -4,7 +4,7 @@ import { MediaViewerControls, type ViewerParts } from '@/callui/viewer/MediaView
 import { MediaViewerMenu, type PlaceAction } from '@/callui/viewer/MediaViewerMenu'
 import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
 import { useViewerPopups } from '@/callui/viewer/useViewerPopups'
-import { canFullscreen, runUnlessInteractive } from '@/callui/viewer/viewerState'
+import { runUnlessInteractive } from '@/callui/viewer/viewerState'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -107,7 +107,7 @@ export function MediaWindowUi({ win, readVideo, readSource, close }: MediaWindow
           readSource={readSource}
           detached
           fullscreen={fullscreen}
-          canFullscreen={canFullscreen(root)}
+          stage={root}
           canWindow
           onClose={closeMenu}
           onAction={act}

@@ -17,7 +17,7 @@ import { type MediaWindowHandle, openMediaWindow } from '@/callui/viewer/mediaWi
 import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
 import { useViewerPopups } from '@/callui/viewer/useViewerPopups'
 import type { MediaViewerSource } from '@/callui/viewer/viewerSource'
-import { canFullscreen, runUnlessInteractive } from '@/callui/viewer/viewerState'
+import { runUnlessInteractive } from '@/callui/viewer/viewerState'
 import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
@@ -191,7 +191,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
           host={document.fullscreenElement ?? document.body}
           detached={detached}
           fullscreen={filled}
-          canFullscreen={canFullscreen(stage)}
+          stage={stage}
           canWindow={detached || source.active !== false}
           onClose={closeMenu}
           onAction={act}
