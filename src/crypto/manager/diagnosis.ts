@@ -7,6 +7,7 @@ import { fetchDeviceList, isDeviceListUnreadable } from '@/crypto/manager/device
 import { omemo } from '@/crypto/manager/managerState'
 import { publishBundleAndDevices } from '@/crypto/manager/ownDevices'
 import { fingerprintFromPubB64, plainFingerprint } from '@/crypto/trust/fingerprint'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 
 /** What the server shows of this device, against what it really has. `broken`: others can't write to it. */
 interface Finding {
@@ -60,7 +61,8 @@ const isOffline = () => useSession.getState().conn !== 'online'
 /** Checks how others see this device, mends it, and reports in lines for the user. */
 export async function diagnoseAndFix(): Promise<string> {
   const { account, deviceId } = omemo
-  if (deviceId === null || !account) return 'OMEMO не готов – войдите в аккаунт и включите OMEMO.'
+  if (deviceId === null || !account)
+    return keysPlace().elsewhere ? KEYS_ELSEWHERE : 'OMEMO не готов – войдите в аккаунт и включите OMEMO.'
   if (isOffline()) return OFFLINE
   const fingerprint = (await getFingerprint())?.fingerprint ?? ''
   const list = await checkList(account, deviceId)

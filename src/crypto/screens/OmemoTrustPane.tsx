@@ -156,11 +156,13 @@ export function OmemoTrustPane() {
           ))}
         </ul>
       ) : (
-        <p>
-          {loading && !own
-            ? 'Загрузка устройств…'
-            : `Других устройств в списке OMEMO нет${withInactive ? '' : ' (включите «неактивные»)'}.`}
-        </p>
+        !error && (
+          <p>
+            {loading && !own
+              ? 'Загрузка устройств…'
+              : `Других устройств в списке OMEMO нет${withInactive ? '' : ' (включите «неактивные»)'}.`}
+          </p>
+        )
       )}
 
       <div className="trust-actions">
