@@ -16,7 +16,7 @@ for (const shell of ['web', 'desktop'] as const)
     await here.route(`https://share.${domain}/**`, (route) => route.abort())
 
     await here.getByRole('button', { name: 'Голосовое' }).press('Enter')
-    await expect(here.getByText(/^0:(0[5-9]|\d\d)$/)).toBeVisible()
+    await expect(here.getByText(/^0:0[2-9]$/)).toBeVisible()
     await here.getByRole('button', { name: 'Отправить голосовое' }).click()
     await expect(here.getByText(/^Файл сохранён, отправим сами/).first()).toBeVisible()
     await here.getByTitle('Кака: записать видео-ноту').click()

@@ -1,7 +1,7 @@
 import { countOf } from '@/core/countOf'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
-import { userErrorText } from '@/core/errorText'
+import { errorText, userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -21,12 +21,12 @@ export function withdrawQueuedMessage(peer: string, message: ChatMessage): boole
 }
 
 function moderationError(error: unknown): string {
-  const text = userErrorText(error)
+  const text = errorText(error)
   if (/forbidden|not-allowed|auth/i.test(text))
     return 'Не хватает прав: удалять в группе может только модератор или владелец.'
   if (/feature-not-implemented|service-unavailable/i.test(text))
     return 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
-  return text
+  return userErrorText(error)
 }
 
 /** Throws with a text for the user. */
