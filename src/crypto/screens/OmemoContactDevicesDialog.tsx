@@ -11,8 +11,8 @@ import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
-import './screens.css'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
+import './screens.css'
 
 interface OmemoContactDevicesDialogProps {
   peerJid: string

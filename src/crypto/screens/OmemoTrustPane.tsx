@@ -19,8 +19,8 @@ import { IconButton } from '@/look/controls/IconButton'
 import { Notice } from '@/look/controls/Notice'
 import { CheckBox, Switch } from '@/look/controls/Switch'
 import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
-import './screens.css'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
+import './screens.css'
 
 const HELP = 'https://xmpp.org/extensions/xep-0384.html'
 
