@@ -104,6 +104,8 @@ const history = fc.dictionary(
 ) as fc.Arbitrary<Record<string, ChatMessage[]>>
 
 test('whatever lies in its stores, the program starts and a text gets through', async () => {
+  // Each start goes on by itself after the test: what it logs while the worker closes would fail the whole run.
+  for (const method of ['debug', 'info', 'log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue()
   await fc.assert(
     fc.asyncProperty(fc.tuple(...keys.map(() => record)), history, async (records, chats) => {
       localStorage.clear()
