@@ -91,13 +91,16 @@ test('texts stand in the order in which they came, in whichever they open', asyn
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['m1', 'm2', 'm3'])
 })
 
-test('in a group an own text moves only below what overtook it', async () => {
+test.each([
+  ['somebody else', 'boris'],
+  ['another own device', 'anna'],
+])('in a group an own text moves only below what overtook it, from %s', async (_whom, nick) => {
   const room = 'club@groups.kavinta.test'
-  const comes = (nick: string, id: string) =>
+  const comes = (speaker: string, id: string) =>
     handleChatMessage(
       xml(
         'message',
-        { type: 'groupchat', from: `${room}/${nick}`, to: anna, id },
+        { type: 'groupchat', from: `${room}/${speaker}`, to: anna, id },
         xml('body', {}, id),
         xml('stanza-id', { xmlns: NS.SID, by: room, id: `${id} in the archive` }),
       ),
@@ -106,7 +109,7 @@ test('in a group an own text moves only below what overtook it', async () => {
   for (const id of ['first', 'second'])
     useSession.getState().addMessage({ id, from: anna, to: room, body: id, ts: 1, mine: true, receipt: 'sending' })
   const { place } = messagesWith(room)[0]!
-  await Promise.all([comes('anna', 'first'), comes('boris', 'question'), comes('anna', 'second')])
+  await Promise.all([comes('anna', 'first'), comes(nick, 'question'), comes('anna', 'second')])
   expect(messagesWith(room).map(({ id }) => id)).toEqual(['first', 'question', 'second'])
   expect(messagesWith(room)[0]!.place).toBe(place)
 })

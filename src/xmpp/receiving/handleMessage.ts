@@ -211,7 +211,9 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
   if (carbonSent) followOtherDevice(chat)
   const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
-  const isEcho = group && replayedAt === undefined && jidResource(message.attrs.from) === mucNick
+  // Other own devices speak under the same name.
+  const isWrittenHere = () => messagesWith(chat).some(({ mine, id }) => mine && id === message.attrs.id)
+  const isEcho = group && replayedAt === undefined && jidResource(message.attrs.from) === mucNick && isWrittenHere()
   if (isEcho) placeByConfirmation(message.attrs.id ?? '', chat)
   const noteOpened = isEcho ? undefined : noteOpening(chat, place)
   const parsed = await parseChatMessageEl(message, {
