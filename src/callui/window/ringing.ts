@@ -3,6 +3,7 @@ import { peerName } from '@/callui/peerName'
 import { playCallSound, stopCallSound } from '@/core/notify/sounds'
 import { closeLeftNotices } from '@/core/notify/systemNotice'
 import { flashWindow, showDesktopNotification } from '@/xmpp/notify/desktopNotification'
+import { isScreenShown } from '@/xmpp/ports'
 
 const RING_AGAIN_MS = 2000
 const TAG = 'call-'
@@ -25,7 +26,7 @@ function startRinging({ id, peerJid }: CallSession): () => void {
   const timer = setInterval(play, RING_AGAIN_MS) // the browser may allow it only after a press
   const notice = showDesktopNotification({
     title: 'Входящий звонок',
-    body: peerName(peerJid) || peerJid,
+    body: isScreenShown() ? 'Пока виден ваш экран, имя скрыто.' : peerName(peerJid) || peerJid,
     peerJid,
     tag: TAG + id,
     force: true,

@@ -10,7 +10,7 @@ import {
   notificationIdFor,
   notifyIncomingMessage,
 } from '@/settings/android/chatNotifications'
-import { openNotifiedChat } from '@/xmpp/ports'
+import { isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 
 const shown = vi.fn((_message: object) => Promise.resolve())
 const done = () => Promise.resolve({})
@@ -61,6 +61,17 @@ test('a chat has one notification with its last lines, which rings once a minute
   forgetChatNotifications()
   await write('новому хозяину')
   expect(last()).toMatchObject({ body: 'новому хозяину' })
+})
+
+test('whoever sees the phone’s screen reads neither who writes nor what', async () => {
+  const hideScreen = isScreenShown.connect(() => true)
+  await write('Код 4711')
+  hideScreen()
+  expect(last()).toMatchObject({
+    title: 'Tremzor',
+    body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.',
+    peer: 'boris@kavinta.test',
+  })
 })
 
 test('nothing shows in front, or once notifications are off', async () => {

@@ -11,7 +11,8 @@ import {
   nativeIncomingMessage,
   takeOpenChat,
 } from '@/settings/android/keepAlive'
-import { openNotifiedChat } from '@/xmpp/ports'
+import { HIDDEN_FROM_VIEWERS } from '@/xmpp/notify/notificationTexts'
+import { isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 
 /* A phone's notifications of messages: one for each chat, with its last lines, while the app is in the background. */
 
@@ -153,8 +154,10 @@ export async function notifyIncomingMessage(message: { from: string; fromName: s
   const [line = ''] = lines
   const short = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
   try {
-    const title = message.fromName || localPart(peer)
-    await nativeIncomingMessage({ id, title, body: lines.length > 1 ? lines.join('\n') : short, peer, ring })
+    const words = isScreenShown()
+      ? HIDDEN_FROM_VIEWERS
+      : { title: message.fromName || localPart(peer), body: lines.length > 1 ? lines.join('\n') : short }
+    await nativeIncomingMessage({ id, ...words, peer, ring })
   } catch (error) {
     console.error('[localNotif] show failed', error)
   }

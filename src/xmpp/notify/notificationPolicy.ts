@@ -18,7 +18,7 @@ import {
   showDesktopNotification,
   soundEnabled,
 } from '@/xmpp/notify/desktopNotification'
-import { isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
+import { HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
 
 /** Further messages of one person within this time stay quiet. */
 const CHAT_ALERT_GAP_MS = 30_000
@@ -129,7 +129,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
       const words = isScreenShown()
-        ? { title: 'Tremzor', body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.' }
+        ? HIDDEN_FROM_VIEWERS
         : { title: chatTitle(peer, message.peerName), body: notificationText(message.body, message.omemoError) }
       const request = { ...words, peerJid: peer, tag: noticeTag(peer) }
       const { sameAccount } = captureSession()

@@ -14,6 +14,12 @@ const OMEMO_NOTICE = 'I sent you an OMEMO'
 
 export const isOmemoNotice = (text: string): boolean => text.startsWith(OMEMO_NOTICE)
 
+/** In place of who wrote and what, while others see the screen. */
+export const HIDDEN_FROM_VIEWERS = {
+  title: 'Tremzor',
+  body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.',
+}
+
 /** The text of a notification: never a link, never a notice about encryption. */
 export function notificationText(text: string, omemoError = false): string {
   const trimmed = text.trim()
