@@ -121,7 +121,8 @@ test('whoever signs out is hidden before he is gone, and is seen again the next 
   const goodbye = Promise.all([...signOutSteps].map((step) => step()))
   await later(1000)
   await goodbye
-  expect(sent.slice(-5).toSorted()).toEqual(reached('geo-off'))
+  expect(sent.slice(-6, -1).toSorted()).toEqual(reached('geo-off'))
+  expect(sent.at(-1)).toBe('anna geo-off') // the own other devices name this one no longer
   expect(gps.watchers.size).toBe(0)
   expect(useSettings.getState().geoShare).toBe(true)
 })
@@ -196,6 +197,7 @@ test('a device is hidden by another one, and answers, unless the user decided th
   gps.moveTo({ latitude: 50, longitude: 30 })
   await later(1000)
   told()
+  takeHiding('anna@kavinta.test/phone', 0) // it has signed out
   takeHiding('anna@kavinta.test/phone', before)
   expect(useSettings.getState().geoShare).toBe(true)
   takeHiding('anna@kavinta.test/phone', Date.now())

@@ -11,7 +11,7 @@ import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
-import { followLine, forgetOwnSharer, hideOnOwnDevices } from '@/media/location/ownDevices'
+import { followLine, forgetOwnSharer, hideOnOwnDevices, tellOwnDevicesOfEnd } from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
@@ -205,6 +205,12 @@ async function hideFromAll(): Promise<void> {
   await broadcastGeoPosition()
 }
 
+async function leaveMaps(): Promise<void> {
+  const wasSeen = lastFix !== undefined
+  await hideFromAll()
+  if (wasSeen) await tellOwnDevicesOfEnd() // else they would go on naming this one
+}
+
 /** Also for who rests: his device may report nothing new, and the others forget him after a while. */
 function repeatPosition(): void {
   if (!isSharing()) return
@@ -233,7 +239,7 @@ export function startLiveGeoSharing(): () => void {
     }),
   ]
   // The setting stays for the next time; only whoever sees the user now must learn that he left.
-  undo.push(signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), hideFromAll, undefined)))
+  undo.push(signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), leaveMaps, undefined)))
   followLine(useSession.getState().conn === 'online')
   keepToWhoDecided()
   const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)

@@ -97,3 +97,6 @@ export async function hideOnOwnDevices(at: number): Promise<void> {
     log.info('ui', 'no other own device was told to hide', { error }) // mostly there is none
   }
 }
+
+/** This device shows the user no longer. What he decided on the others holds. */
+export const tellOwnDevicesOfEnd = (): Promise<void> => hideOnOwnDevices(0)
