@@ -94,6 +94,12 @@ export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
     .filter(({ to }) => !chats.has(to) && chats.add(to))
 }
 
+/** The texts without the wait for a confirmation of those that were written to the same chat before that one. */
+export const resumeBefore = (items: readonly OutboxItem[], later: OutboxItem): OutboxItem[] =>
+  items.map((item) =>
+    item.awaitingTrust && item.to === later.to && item.ts <= later.ts ? { ...item, awaitingTrust: false } : item,
+  )
+
 /** Replaces the item in its place or appends it. */
 export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): OutboxItem[] {
   return items.some(({ id }) => id === item.id)

@@ -236,6 +236,26 @@ test('a text that is being sealed when a device is confirmed lets the parked one
   expect(sent).toEqual(['m1', 'm2'])
 })
 
+test.each([
+  ['lets the ones go first that waited for it', true, ['m1', 'm2', 'm3']],
+  ['passes them when it needs none itself', false, ['m3']],
+])('what is written before the news of a confirmation is there %s', async (_name, isConfirmed, order) => {
+  let trusted = false
+  start({
+    transmit: async (item, mark) => {
+      if (!trusted && item.id !== 'm3') throw new TextOmemoTrustRequired('Подтвердите')
+      if (!(await mark())) throw new ConnectionChanged()
+      sent.push(item.id)
+    },
+  })
+  for (const id of ['m1', 'm2']) outbox.enqueue(text(id))
+  await outbox.flush()
+  trusted = isConfirmed
+  outbox.enqueue(text('m3'))
+  await outbox.flush()
+  expect(sent).toEqual(order)
+})
+
 test('a text waits for its first reader however long, and leaves with the first news of him', async () => {
   let isThere = false
   const transmit = vi.fn(() => (isThere ? Promise.resolve() : Promise.reject(new NoReadersYet('Нет ключей'))))

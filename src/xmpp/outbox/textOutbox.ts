@@ -24,6 +24,7 @@ import {
   outboxPhase,
   outboxStorage,
   resetItem,
+  resumeBefore,
   upsertItem,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
@@ -94,6 +95,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
   let inflight = new Map<string, Trial>()
   /** What was found in the stored queue: another tab may be sending it. */
   let found = new Set<string>()
+  /** What has let older texts go first. Once is enough: some need no confirmation, and those before them still do. */
+  const gaveWay = new Set<string>()
   let copies: QueueCopies | undefined
   /** While the database is being read, nothing leaves: its copy may know better what still waits. */
   let reading: Promise<void> | undefined
@@ -270,8 +273,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
         leaveTheLine = await takeTheLine()
         // A dead line holds it up for half a minute. Sealed before, it would go to whom the user refused meanwhile.
         if (stale() || !hooks.online() || trial.hasNews) return false
-        // Older texts that were parked for a confirmation may have got it while this one was sealed.
-        if (!nextItems(items).some(({ id }) => id === item.id)) return false
+        // Older texts that were parked for a confirmation have it too, though the news of it may be on its way.
+        if (!gaveWay.has(item.id)) items = resumeBefore(items, item)
+        if (!nextItems(items).some(({ id }) => id === item.id)) {
+          gaveWay.add(item.id)
+          return false
+        }
         const blocked = { awaitingTrust: false, omemoBlocked: false, waitsFor: undefined }
         items = upsertItem(items, { ...find(item.id)!, ...blocked, wireAttempted: true })
         copies?.save(items)
