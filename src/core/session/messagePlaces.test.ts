@@ -56,6 +56,13 @@ test('a page that is read backwards ends before the one that was read last', () 
   expect(placePage(known, [], { before: 1000 * PLACE_STEP })).toEqual([]) // it held read marks alone
 })
 
+test('a page that repeats what was said in the same second lies below it', () => {
+  const entry = (message: ChatMessage, id: string) => ({ ...message, stanzaIds: [{ by: 'anna@a.test', id }] })
+  const known = [text('1', 2000, 2000), entry(text('2', 2100, 2100), 'first'), entry(text('3', 2300, 2300), 'second')]
+  const page = [entry(text('2', 2100), 'third'), entry(text('3', 2300), 'fourth'), text('4', 2400)]
+  expect(placePage(known, page)[0]!.place).toBeGreaterThan(2300 * PLACE_STEP)
+})
+
 test('texts that are squeezed into no room at all stand by their times', () => {
   const ids = Array.from({ length: 30 }, (_, n) => String(n + 10))
   const known = [text('9', 0, 1e9), { ...text('99', 0), place: 1e9 * PLACE_STEP + 1 }]

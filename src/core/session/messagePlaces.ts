@@ -120,9 +120,11 @@ export function placePage(
   const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
   const isOlder = (other: ChatMessage) =>
     firstKept === undefined ? other.ts < secondAfter && placeOf(other) < before : placeOf(other) < firstKept
+  // So was what the page merely repeats: where it stands, it was said first.
+  const said = new Set(same.filter((message, n) => known[n] !== undefined || !find(message)).map(messageIdentity))
   let last = Math.max(
     after,
-    lastPlace(list, (other) => isOther(other) && isOlder(other)),
+    lastPlace(list, (other) => !said.has(messageIdentity(other)) && isOlder(other)),
   )
   return page.map((message, n) => {
     if (kept.has(n)) return { ...message, place: (last = known[n]!) }
