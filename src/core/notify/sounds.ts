@@ -68,6 +68,8 @@ export function previewSound(id: string, kind: SoundKind): void {
   playSound(kind, id)
 }
 
+export const isCallSounding = (): boolean => isPlaying(callSound)
+
 export function stopCallSound(): void {
   callSound?.pause()
   callSound = undefined

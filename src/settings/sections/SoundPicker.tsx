@@ -1,4 +1,4 @@
-import { previewSound, setRingVolumeLive, stopCallSound } from '@/core/notify/sounds'
+import { isCallSounding, previewSound, setRingVolumeLive, stopCallSound } from '@/core/notify/sounds'
 import { CALL_SOUNDS, MESSAGE_SOUNDS } from '@/core/notify/soundTables'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Chip } from '@/look/controls/Chip'
@@ -10,7 +10,7 @@ export function SoundPicker() {
   const settings = useSettings()
   const { patch, messageSoundId, callSoundId } = settings
   const chooseCall = ({ id, file }: (typeof CALL_SOUNDS)[number]) => {
-    if (id === callSoundId) return stopCallSound()
+    if (id === callSoundId && isCallSounding()) return stopCallSound()
     patch({ callSoundId: id, soundsPicked: true })
     previewSound(id, 'call')
     void setAndroidCallSound(file)
