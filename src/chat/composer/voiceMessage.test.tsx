@@ -5,6 +5,7 @@ import { recordVoiceMessage, runningVoice, showComposer, stopAndSendVoice } from
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { clearPendingAttachments, getPendingAttachments, goesWith } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
+import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { interruptRecordings, isOverheard } from '@/core/recordings'
 import { useSession } from '@/core/session/sessionStore'
 import { mount } from '@/look/testMount'
@@ -75,4 +76,12 @@ test('nobody records for one person while others hear him', async () => {
   await recordVoiceMessage(anna, boris, { locked: true })
   expect(startVoiceRecording).not.toHaveBeenCalled()
   hangUp()
+})
+
+test('a microphone that another program holds is not called a forbidden one', async () => {
+  vi.mocked(startVoiceRecording).mockRejectedValue(new DOMException('Could not start audio source', 'NotReadableError'))
+  useSession.getState().setOnline(`${anna}/here`)
+  await recordVoiceMessage(anna, boris)
+  expect(toastRoot().textContent).toContain('заняты другой программой')
+  clearToasts()
 })

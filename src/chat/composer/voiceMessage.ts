@@ -2,6 +2,7 @@ import { keepVoice, sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
+import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
@@ -67,8 +68,9 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     useVoice.setState({ running: { owner, chat, locked, seconds: 0 } })
     counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
   } catch (error) {
-    log.warn('media', 'microphone did not open', { error }) // the system says why in English
-    if (isCurrent()) showFailure(error, error instanceof PartMissing ? undefined : 'Нет доступа к микрофону')
+    log.warn('media', 'microphone did not open', { error })
+    const reason = error instanceof PartMissing ? undefined : userErrorText(error, 'Нет доступа к микрофону')
+    if (isCurrent()) showFailure(error, reason)
   }
 }
 
