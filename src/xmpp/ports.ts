@@ -236,7 +236,7 @@ export const archive = {
   collectResult: taker(),
   catchUp: port((): Promise<unknown> => Promise.resolve()),
   /** For texts that may open now, in groups too. After a run that is under way, not together with it. */
-  catchUpAgain: port((): Promise<unknown> => Promise.resolve()),
+  catchUpAgain: port((_keys?: { otherKeys?: boolean }): Promise<unknown> => Promise.resolve()),
   catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
   readLastMessages: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
 }

@@ -54,7 +54,7 @@ export function useDecryptRepair(account: string, peer: string, isRoom: boolean,
         void maybeAutoRepair(peer, { existing: true })
       if (now !== 'ok' || asking) return
       asking = true
-      requestCopies(peer, currentBroken(), () => live)
+      requestCopies(peer, currentBroken(), () => live && isReady())
         .catch((error: unknown) => log.warn('omemo', 'message recovery scheduling failed', error))
         .finally(() => (asking = false))
     }

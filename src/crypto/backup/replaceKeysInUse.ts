@@ -12,8 +12,8 @@ import { resetMessageRecoveryOperations } from '@/crypto/recovery/messageRecover
 import { forgetOpenRequests } from '@/crypto/recovery/recoveryState'
 import { archive } from '@/xmpp/ports'
 
-/** Texts that came while no keys were open. */
-export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain().catch(() => {})
+/** Texts that came while no keys were open, or only others than these. */
+export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain({ otherKeys: true }).catch(() => {})
 
 /**
  * Puts others in place of keys that work now. Until encryption has started anew nothing is sent: it would go out under

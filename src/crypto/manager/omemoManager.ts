@@ -168,9 +168,10 @@ async function askForKeys(account: string): Promise<void> {
   }
 }
 
-/** Starts again with the keys as they are stored now. */
+/** Starts again with the keys as they are stored now, whose sessions nobody has repaired yet. */
 export function reinit(jid: string): Promise<void> {
   pauseAutomaticRepair()
+  autoRepair.reset()
   initialization = null
   omemo.ready = false
   void resetWorker()

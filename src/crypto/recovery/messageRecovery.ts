@@ -17,6 +17,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
 import { getRepairPhase, maybeAutoRepair } from '@/crypto/manager/omemoManager'
+import { canEncrypt } from '@/crypto/manager/readiness'
 import {
   type Authorization,
   findAuthorization,
@@ -124,7 +125,8 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   const isWaiting = getMessageRecoveryState(unread) === 'waiting'
   const repeated = isWaiting ? requestToRepeat(unread) : undefined
   if (isWaiting && !repeated) return true
-  if (!asking.claim(account, peer, messageId)) return false
+  // What can't be sealed now mustn't use up the minute's requests.
+  if (!canEncrypt() || !asking.claim(account, peer, messageId)) return false
   if (!(await sessionsWork(peer)) || !isCurrent()) return false
   const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readOnce: true, readers: 'all' })
   const failed = findFailed()

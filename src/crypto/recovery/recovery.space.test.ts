@@ -48,6 +48,16 @@ test('a text that did not open is asked for and takes the place of the failure',
   expect(ids).toEqual(expect.arrayContaining(['omrec', 'omrep']))
 })
 
+test('a request that came while a backup was being restored is made once the keys are there', async () => {
+  const { anna, boris, there } = await twoTestDevices()
+  const locked = { id: 'lost-3', from: anna, to: boris, body: '🔒', ts: Date.now(), mine: false, omemoError: true }
+  there.useSession.getState().addMessage(locked)
+  there.omemo.ready = false
+  expect(await there.requestMessageRecovery(anna, locked.id)).toBe(false)
+  there.omemo.ready = true
+  expect(await there.requestMessageRecovery(anna, locked.id)).toBe(true)
+})
+
 test('after a reload only the answer that was accepted before is accepted again', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const there = await openTestDevice(boris!)

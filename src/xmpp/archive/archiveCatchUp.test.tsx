@@ -148,6 +148,20 @@ test('texts that never open hold up neither the newest one nor the next start', 
   expect(archive.pages).toBe(1)
 })
 
+test('what a new device had no keys for is read again once a backup brought them, and is no news', async () => {
+  plug(encryption.getDeviceId, () => 8)
+  plug(encryption.isReady, () => true)
+  archive.messages = [text('old'), encryptedFor('for the restored one', 7), text('last')]
+  await catchUpArchive()
+
+  useSession.getState().reset() // a reload: the page keeps no texts
+  useSession.getState().setOnline(`${anna}/1`)
+  plug(encryption.getDeviceId, () => 7)
+  await catchUpArchive()
+  expect(messagesWith(boris).map(({ id }) => id)).toContain('for the restored one')
+  expect(useSession.getState().totalUnread()).toBe(0)
+})
+
 test('pages that came while the keys were saved are opened with one save, and all are taken in order', async () => {
   archive.messages = Array.from({ length: 600 }, (_, n) => text(`m${n}`))
   const together: number[] = []

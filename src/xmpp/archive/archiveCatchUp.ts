@@ -280,9 +280,13 @@ async function runArchiveCatchUp(
   const opening = liveStanzaBufferOf(client)
   if (opening && !(await opening)) return { ...NOTHING, capped: false }
   owner.check()
-  const known = loadArchiveSyncPoint(account)
+  const taken = loadArchiveSyncPoint(account)
+  const device = encryption.getDeviceId() ?? taken.device
+  // A restored backup has the keys of texts that the device before it passed over.
+  const otherKeys = taken.device !== undefined && taken.device !== device
+  const known = otherKeys ? {} : taken
   const start = startTime(known.lastTs)
-  let restarting = Boolean(known.lastId ?? known.lastTs) && !known.archiveOnly
+  let restarting = otherKeys || (Boolean(known.lastId ?? known.lastTs) && !known.archiveOnly)
   let cursor = restarting ? undefined : known.lastId
   const run: Run = {
     account,
@@ -312,7 +316,7 @@ async function runArchiveCatchUp(
     const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
     // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
     const stored = point !== null && (await flushLocalHistoryInTurn()) && owner.current
-    if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true })
+    if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true, ...(device !== undefined && { device }) })
     return stored
   }
   let keptAt = Date.now()

@@ -13,8 +13,8 @@ let pause = FIRST_PAUSE_MS
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Reads once more what didn't open before and may now, in one-to-one chats and in groups. */
-export async function readArchivesAgain(): Promise<void> {
-  await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms()])
+export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise<void> {
+  await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
 }
 
 async function round(): Promise<void> {

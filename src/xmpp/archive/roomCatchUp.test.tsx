@@ -3,7 +3,12 @@ import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
-import { expectRoomHistory, noteUntriedInRoom, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
+import {
+  expectRoomHistory,
+  noteUntriedInRoom,
+  readMissedInJoinedRooms,
+  readMissedRoomMessages,
+} from '@/xmpp/archive/roomCatchUp'
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -15,6 +20,7 @@ import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
@@ -256,6 +262,23 @@ test('a text that the keys were not there for is not taken for known, so the nex
   plug(encryption.decryptMessage, () => Promise.resolve('Открылось'))
   await readMissedRoomMessages(room)
   expect(messagesWith(room)[2]?.body).toBe('Открылось')
+})
+
+test('what a new device had no keys for opens in its group once a backup brought them', async () => {
+  plug(encryption.isReady, () => true)
+  markMucSendReady(room)
+  onTestFinished(resetMucSendReady)
+  const from = `${room}/boris`
+  archive.messages.push(
+    xml('message', { type: 'groupchat', from, id: 'x' }, ...sealed('x'), naming('boris@kavinta.test')),
+  )
+  say(2, 50)
+  await readMissedRoomMessages(room)
+  plug(encryption.decryptMessage, () => Promise.resolve('Открылось'))
+  await readMissedInJoinedRooms()
+  expect(count()).toBe(49)
+  await readMissedInJoinedRooms({ otherKeys: true })
+  expect(messagesWith(room)[0]?.body).toBe('Открылось')
 })
 
 test('nobody names the author of his own live text', async () => {

@@ -183,8 +183,19 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   complete.set(room, client)
 }
 
-/** Rooms that miss nothing aren't asked. */
-export async function readMissedInJoinedRooms(): Promise<void> {
+function forgetNewestKnown(room: string): void {
+  complete.delete(room)
+  unsaved.delete(storageKey(room))
+  try {
+    localStorage.removeItem(storageKey(room))
+  } catch {
+    // nothing is stored then
+  }
+}
+
+/** Rooms that miss nothing aren't asked, unless the keys are others than those with which they were read. */
+export async function readMissedInJoinedRooms({ otherKeys = false } = {}): Promise<void> {
   const joined = useSession.getState().contacts.filter(({ jid }) => isMucSendReady(jid) && !isCabinRoom(jid))
+  if (otherKeys) for (const { jid } of joined) forgetNewestKnown(jid)
   await Promise.all(joined.map(({ jid }) => readMissedRoomMessages(jid)))
 }

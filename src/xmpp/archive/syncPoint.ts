@@ -7,6 +7,8 @@ export interface ArchiveSyncPoint {
   lastTs?: number
   /** Written by the catch-up, which takes messages in the archive's order. */
   archiveOnly?: boolean
+  /** The device whose keys the messages were read with. Earlier versions kept none. */
+  device?: number
 }
 
 const key = (account: string) => `tremzorchat-mam-sync:${bareJid(account)}`
@@ -15,11 +17,12 @@ export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(key(account)) ?? '{}')
     if (!stored || typeof stored !== 'object') return {}
-    const { lastId, lastTs, archiveOnly } = stored as Record<string, unknown>
+    const { lastId, lastTs, archiveOnly, device } = stored as Record<string, unknown>
     return {
       ...(typeof lastId === 'string' && lastId && { lastId }),
       ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
       ...(archiveOnly === true && { archiveOnly }),
+      ...(Number.isSafeInteger(device) && { device: device as number }),
     }
   } catch {
     return {}
