@@ -3,6 +3,7 @@ import { conversationKey } from '@/core/jid'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import { bundleNode, DEVICE_LIST_NODE } from '@/crypto/manager/pepNodes'
 import { openTestDevice, prepareTestDevices, publishedIds } from '@/crypto/manager/testDevice'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person } from '@/xmpp/testing/people'
 
 prepareTestDevices()
@@ -69,6 +70,31 @@ it('texts still reach people after a restore, and what was written is back', asy
   await arrives('После восстановления')
   await arrives('Ничего не пропало')
   expect(await here.decryptMessage(last, { historyReplay: true })).not.toBeNull()
+})
+
+it('whoever restored his keys and only reads a group can open the next texts there', async () => {
+  const { anna, boris, here, there, createBackup, openBackup, replaceKeysInUse } = await twoPeople()
+  const room = 'club@groups.kavinta.test'
+  here.saveRoomRecipients(anna, room, [boris])
+  there.saveRoomRecipients(boris, room, [anna])
+  here.useSession.getState().setMucOccupant(room, 'Боря', true, `${boris}/phone`)
+  const say = async (text: string) => {
+    const elements = (await there.encryptMessage(room, text, { members: [anna] }))!
+    const message = xml('message', { from: `${room}/Боря`, type: 'groupchat', id: text }, ...elements)
+    return here.decryptMessage(message, { live: true })
+  }
+  const copy = await createBackup(PASSWORD)
+  const turns = async () => {
+    expect(await say('До копии')).toBe('До копии')
+    await there.decryptMessage(await there.receives(await here.sends(boris, 'Вижу')))
+  }
+  await turns()
+  await turns()
+  await replaceKeysInUse(await openBackup(PASSWORD, copy))
+  expect(await say('Закрыто')).toBeNull()
+  const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
+  expect(await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))).toBe('')
+  expect(await say('Открыто')).toBe('Открыто')
 })
 
 /** Somebody makes a backup, begins as a new device on another computer, and restores it there later. */

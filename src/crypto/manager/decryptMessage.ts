@@ -16,6 +16,7 @@ import {
 } from '@/crypto/keys/workerOperations'
 import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '@/crypto/manager/decryptFailure'
 import { expectNewPins, hydratePeerIdentityPins, noteSenderDevice } from '@/crypto/manager/deviceLists'
+import { greetAuthor } from '@/crypto/manager/greetAuthor'
 import { holdMucStanza } from '@/crypto/manager/heldGroupStanzas'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { takeOpened } from '@/crypto/manager/openTogether'
@@ -250,7 +251,7 @@ function noteNoKey(reading: Reading, thisDevice: number, group: boolean, stamp: 
 }
 
 async function openWithOurKeys(reading: Reading, stamp: number | undefined): Promise<string | null> {
-  const { capture, element, conversation, historyReplay, trace, finish } = reading
+  const { capture, element, sender, conversation, historyReplay, live, trace, finish } = reading
   const { senderDevice } = element
   const about = { from: conversation, sid: senderDevice }
   let failure: KeyFailure | undefined
@@ -283,11 +284,12 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
 
   if (foreignKey) {
     log.warn('omemo', 'sent with another key than that of the device', about)
-    hints().set(conversation, approvalHint('identity_changed', reading.sender === capture.account))
+    hints().set(conversation, approvalHint('identity_changed', sender === capture.account))
     trace('error', 'Ключ устройства изменился')
     finish(false)
     return null
   }
+  if (sender !== conversation) greetAuthor({ room: conversation, author: sender, device: senderDevice, live })
   const alreadyRead = onlySpent || keptSession
   if (alreadyRead) spent.add(reading.message)
   const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)

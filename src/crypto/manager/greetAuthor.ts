@@ -1,0 +1,35 @@
+import { log } from '@/core/log/logger'
+import { workerHasSession } from '@/crypto/keys/workerOperations'
+import { fetchDeviceList } from '@/crypto/manager/deviceLists'
+import { omemo } from '@/crypto/manager/managerState'
+import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
+import { isKnownPerson } from '@/xmpp/roster/knownPeople'
+
+/** One after the other: fifty people may have written to a group since the backup. */
+let last = Promise.resolve()
+
+interface ClosedText {
+  room: string
+  author: string
+  device: number
+  /** It comes this moment: the author still writes for keys that went. */
+  live: boolean
+}
+
+/**
+ * A group text was written for this device and didn't open: its author goes on with a session that a restored backup
+ * doesn't know. A text of one's own would mend that, but not everybody writes. Strangers learn nothing.
+ */
+export function greetAuthor(text: ClosedText): void {
+  const { account } = omemo
+  last = last
+    .then(() => (omemo.account === account ? greet(account, text) : undefined))
+    .catch((error: unknown) => log.info('omemo', 'author of a group text not greeted', { error }))
+}
+
+async function greet(account: string, { room, author, device, live }: ClosedText): Promise<void> {
+  if (!isKnownPerson(author, room)) return
+  // The past stays closed at every start, and its author needs no more than one greeting.
+  const isNew = live || !(await workerHasSession(account, author, device))
+  if (isNew && (await fetchDeviceList(author)).includes(device)) await maybeAutoRepair(author)
+}
