@@ -84,6 +84,17 @@ describe('a message', () => {
     expect(row('длинное').textContent).toBe(body)
   })
 
+  it('is drawn with fewer others where they are long', () => {
+    const drawnOf = (body: string) => {
+      const many = Array.from({ length: 100 }, (_, n) => message(`${n}`, { ts: n, body }))
+      unmount()
+      unmount = mount(<MessageList messages={many} peerJid={peer} peerName="Анна" />)
+      return document.querySelectorAll('[data-msg-key]').length
+    }
+    expect(drawnOf('שלום')).toBe(60)
+    expect(drawnOf('שלום '.repeat(4000))).toBeLessThan(4)
+  })
+
   it('offers what can be done with it, and only a copy once it is deleted', () => {
     send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     expect(menu()).toEqual(['Выбрать', 'Ответить', 'Копировать', 'Переслать', 'Реакция', 'Удалить у меня'])

@@ -10,6 +10,20 @@ const MORE_ROWS = 12
 const ROWS_AROUND = 40
 /** A jump over more rows than that leaves those between undrawn. */
 const FAR_ROWS = 600
+/** A longer text counts for several rows: the browser needs a time for each letter, most of all for Hebrew and Arabic. */
+const LETTERS_OF_A_ROW = 500
+
+/** The place that is so many rows above or below another one. */
+function rowsAway(messages: readonly ChatMessage[], from: number, rows: number): number {
+  const step = Math.sign(rows)
+  let place = from
+  for (let left = Math.abs(rows); left > 0; place += step) {
+    const message = messages[step < 0 ? place - 1 : place]
+    if (!message) break
+    left -= Math.max(1, message.body.length / LETTERS_OF_A_ROW)
+  }
+  return place
+}
 
 /** The ends of the drawn part. Without a newest message it goes on to the end of the chat, whatever comes. */
 interface DrawnPart {
@@ -22,7 +36,7 @@ interface DrawnPart {
  * The ends are remembered as messages and not as places, which move with every page from the archive.
  */
 export function useDrawnRows(messages: readonly ChatMessage[]) {
-  const newestPart = (): DrawnPart => ({ oldest: messages[Math.max(0, messages.length - FIRST_ROWS)] })
+  const newestPart = (): DrawnPart => ({ oldest: messages[rowsAway(messages, messages.length, -FIRST_ROWS)] })
   const [stored, setPart] = useState(newestPart)
   const part = stored.oldest ? stored : newestPart()
   if (part !== stored && part.oldest) setPart(part) // the first messages came
@@ -33,21 +47,21 @@ export function useDrawnRows(messages: readonly ChatMessage[]) {
   const end = part.newest ? placeOfMessage(messages, now(part.newest)) + 1 : messages.length
   const draw = (from: number, to: number) =>
     setPart({
-      oldest: messages[Math.max(0, from)],
+      oldest: messages[from],
       ...(to < messages.length && { newest: messages[to - 1] }),
     })
 
   return {
     first,
     end,
-    drawOlder: () => draw(first - MORE_ROWS, end),
-    drawNewer: () => draw(first, end + MORE_ROWS),
+    drawOlder: () => draw(rowsAway(messages, first, -MORE_ROWS), end),
+    drawNewer: () => draw(first, rowsAway(messages, end, MORE_ROWS)),
     drawNewest: () => setPart(newestPart()),
     drawFrom: (from: number) => draw(from, end),
     /** Draws the message at this place, and some around it. */
     drawAround: (index: number) => {
-      const [from, to] = [index - ROWS_AROUND, index + ROWS_AROUND]
-      const isFar = index < first - FAR_ROWS || index > end + FAR_ROWS
+      const [from, to] = [rowsAway(messages, index, -ROWS_AROUND), rowsAway(messages, index, ROWS_AROUND)]
+      const isFar = index < rowsAway(messages, first, -FAR_ROWS) || index > rowsAway(messages, end, FAR_ROWS)
       draw(isFar ? from : Math.min(first, from), isFar ? to : Math.max(end, to))
     },
   }
