@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { forwardMessage } from '@/chat/actions/forwardMessage'
 import type { Point } from '@/chat/messages/rowContract'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
@@ -19,16 +20,19 @@ interface ForwardMenuProps {
 
 /** The chats that a message can go on to. */
 export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMenuProps) {
-  const { jid, contacts } = useSession.getState()
-  const { sortContacts, displayName } = useChatPrefs.getState()
-  const account = bareJid(jid)
-  const items = sortContacts(contacts.filter(isChat), account)
-    .filter((contact) => !sameBareJid(contact.jid, peer))
-    .slice(0, MAX_CHATS)
-    .map((contact) => ({
-      id: `fwd-${contact.jid}`,
-      label: `↪ ${displayName(contact, account)}`,
-      onClick: () => void forwardMessage(contact.jid, message, peerName),
-    }))
+  // As it was opened: a text that comes meanwhile would put another chat under the press.
+  const [items] = useState(() => {
+    const { jid, contacts } = useSession.getState()
+    const { sortContacts, displayName } = useChatPrefs.getState()
+    const account = bareJid(jid)
+    return sortContacts(contacts.filter(isChat), account)
+      .filter((contact) => !sameBareJid(contact.jid, peer))
+      .slice(0, MAX_CHATS)
+      .map((contact) => ({
+        id: `fwd-${contact.jid}`,
+        label: `↪ ${displayName(contact, account)}`,
+        onClick: () => void forwardMessage(contact.jid, message, peerName),
+      }))
+  })
   return <ContextMenu {...at} items={items} onClose={onClose} />
 }

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { walkRows } from '@/chat/list/walkRows'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { inOrderOf } from '@/core/inOrderOf'
 import { sameBareJid } from '@/core/jid'
 import { type Contact, isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
@@ -27,7 +28,9 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
   const contacts = useSession((session) => session.contacts)
   const { sortContacts, displayName } = useChatPrefs()
   const wanted = searchForm(query.trim())
-  const chats = sortContacts(contacts.filter(isChat), account)
+  const sorted = sortContacts(contacts.filter(isChat), account)
+  const [shown] = useState(sorted)
+  const chats = inOrderOf(shown, sorted, 'jid')
     .filter(({ jid, kind }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
     .map((contact) => ({ contact, name: displayName(contact, account) }))
     .filter(({ contact, name }) => [name, contact.jid].some((text) => searchForm(text).includes(wanted)))

@@ -95,6 +95,32 @@ describe('a message', () => {
     expect(drawnOf('שלום '.repeat(4000))).toBeLessThan(4)
   })
 
+  it('can go on to the chat that one sees, whoever writes meanwhile', () => {
+    const show = (all: readonly ChatMessage[]) => <MessageList messages={all} peerJid={peer} peerName="Анна" />
+    let more = () => {}
+    function Growing() {
+      const [all, setAll] = useState(messages)
+      more = () => setAll([...messages, message('новое', { ts: 4 })])
+      return show(all)
+    }
+    useSession.setState({ contacts: ['boris', 'vera'].map((name) => ({ jid: `${name}@a.test`, name, lastTs: 1 })) })
+    unmount()
+    unmount = mount(<Growing />)
+    send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+    const forward = [...document.querySelectorAll('[role="menuitem"]')].find(
+      (item) => item.textContent === 'Переслать',
+    )!
+    send(forward, new MouseEvent('click', { bubbles: true }))
+    const offered = menu()
+    act(() => {
+      useSession.setState(({ contacts }) => ({
+        contacts: contacts.map((contact) => (contact.name === 'vera' ? { ...contact, lastTs: 9 } : contact)),
+      }))
+      more()
+    })
+    expect(menu()).toEqual(offered)
+  })
+
   it('offers what can be done with it, and only a copy once it is deleted', () => {
     send(row('первое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     expect(menu()).toEqual(['Выбрать', 'Ответить', 'Копировать', 'Переслать', 'Реакция', 'Удалить у меня'])

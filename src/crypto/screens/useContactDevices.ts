@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { onAnnounced } from '@/core/appBus'
+import { inOrderOf } from '@/core/inOrderOf'
 import { sameBareJid } from '@/core/jid'
 import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
-import { inOrderOf } from '@/crypto/screens/inOrderOf'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 interface Loaded {
@@ -25,7 +25,7 @@ export function useContactDevices(account: string, peer: string) {
       setLoaded((before) => ({
         request,
         peer,
-        devices: devices && inOrderOf(before?.peer === peer ? before.devices : undefined, devices),
+        devices: devices && inOrderOf(before?.peer === peer ? before.devices : undefined, devices, 'deviceId'),
         error,
       }))
     listContactDevices(peer).then(

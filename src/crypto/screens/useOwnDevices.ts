@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { onAnnounced } from '@/core/appBus'
+import { inOrderOf } from '@/core/inOrderOf'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
-import { inOrderOf } from '@/crypto/screens/inOrderOf'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 type OwnDevices = Awaited<ReturnType<typeof listOwnDevices>>
@@ -34,7 +34,7 @@ export function useOwnDevices(account: string) {
           wanted &&
           setLoaded((before) => {
             const shown = before?.request.account === request.account ? before.devices?.others : undefined
-            return { request, devices: { own, others: inOrderOf(shown, others) } }
+            return { request, devices: { own, others: inOrderOf(shown, others, 'deviceId') } }
           }),
         (error: unknown) => wanted && setLoaded({ request, error: keysErrorText(error) }),
       )
