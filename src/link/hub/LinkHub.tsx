@@ -94,6 +94,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
     const { jid } = person
     const id = lists.pairNumberOf(jid)
     const awaited = lists.isAwaited(jid)
+    const paired = id !== undefined && !awaited
     const card = preferredLinkCard(lists.cards, jid)
     const numbers = windowsNumbers(lists.cards, jid)
     return {
@@ -103,8 +104,8 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
       picked: connecting.picked === jid,
       asking: connecting.asking === jid,
       saved: card?.kind === 'windows' && hasPeerPin(card.id),
-      paired: id !== undefined,
-      hint: id && !awaited ? 'Запросить доступ' : 'Связать устройства',
+      paired,
+      hint: paired ? 'Запросить доступ' : 'Связать устройства',
       deviceInfo: id && `${awaited ? 'Код создан, ждём ответа' : 'Связано'} · ${formatDeviceNumber(id)}`,
       computers: numbers.length > 1 ? numbers : undefined,
       pinAccess: opensByPassword(card),
@@ -157,7 +158,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
       search={search}
       onQuery={connecting.setQuery}
       onPin={connecting.setPin}
-      onNick={connecting.request}
+      onNick={(jid, number) => (lists.isAwaited(jid) ? connecting.pair(jid) : connecting.request(jid, number))}
       onPair={connecting.pair}
       onPinNick={connecting.connectByPassword}
       onForget={connecting.askAgain}
@@ -166,7 +167,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
   )
   const trustedForm = (
     <TrustedAccessConnectForm
-      contacts={trusted}
+      contacts={trusted.filter(({ jid }) => !lists.isAwaited(jid))}
       busy={busy}
       sessionPeer={session.peer}
       sessionNote={session.note}

@@ -21,7 +21,7 @@ interface LinkedComputersProps {
 
 export const LinkedComputers = ({ computers, busy, withTime, onConnect, onPassword, onPair }: LinkedComputersProps) => (
   <div className="link-computers">
-    {computers.map(({ jid, id, name, awaited, allowed, pinAccess, lastAt }) => (
+    {computers.map(({ jid, id, name, allowed, pinAccess, lastAt }) => (
       <Card key={jid} className="link-computer">
         <div className="link-computer-head">
           <Icon name="monitor" size={24} />
@@ -32,9 +32,7 @@ export const LinkedComputers = ({ computers, busy, withTime, onConnect, onPasswo
               {withTime && lastAt > 0 && ` · ${formatAgo(lastAt)}`}
             </span>
           </div>
-          <span className={`link-mark${allowed && !awaited ? ' link-mark-on' : ''}`}>
-            {!allowed ? 'Закрыто' : awaited ? 'Ждём ответа' : 'Связано'}
-          </span>
+          <span className={`link-mark${allowed ? ' link-mark-on' : ''}`}>{allowed ? 'Связано' : 'Закрыто'}</span>
         </div>
         <div className="link-computer-actions">
           <Button small disabled={busy} onClick={() => onConnect(jid, id)}>

@@ -6,6 +6,7 @@ import { storeLinkCard } from '@/link/book/deviceBook'
 import { enrolledLinkId } from '@/link/device/enrollment'
 import { LinkHub } from '@/link/hub/LinkHub'
 import { hasPeerPin, savePeerPin } from '@/link/hub/savedPasswords'
+import { awaitPair } from '@/link/pairing/awaitedPairs'
 import { cacheLinkPair, notifyLinkPairListeners } from '@/link/pairing/pairCache'
 import { linkPairScope } from '@/link/pairing/pairScope'
 import { connectByNumber } from '@/link/session/connectByNumber'
@@ -64,6 +65,16 @@ const submit = () =>
   })
 const alerts = () => [...document.querySelectorAll('[role="alert"]')].map(({ textContent }) => textContent)
 const byLabel = (label: string) => document.querySelector<HTMLButtonElement>(`[aria-label="${label}"]`)
+
+it('whoever hasn’t taken his code isn’t listed as linked, and a press on him leads to another code', async () => {
+  link(BORIS)
+  awaitPair({ fingerprint: 'a'.repeat(64) })
+  await open()
+  expect(document.querySelector('[aria-label="Связанные устройства"]')).toBeNull()
+  act(() => byLabel('Связать устройства – Борис')!.click())
+  expect(connectToContact).not.toHaveBeenCalled()
+  expect(button('Другой код')).toBeDefined()
+})
 
 it('a number leads to the contact whose device is linked, and to nobody when there are two', async () => {
   link(BORIS)

@@ -10,8 +10,6 @@ export interface LinkedComputer {
   name: string
   /** The number of the linked device. */
   id: string
-  /** He hasn't taken the code yet that links it. */
-  awaited: boolean
   /** He may ask for sessions here. */
   allowed: boolean
   /** His computer can be entered by its password. */
@@ -77,6 +75,7 @@ export const opensByPassword = (card: LinkCard | undefined): boolean => card?.ki
 interface ComputersOf {
   people: readonly NamedContact[]
   pairNumberOf: (jid: string) => string | undefined
+  /** He hasn't taken the code yet that links his device. */
   isAwaited: (jid: string) => boolean
   cards: readonly LinkCard[]
   recent: readonly RecentLink[]
@@ -95,13 +94,12 @@ export function linkedComputers({
   return people
     .flatMap((person) => {
       const id = pairNumberOf(person.jid)
-      if (!id) return []
+      if (!id || isAwaited(person.jid)) return []
       const last = recent.find((link) => link.jid === bareJid(person.jid) && link.id === id)
       return {
         jid: person.jid,
         name: displayName(person),
         id,
-        awaited: isAwaited(person.jid),
         allowed: !isDenied(person.jid),
         pinAccess: opensByPassword(preferredLinkCard(cards, person.jid)),
         lastAt: last?.at ?? 0,
