@@ -8,6 +8,7 @@ import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
 import { downloadJobKey, downloadPercent, downloadPhaseLabel, useDownloadJobs } from '@/media/download/downloadJobs'
 import { EncryptedMedia } from '@/media/players/EncryptedMedia'
+import { noteSpeaking } from '@/media/players/usePlayback'
 import { VideoNotePlayer } from '@/media/players/VideoNotePlayer'
 import { VoicePlayer } from '@/media/players/VoicePlayer'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
@@ -190,6 +191,7 @@ export function RowMedia({ chat, message }: Pick<MessageRowProps, 'chat' | 'mess
                 src={source}
                 controls
                 playsInline
+                onPlay={({ currentTarget }) => noteSpeaking(currentTarget)}
                 // A web address may fail for a moment only; decrypted bytes that don't play here never will.
                 onError={() => source.startsWith('blob:') && setUndrawable(true)}
               />

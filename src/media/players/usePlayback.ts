@@ -12,6 +12,12 @@ let speaking: HTMLMediaElement | undefined
 onTalkBegins(() => speaking?.pause())
 onRecordingChange(() => isRecording() && speaking?.pause())
 
+/** It begins to play: from now on it alone is heard. */
+export function noteSpeaking(element: HTMLMediaElement): void {
+  if (speaking !== element) speaking?.pause()
+  speaking = element
+}
+
 /** A refusal (not allowed yet, or nothing that can be played) leaves it paused, as it shows. */
 export const play = (element: HTMLMediaElement): void => void element.play().catch(() => {})
 
@@ -39,8 +45,7 @@ export function usePlayback(mediaRef: RefObject<HTMLMediaElement | null>, speed:
     const listening = new AbortController()
     const { signal } = listening
     const started = () => {
-      if (speaking !== element) speaking?.pause()
-      speaking = element
+      noteSpeaking(element)
       setPlaying(true)
     }
     element.addEventListener('play', started, { signal })
