@@ -1,4 +1,5 @@
 import { observableStore } from '@/core/observableStore'
+import { isHeardElsewhere } from '@/core/otherTabTalks'
 import { port } from '@/core/ports'
 import { signal } from '@/core/signal'
 
@@ -27,4 +28,6 @@ export function interruptRecordings(): void {
 
 /** Whether others hear the microphone now: a recording would be said to them, too. */
 export const isOverheard = port((): boolean => false)
-export const OVERHEARD = 'Вас слышат в разговоре. Выключите там микрофон – и записывайте.'
+/** Says so, and what he can do to record, or whatever he wanted. */
+export const overheardText = (then = 'записывайте'): string =>
+  `Вас слышат в разговоре${isHeardElsewhere() ? ' в другой вкладке' : ''}. Выключите там микрофон – и ${then}.`

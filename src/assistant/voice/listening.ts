@@ -3,6 +3,7 @@ import { isInRoomVoice, onRoomVoiceChange } from '@/cabinmedia/meshDoor'
 import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld, onDesktopCaptureHold } from '@/calls/capture/captureHold'
 import { isInCall, onCallChange } from '@/calls/engineDoor'
+import { isHeardElsewhere, onHeardElsewhere } from '@/core/otherTabTalks'
 import { getDeskState, useDeskState } from '@/link/desk/deskState'
 
 /** Others hear the user, or see his screen: then the microphone is theirs. */
@@ -11,7 +12,8 @@ export const isVoiceBusy = (): boolean =>
   cabinSession.snapshot().voice !== 'off' ||
   isInRoomVoice() ||
   desktopCaptureHeld() ||
-  getDeskState().micOn
+  getDeskState().micOn ||
+  isHeardElsewhere()
 
 /** The answer ends the subscription. */
 export function onVoiceBusyChange(listener: () => void): () => void {
@@ -21,6 +23,7 @@ export function onVoiceBusyChange(listener: () => void): () => void {
     onRoomVoiceChange(listener),
     onDesktopCaptureHold(listener),
     useDeskState.subscribe(listener),
+    onHeardElsewhere(listener),
   ]
   return () => {
     for (const stop of undo) stop()

@@ -11,7 +11,7 @@ import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
-import { isOverheard, noteRecording, OVERHEARD } from '@/core/recordings'
+import { isOverheard, noteRecording, overheardText } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 
@@ -48,7 +48,7 @@ const change = (changes: Partial<Running>) =>
   useVoice.setState(({ running }) => ({ running: running && { ...running, ...changes } }))
 
 export async function recordVoiceMessage(owner: string, chat: string, { locked = false } = {}): Promise<void> {
-  if (isOverheard()) return showToast(OVERHEARD)
+  if (isOverheard()) return showToast(overheardText())
   const latest = requests.begin()
   const isCurrent = () => latest() && isCurrentFileOwner(owner)
   try {
@@ -56,7 +56,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     if (!voice) return
     if (isOverheard()) {
       voice.discard() // a talk began while the microphone opened
-      return showToast(OVERHEARD)
+      return showToast(overheardText())
     }
     recording = voice
     const leaveRecordings = noteRecording(() => void setVoiceAside())

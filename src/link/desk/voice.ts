@@ -1,3 +1,4 @@
+import { isOverheard, overheardText } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { type DeskLink, isDeskCurrent, sendDeskMessage, usableDesk } from '@/link/desk/deskLink'
 import { getDeskState, patchDeskState } from '@/link/desk/deskState'
@@ -20,6 +21,9 @@ export function playPeerVoice(link: DeskLink, stream: MediaStream): void {
   })
 }
 
+/** Either side would hear what is meant for the other. */
+const inTalk = () => overheardText('говорите в Линке')
+
 function audioSender(connection: RTCPeerConnection): RTCRtpSender | undefined {
   const carries = (track: MediaStreamTrack | null) => track?.kind === 'audio'
   return connection.getTransceivers().find(({ sender, receiver }) => carries(receiver.track) || carries(sender.track))
@@ -35,7 +39,7 @@ export async function setLinkVoice(on: boolean): Promise<string | null> {
   const isCurrent = () => isWanted() && isDeskCurrent(link)
   const sender = audioSender(link.connection)
   if (!sender) return 'Голос в этом сеансе недоступен: на той стороне старая версия'
-  if (on) return speak(link, sender, isCurrent)
+  if (on) return isOverheard() ? inTalk() : speak(link, sender, isCurrent)
   await sender.replaceTrack(null).catch(() => {}) // the track is stopped all the same
   if (!isCurrent()) return null
   microphone?.stop()
@@ -54,6 +58,7 @@ async function speak(link: DeskLink, sender: RTCRtpSender, isCurrent: () => bool
     if (!isCurrent()) return null
     const track = opened.find(({ kind }) => kind === 'audio')
     if (!track) return 'Микрофон не нашёлся'
+    if (isOverheard()) return inTalk() // it began while the microphone opened
     link.undo.push(() => track.stop())
     await sender.replaceTrack(track)
     if (!isCurrent()) return null

@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
-import { isOverheard, noteRecording, OVERHEARD } from '@/core/recordings'
+import { isOverheard, noteRecording, overheardText } from '@/core/recordings'
 import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
 
 export const VIDEO_NOTE_MAX_SECONDS = 60
@@ -81,7 +81,7 @@ export function createNoteRecording() {
   /** What is said for one person would be said to others, too. */
   function mustWait(stream: MediaStream): boolean {
     const overheard = isOverheard() && stream.getAudioTracks().length > 0
-    if (overheard) showToast(OVERHEARD)
+    if (overheard) showToast(overheardText())
     return overheard
   }
 

@@ -3,17 +3,26 @@ import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld } from '@/calls/capture/captureHold'
 import { isCallMicOn, isInCall, onCallChange } from '@/calls/engineDoor'
 import { showToast } from '@/core/notify/toast'
+import {
+  followOtherTabTalks,
+  isHeardElsewhere,
+  noteHeardHere,
+  onHeardElsewhere,
+  tellTalkBegins,
+} from '@/core/otherTabTalks'
 import { interruptRecordings, isOverheard } from '@/core/recordings'
 import { getDeskState, useDeskState } from '@/link/desk/deskState'
 import { isScreenShown } from '@/xmpp/ports'
 
 const isHeardInTalk = () => isCallMicOn() || isRoomMicOn()
-const isHeard = () => isHeardInTalk() || getDeskState().micOn
+const isHeardHere = () => isHeardInTalk() || getDeskState().micOn
 
 /** Each of them ends what is being recorded, also in the middle of another one. A call that only rings does, too. */
-const beginnings = () => [isInCall(), cabinSession.snapshot().voice !== 'off' || isInRoomVoice(), isHeard()]
+const beginnings = () => [isInCall(), cabinSession.snapshot().voice !== 'off' || isInRoomVoice(), isHeardHere()]
 
-/** Whoever sees the computer, or shows his, isn't meant by what is said in a call or cabin. */
+/** What is said in a call or cabin isn't meant for whoever sees the computer, or shows his. */
+const isHeardTwice = () => getDeskState().micOn && (isHeardInTalk() || isHeardElsewhere())
+
 async function leaveDeskVoice(): Promise<void> {
   const { setLinkVoice } = await import('@/link/desk/voice')
   await setLinkVoice(false)
@@ -23,19 +32,24 @@ async function leaveDeskVoice(): Promise<void> {
 /** What the user records for one person pauses where a talk with others begins, and his voice in Link ends. */
 export function followTalks(): void {
   let before = beginnings()
-  let talked = isHeardInTalk()
+  let wasHeardTwice = false
   const look = () => {
     const now = beginnings()
-    const talks = isHeardInTalk()
     const begins = now.some((on, place) => on && !before[place])
-    const leavesDesk = talks && !talked && getDeskState().micOn
+    const leavesDesk = isHeardTwice() && !wasHeardTwice
     before = now
-    talked = talks
-    if (begins) interruptRecordings()
+    wasHeardTwice = isHeardTwice()
+    noteHeardHere(isHeardHere())
+    if (begins) {
+      interruptRecordings()
+      tellTalkBegins()
+    }
     if (leavesDesk) void leaveDeskVoice()
   }
-  isOverheard.connect(isHeard)
+  isOverheard.connect(() => isHeardHere() || isHeardElsewhere())
   isScreenShown.connect(desktopCaptureHeld)
+  followOtherTabTalks(interruptRecordings)
+  onHeardElsewhere(look)
   onCallChange(look)
   cabinSession.on(look)
   onRoomVoiceChange(look)
