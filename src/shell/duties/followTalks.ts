@@ -26,7 +26,7 @@ const isHeardTwice = () => getDeskState().micOn && (isHeardInTalk() || isHeardEl
 async function leaveDeskVoice(): Promise<void> {
   const { setLinkVoice } = await import('@/link/desk/voice')
   await setLinkVoice(false)
-  showToast('Начался другой разговор: в Линке вас больше не слышно.')
+  showToast('Вас слышат в другом разговоре: в Линке вас больше не слышно.')
 }
 
 /** What the user records for one person pauses where a talk with others begins, and his voice in Link ends. */
