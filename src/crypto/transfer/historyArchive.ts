@@ -3,6 +3,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import type { ChatKind } from '@/core/session/contact'
 
 export const HISTORY_TRANSFER_NS = NS.HISTORY_TRANSFER
+/** How long a code holds. */
+export const HISTORY_RECEIVE_TIMEOUT_MS = 600_000
 
 export interface ArchivedChat {
   /** As the sending device calls the other party. */

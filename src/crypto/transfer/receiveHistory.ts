@@ -12,7 +12,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { wait } from '@/core/wait'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
-import { type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { HISTORY_RECEIVE_TIMEOUT_MS, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
 import { noteStray, transferTaker } from '@/crypto/transfer/noticeDoor'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
 import { encodeTransferCode } from '@/crypto/transfer/transferCode'
@@ -27,7 +27,6 @@ import {
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isChatOf } from '@/xmpp/history/mergeHistory'
 
-const HISTORY_RECEIVE_TIMEOUT_MS = 600_000
 const RETRY_MS = 3000
 /** With a line. Without one it waits. */
 const MOST_TRIES = 5

@@ -1,7 +1,6 @@
 import { wait } from '@/core/wait'
 import { userErrorText } from '@/core/errorText'
 import { gzipBytes } from '@/core/gzip'
-import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { accountGuard } from '@/core/session/accountGuard'
 import { chatKindOf } from '@/core/session/contact'
@@ -10,12 +9,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
 import { uploadViaHttpSlot } from '@/crypto/ports'
-import {
-  type ArchivedChat,
-  HISTORY_TRANSFER_NS,
-  type HistoryTransferArchive,
-  otherParty,
-} from '@/crypto/transfer/historyArchive'
+import { type ArchivedChat, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { tellOwnDevices } from '@/crypto/transfer/tellOwnDevices'
 import { parseTransferCode, type TransferCodePayload } from '@/crypto/transfer/transferCode'
 import {
   deriveTransferKey,
@@ -27,8 +22,6 @@ import {
 } from '@/crypto/transfer/transferCrypto'
 import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { plainFingerprint } from '@/crypto/trust/fingerprint'
-import { xml } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { exportAllHistory } from '@/xmpp/history/localHistory'
 
 const SECOND_LOOK_MS = 2500
@@ -110,11 +103,7 @@ export async function sendHistoryTransfer(
 
     onStatus('Отправляю ссылку новому устройству…')
     const sha = await step(sha256Hex(sealed))
-    const xmpp = getXmpp()
-    if (!xmpp) throw new Error('Нет соединения XMPP')
-    const notice = { xmlns: HISTORY_TRANSFER_NS, id: payload.id, url: getUrl, spub, sha, bytes: String(sealed.length) }
-    for (const to of [account, ...otherOnlineDevices(account)])
-      await step(xmpp.send(xml('message', { type: 'headline', to, id: makeId('tr') }, xml('transfer', notice))))
+    await step(tellOwnDevices({ id: payload.id, url: getUrl, spub, sha, bytes: String(sealed.length) }))
 
     const marked = markVerified && deviceId !== undefined
     if (marked) setDeviceTrust(account, deviceId, 'verified', { expectedFingerprint: payload.fp })
@@ -127,10 +116,6 @@ export async function sendHistoryTransfer(
     dispose()
   }
 }
-
-/** Some servers drop what an account sends to itself as a headline, unless it names the device. */
-const otherOnlineDevices = (account: string): string[] =>
-  findContact(useSession.getState().contacts, account)?.resources?.filter((device) => device !== getLocalJid()) ?? []
 
 function archivedChats(account: string, chats: Awaited<ReturnType<typeof exportAllHistory>>['chats']) {
   const { contacts } = useSession.getState()

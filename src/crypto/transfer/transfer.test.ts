@@ -34,7 +34,11 @@ let unplug = () => {}
 
 beforeEach(() => {
   sent = []
-  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza)) } as Partial<XmppClient> as XmppClient)
+  const noEvents = { on: () => {}, removeListener: () => {} }
+  setXmpp({
+    ...noEvents,
+    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+  } as unknown as XmppClient)
   unplug = uploadViaHttpSlot.connect(async (file) => {
     uploaded = new Uint8Array(await file.arrayBuffer())
     return { getUrl: 'https://share.kavinta.test/archive' }
