@@ -25,6 +25,8 @@ const people = ['boris', 'clara', 'dora', 'egor', 'fedor', 'galja']
 let sent: string[]
 let sealing: number
 let gps: ReturnType<typeof testGps>
+/** When the user hid himself, as the server has it; or "silence". */
+let noted: string | undefined
 const undo: (() => void)[] = []
 beforeEach(() => {
   vi.useFakeTimers()
@@ -46,7 +48,16 @@ beforeEach(() => {
     const { name, attrs } = findGeoElement(stanza)!
     return Promise.resolve(void sent.push(`${stanza.attrs.to!.split('@')[0]} ${name} ${attrs.lat ?? ''}`.trim()))
   }
-  setXmpp({ send } as unknown as XmppClient)
+  noted = undefined
+  const request = async (iq: Element, timeoutMs: number) => {
+    if (noted === 'silence')
+      return new Promise((_resolve, reject) => setTimeout(reject, timeoutMs, new Error('Timeout')))
+    if (iq.attrs.type === 'set') noted = /hidden:0" at="(\d+)"/.exec(String(iq))?.[1]
+    const item = noted && xml('item', {}, xml('hidden', { xmlns: 'urn:tremzor:geo:hidden:0', at: noted }))
+    return xml('iq', {}, xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', {}, item)))
+  }
+  const noEvents = { on: () => {}, removeListener: () => {} }
+  setXmpp({ send, iqCaller: { request }, ...noEvents } as unknown as XmppClient)
   useSession.getState().setOnline('anna@kavinta.test/here')
   useSession
     .getState()
@@ -166,7 +177,7 @@ test('whoever hides is hidden on all own devices; an older one that goes on is n
 
   hideElsewhere()
   await later(1000)
-  expect(told()).toEqual(['anna geo-off'])
+  expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
   takeHiding('anna@kavinta.test/tremzorchat.phone1', Date.now())
   expect(shown()).toEqual([])
 
@@ -205,6 +216,40 @@ test('a device is hidden by another one, and answers, unless the user decided th
   expect(useSettings.getState().geoShare).toBe(false)
   expect(sent.at(-1)).toBe('anna geo-off')
   expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
+})
+
+test('a device that was away when the user hid himself shows him to nobody, also while the server is silent', async () => {
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(1000)
+  told()
+  noted = 'silence'
+  gps.moveTo({ latitude: 51, longitude: 30 })
+  await later(60_000)
+  expect(told()).toEqual([])
+  noted = String(Date.now())
+  gps.moveTo({ latitude: 52, longitude: 30 })
+  await later(30_000)
+  expect(useSettings.getState().geoShare).toBe(false)
+  expect(new Set(told())).toEqual(new Set(['anna geo-off', ...reached('geo-off')]))
+})
+
+test('a hiding is noted for the devices that are away, with the next line if there is none; a newer one stays', async () => {
+  share(true)
+  useSession.getState().setReconnecting()
+  await later(1000)
+  share(false)
+  const hidden = Date.now()
+  await later(1000)
+  expect(noted).toBeUndefined()
+  useSession.getState().setOnline('anna@kavinta.test/here')
+  await later(1000)
+  expect(noted).toBe(String(hidden))
+  noted = String(hidden + 5000)
+  useSession.getState().setReconnecting()
+  useSession.getState().setOnline('anna@kavinta.test/here')
+  await later(1000)
+  expect(noted).toBe(String(hidden + 5000))
 })
 
 test('who signs in next is seen by nobody until he decides so himself; the first one still is', () => {

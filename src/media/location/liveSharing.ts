@@ -11,13 +11,14 @@ import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
+import { noteHiding, readHiding } from '@/media/location/hidingNote'
 import { followLine, forgetOwnSharer, hideOnOwnDevices, tellOwnDevicesOfEnd } from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
 import { currentCabin } from '@/media/ports'
-import { captureSession } from '@/xmpp/client/captureSession'
-import type { Element } from '@/xmpp/client/createXmppClient'
+import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
+import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { control, encryption } from '@/xmpp/ports'
 
 /* While the user wishes it, all of his people see where he is. */
@@ -83,6 +84,7 @@ const unreached = perAccount(() => new Set<string>())
 async function sendToAll(): Promise<void> {
   const { client, account: own, sameConnection } = captureSession()
   if (!client || !own || !encryption.canEncrypt()) return // the next round comes soon
+  if (isSharing() && !(await mayStillShow(client, sameConnection))) return
   const sharing = isSharing()
   const stillMeant = () => sameConnection() && isSharing() === sharing
 
@@ -144,21 +146,53 @@ function decidedAt(key: string): number {
 const isOwnDecision = () => ownJid() !== '' && readStoredList(SHARER_KEY)[0] === ownJid()
 const decide = (key: string, time = serverNow()) => writeStoredList(key, [ownJid(), String(time)])
 
-/** Another own device hides the user, or answers that it has. Whoever decided here later to be seen still is. */
-export function takeHiding(device: string, time: number): void {
-  forgetOwnSharer(device)
+/** The user hid himself on another own device. Whoever decided here later to be seen still is. */
+function obeyHiding(time: number): void {
   if (!useSettings.getState().geoShare || time <= decidedAt(SHARER_KEY)) return
   decide(HIDDEN_KEY, time)
   useSettings.getState().patch({ geoShare: false })
 }
 
-/** Where only other devices of the user show him. */
-export function hideElsewhere(): void {
-  decide(HIDDEN_KEY)
-  remindOwnDevices()
+/** Another own device hides the user, or answers that it has. */
+export function takeHiding(device: string, time: number): void {
+  forgetOwnSharer(device)
+  obeyHiding(time)
 }
 
-/** A device that was away when the user hid himself goes on where it was. */
+/**
+ * Asked before each round: this device may have been away when the user hid himself, and on a line that is dead without
+ * a word the positions would wait and arrive long after. Without an answer nobody learns where he is.
+ */
+async function mayStillShow(client: XmppClient, sameConnection: SameConnection): Promise<boolean> {
+  try {
+    const hidden = await readHiding(client)
+    if (sameConnection()) obeyHiding(hidden)
+    return sameConnection() && isSharing()
+  } catch {
+    return false
+  }
+}
+
+/** For the own devices that are away. What was decided without a line is noted with the next one. */
+async function noteForAbsent(): Promise<void> {
+  const { client } = captureSession()
+  const hidden = decidedAt(HIDDEN_KEY)
+  if (!client || !hidden || useSession.getState().conn !== 'online') return
+  try {
+    await noteHiding(client, hidden)
+  } catch (error) {
+    log.info('ui', 'hiding not noted for other own devices', { error })
+  }
+}
+
+/** Where only other devices of the user show him. One that is away can't tell his people, so this one does. */
+export function hideElsewhere(): void {
+  decide(HIDDEN_KEY)
+  void noteForAbsent()
+  void hideOnOwnDevices(decidedAt(HIDDEN_KEY)).then(broadcastGeoPosition)
+}
+
+/** An older device that was away when the user hid himself goes on where it was. */
 export function remindOwnDevices(): void {
   const hidden = decidedAt(HIDDEN_KEY)
   if (hidden && !useSettings.getState().geoShare) void hideOnOwnDevices(hidden)
@@ -168,6 +202,7 @@ export function remindOwnDevices(): void {
 async function hideAndTell(): Promise<void> {
   if (decidedAt(HIDDEN_KEY) <= decidedAt(SHARER_KEY)) decide(HIDDEN_KEY)
   const hidden = decidedAt(HIDDEN_KEY)
+  void noteForAbsent()
   await hideFromAll()
   await hideOnOwnDevices(hidden)
 }
@@ -218,6 +253,11 @@ function repeatPosition(): void {
   void broadcastGeoPosition()
 }
 
+function takeLine(): void {
+  followLine(useSession.getState().conn === 'online')
+  void noteForAbsent()
+}
+
 let started = false
 
 /** Follows the setting and the account from now on. The answer ends that; only the first start counts. */
@@ -232,7 +272,7 @@ export function startLiveGeoSharing(): () => void {
       else applyGeoShareSetting()
     }),
     useSession.subscribe(({ jid, conn }, before) => {
-      if (conn !== before.conn) followLine(conn === 'online')
+      if (conn !== before.conn) takeLine()
       if (jid === before.jid) return
       keepToWhoDecided()
       applyGeoShareSetting()
@@ -240,7 +280,7 @@ export function startLiveGeoSharing(): () => void {
   ]
   // The setting stays for the next time; only whoever sees the user now must learn that he left.
   undo.push(signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), leaveMaps, undefined)))
-  followLine(useSession.getState().conn === 'online')
+  takeLine()
   keepToWhoDecided()
   const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)
   applyGeoShareSetting()

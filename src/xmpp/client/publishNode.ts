@@ -30,7 +30,7 @@ export const hasOtherOptions = (error: unknown): boolean =>
   )
 
 /** Not silence, nor a lost line. */
-const isAnswer = (error: unknown) => Boolean((error as { condition?: string } | undefined)?.condition)
+export const isAnswer = (error: unknown) => Boolean((error as { condition?: string } | undefined)?.condition)
 
 export interface Publication {
   node: string
