@@ -44,6 +44,16 @@ export function VoiceButtons({ card, act, small }: CallControlsProps & { small?:
   )
 }
 
+export const StopSharing = ({ act, small }: { act: CallActions; small?: boolean }) => (
+  <CallButton
+    icon="screen-stop"
+    label="Остановить показ экрана"
+    small={small}
+    className="call-screen-stop"
+    onClick={() => void act.stopSharing()}
+  />
+)
+
 /** The own picture: another camera, the screen. */
 function PictureButtons({ card, act }: CallControlsProps) {
   const { state, sharing, canShare, canChangeShare, camOn, flipInRow } = card
@@ -59,14 +69,7 @@ function PictureButtons({ card, act }: CallControlsProps) {
           onClick={act.chooseScreen}
         />
       )}
-      {sharing && (
-        <CallButton
-          icon="screen-stop"
-          label="Остановить показ экрана"
-          className="call-screen-stop"
-          onClick={() => void act.stopSharing()}
-        />
-      )}
+      {sharing && <StopSharing act={act} />}
       {camOn && flipInRow && (
         <CallButton
           icon="camera-flip"
