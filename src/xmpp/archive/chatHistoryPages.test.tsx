@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
+import { encodeRecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
@@ -10,7 +11,7 @@ import { ensureChatHistoryLoaded, fetchMamHistory, loadOlderChatHistory } from '
 import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
-import { encryption } from '@/xmpp/ports'
+import { encryption, recovery } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
@@ -62,6 +63,23 @@ test.each([
     await read()
     expect(bodies()).toEqual(talk)
   }
+})
+
+test('a text that was sent once more stands where it was said first, also when its page is read again', async () => {
+  const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
+  plug(encryption.decryptMessage, (message) => Promise.resolve(message.attrs.id === 'lost' ? null : open(message)))
+  plug(recovery.isAuthorized, () => true)
+  plug(recovery.accept, () => {
+    const ts = Date.parse(archive.stampOf(0))
+    const locked = { id: 'lost', from: boris, to: anna, body: '🔒', ts, mine: false, omemoError: true }
+    session().addMessage({ ...locked, fromArchive: true })
+    return Promise.resolve(true)
+  })
+  const answer = encodeRecoveryReplacement({ type: 'replacement', messageId: 'lost', body: 'Нашлось' })
+  archive.messages = [said(boris, 'lost'), said(boris, 'next'), said(boris, 'omrep', answer)]
+  await fetchMamHistory(boris)
+  await fetchMamHistory(boris)
+  expect(bodies()).toEqual(['Нашлось', 'next'])
 })
 
 test.each([

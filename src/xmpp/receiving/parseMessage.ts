@@ -181,9 +181,11 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
   const encrypted = opened?.encrypted ?? false
   const asksForTrust = !encrypted && !failed && hasChild(message, 'omemo-help', NS.OMEMO_HELP)
   const author = authorOf(envelope)
-  const stanzaIds = stanzaIdsOf(message)
+  // The archive's entry for a text that was sent once more isn't where that text stands.
+  const entry = opened?.replacement ? undefined : message
+  const stanzaIds = entry ? stanzaIdsOf(entry) : []
   const { archiveId } = options
-  if (archiveId && !stanzaIds.some(({ by, id }) => by === archiveId.by && id === archiveId.id))
+  if (entry && archiveId && !stanzaIds.some(({ by, id }) => by === archiveId.by && id === archiveId.id))
     stanzaIds.push(archiveId)
   const origin = opened?.replacement?.messageId ?? originId(message)
   return {
