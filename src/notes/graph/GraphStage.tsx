@@ -21,7 +21,15 @@ interface StageProps {
   onSelect: (id: string) => void
 }
 
+/** More names than these lie over each other on a phone, where the map is then wider than the screen. */
+const MOST_SIDE_BY_SIDE = 4
+
 const tintClass = (tint: number) => `notes-tint-${tint}`
+
+/** A map that is wider than its frame opens with the middle in view. */
+function showMiddle(frame: HTMLElement | null): void {
+  if (frame) frame.scrollLeft = (frame.scrollWidth - frame.clientWidth) / 2
+}
 
 /** Where a button stands over the drawing. */
 const placeAt = (x: number, y: number): CSSProperties => ({
@@ -79,9 +87,10 @@ function Edges({ nodes, selected }: { nodes: readonly PlacedNode[]; selected: st
 export function GraphStage({ model, view, selected, zoom, onOpenArea, onSelect }: StageProps) {
   const mist = useId()
   const { placedAreas, placedNodes, field } = view
+  const wide = !field || placedAreas.length > MOST_SIDE_BY_SIDE
   return (
-    <div className="notes-stage-box" tabIndex={0} role="group" aria-label="Карта заметок">
-      <div className={`notes-stage${field ? '' : ' notes-stage-wide'}`} style={{ width: `${zoom * 100}%` }}>
+    <div ref={showMiddle} className="notes-stage-box" tabIndex={0} role="group" aria-label="Карта заметок">
+      <div className={`notes-stage${wide ? ' notes-stage-wide' : ''}`} style={{ width: `${zoom * 100}%` }}>
         <svg viewBox={`0 0 ${GRAPH_STAGE_WIDTH} ${GRAPH_STAGE_HEIGHT}`} preserveAspectRatio="none" aria-hidden>
           <defs>
             {Array.from({ length: TINTS }, (_, tint) => (
