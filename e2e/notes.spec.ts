@@ -52,6 +52,7 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await expect(page.getByText('Новые: 1 · Найдены папки: 0 · Уже есть: 0')).toBeVisible()
   await expect(page.getByText('Старая.md · Формат не поддерживается')).toBeVisible()
   await page.getByRole('button', { name: 'Применить импорт' }).click()
+  await expect(page.getByRole('region', { name: 'Импорт Markdown' })).toBeHidden()
   await page.getByRole('button', { name: /^Из окна/ }).click()
   await textOf(page).evaluate((area: HTMLTextAreaElement) => area.setSelectionRange(7, 7))
   await page.getByRole('button', { name: 'Связать', exact: true }).click()

@@ -1,5 +1,6 @@
 import { type ChangeEvent, useEffect, useRef, useState } from 'react'
 import { reportLocalError } from '@/core/log/errorJournal'
+import { showToast } from '@/core/notify/toast'
 import { requestGeneration } from '@/core/requestGeneration'
 import { Button } from '@/look/controls/Button'
 import { Switch } from '@/look/controls/Switch'
@@ -98,13 +99,13 @@ export function MarkdownImportPanel({ getVault, onApply, disabled }: ImportPanel
   }
 
   const apply = ({ base, result }: Preview) => {
-    const taken = onApply(base, result.vault)
+    if (onApply(base, result.vault)) {
+      toggle() // a phone has room for it or for the notes
+      showToast('Импорт применён. Состояние сохранения видно в заметках.')
+      return
+    }
     setPreview(undefined)
-    setMessage(
-      taken
-        ? 'Импорт применён. Состояние сохранения видно в заметках.'
-        : 'Заметки изменились или запись недоступна. Выберите тот же набор ещё раз.',
-    )
+    setMessage('Заметки изменились или запись недоступна. Выберите тот же набор ещё раз.')
   }
 
   const choose = (set: (value: boolean) => void) => (value: boolean) => {
