@@ -91,6 +91,7 @@ export function OmemoContactDevicesDialog({
   return (
     <Dialog
       wide
+      growing
       title={
         waitingForTrust
           ? 'Подтвердите устройства собеседника'

@@ -25,6 +25,8 @@ type DialogProps = {
   roomy?: boolean
   /** On a phone it stands at the lower edge, where a thumb reaches. */
   low?: boolean
+  /** News make it longer while it is open: downwards, so that nothing moves away under a finger. */
+  growing?: boolean
   /** Buttons below the content: the way out first, the deed last. */
   actions?: ReactNode
   children: ReactNode
@@ -46,13 +48,14 @@ export function Dialog({
   wide,
   roomy,
   low,
+  growing,
   actions,
   children,
 }: DialogProps) {
   const id = useId()
   const besideIt = useRef(false)
   useEffect(noteOpenDialog, [])
-  const forms = `${wide ? ' ui-dialog-wide' : ''}${roomy ? ' ui-dialog-roomy' : ''}${low ? ' ui-dialog-low' : ''}`
+  const forms = Object.entries({ wide, roomy, low, growing }).map(([form, on]) => (on ? ` ui-dialog-${form}` : ''))
 
   return (
     // Not the browser's own modal dialog: that would put toasts, and menus opened from inside, out of reach.
@@ -72,7 +75,7 @@ export function Dialog({
           if (beside && !keepOnStrayPress) onClose?.()
         }}
       >
-        <div className={`ui-dialog-panel${forms}`}>
+        <div className={`ui-dialog-panel${forms.join('')}`}>
           <header className="ui-dialog-head">
             <h2 id={id}>{title}</h2>
             {onClose && !question && (
