@@ -90,10 +90,14 @@ it('whoever restored his keys and only reads a group can open the next texts the
   }
   await turns()
   await turns()
+  const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
+  const greeting = () => vi.waitUntil(() => there.messages.find(isGreeting), 10_000)
+  await here.maybeAutoRepair(boris) // one under the lost keys doesn't count
+  await greeting()
+  there.messages.length = 0
   await replaceKeysInUse(await openBackup(PASSWORD, copy))
   expect(await say('Закрыто')).toBeNull()
-  const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
-  expect(await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))).toBe('')
+  expect(await there.decryptMessage(await greeting())).toBe('')
   expect(await say('Открыто')).toBe('Открыто')
 })
 
