@@ -10,6 +10,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { handleBackNavigation } from '@/core/window/backNavigation'
 import { mount, press, send } from '@/look/testMount'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
 
 const me = 'me@a.test'
 const peer = 'anna@a.test'
@@ -285,6 +287,17 @@ it('moves the line above the unread up when the archive brings the rest of them'
     prepend([message('прочитано', { ts: 0 }), message('два', { ts: 1 }), message('своё', { ts: 2, mine: true })]),
   )
   expect(firstBelow()).toBe('два')
+})
+
+it('asks the archive for more when the first page fills no view, which nobody could scroll then', () => {
+  const answer = new Promise(() => {})
+  setXmpp({ on: () => {}, removeListener: () => {}, iqCaller: { request: () => answer } } as unknown as XmppClient)
+  onTestFinished(() => setXmpp(null))
+  const { setMamMeta } = useSession.getState()
+  act(() => setMamMeta(peer, { mamLoaded: false, mamComplete: false }))
+  expect(useSession.getState().mamLoading[peer]).toBeFalsy()
+  act(() => setMamMeta(peer, { mamLoaded: true }))
+  expect(useSession.getState().mamLoading[peer]).toBe(true)
 })
 
 it('is walked by the arrows, and Enter opens the menu of a message', () => {

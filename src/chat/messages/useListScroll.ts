@@ -219,6 +219,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (unreadAbove.current > 0 && held.current) void loadOlder()
   })
   useEffect(() => loadUnread(), [loaded, unreadKey, pages])
+  // Most of what a page holds may be receipts: its few texts don't fill the view, and no scroll asks for more.
+  useEffect(() => {
+    if (loaded) loadAtTop()
+  }, [loaded])
 
   /** Draws more rows before the view gets to them. */
   const drawAhead = useEffectEvent(() => {
