@@ -18,7 +18,9 @@ test('a friend with a new phone: both read why nothing rings, and after one look
 
   const phone = await boris.opens(PHONE)
   await chatWith(phone, boris, anna)
+  await here.getByRole('button', { name: 'Назад к списку' }).click()
   await phone.getByRole('button', { name: 'Позвонить' }).click()
+  await here.locator('.chat-row').getByLabel('непрочитанных: 1').click()
   await expect(here.locator('.msg', { hasText: 'Вам звонили с нового устройства' })).toBeVisible()
   await expect(card(phone)).toContainText('Пока не звонит')
   await card(phone).getByRole('button', { name: 'Положить трубку' }).click()

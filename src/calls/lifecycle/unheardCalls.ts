@@ -1,12 +1,17 @@
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
+import { findContact } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
 import { omemo } from '@/crypto/manager/managerState'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getDomain } from '@/xmpp/client/sessionRuntime'
+import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { androidNotifications } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
 
 const FROM_NEW_DEVICE = '📞 Вам звонили с нового устройства. Чтобы слышать такие звонки, сверьте его отпечаток.'
@@ -21,6 +26,17 @@ export function noteUnheardCall(invitation: Element): void {
   const ts = Math.min(getDelayStamp(invitation, getDomain() ?? '') ?? Infinity, serverNow())
   const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
   const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
-  if (reason) noteCallEvent(peer, 'missed', { body: FROM_NEW_DEVICE, ts, omemoTrustHelp: true })
-  else if (!isForUs) noteCallEvent(peer, 'missed', { body: TO_NEW_DEVICE, ts })
+  if (!reason && isForUs) return
+  const body = reason ? FROM_NEW_DEVICE : TO_NEW_DEVICE
+  noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true }) })
+  callForAttention(peer, body)
+}
+
+/** Nothing has rung: whoever looks elsewhere learns of it as of a text. */
+function callForAttention(peer: string, body: string): void {
+  const prefs = useChatPrefs.getState()
+  const contact = findContact(useSession.getState().contacts, peer)
+  const fromName = (contact && prefs.displayName(contact)) || peer
+  if (!prefs.isMuted(peer)) androidNotifications.incoming({ from: peer, fromName, body }).catch(() => {})
+  void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }

@@ -101,7 +101,7 @@ export function RowNotices({ chat, message, repair, state, waitsForTrust, maySen
       )}
       {!mine && author && message.omemoTrustHelp && onOmemoHelp && (
         <Block icon="lock" onPress={() => onOmemoHelp(author)}>
-          Настроить защищённую переписку
+          {message.callEvent ? 'Сверить отпечаток' : 'Настроить защищённую переписку'}
         </Block>
       )}
       {maySendPlain && !onTrustRequired && (
