@@ -177,7 +177,7 @@ test('whoever hides is hidden on all own devices; an older one that goes on is n
 
   hideElsewhere()
   await later(1000)
-  expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
+  expect(told()).toEqual(['anna geo-off'])
   takeHiding('anna@kavinta.test/tremzorchat.phone1', Date.now())
   expect(shown()).toEqual([])
 

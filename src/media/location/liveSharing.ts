@@ -185,11 +185,11 @@ async function noteForAbsent(): Promise<void> {
   }
 }
 
-/** Where only other devices of the user show him. One that is away can't tell his people, so this one does. */
+/** Where only other devices of the user show him. */
 export function hideElsewhere(): void {
   decide(HIDDEN_KEY)
   void noteForAbsent()
-  void hideOnOwnDevices(decidedAt(HIDDEN_KEY)).then(broadcastGeoPosition)
+  remindOwnDevices()
 }
 
 /** An older device that was away when the user hid himself goes on where it was. */
