@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { detectPlatform } from '@/core/platform/detect'
+import { minimizeCall } from '@/core/ports'
 import { endLinkSession } from '@/link/session/endSession'
 import { type LinkPopupWindow, openLinkPopupWindow } from '@/link/window/popupWindow'
 import { LinkSessionPanel } from '@/link/window/SessionPanel'
@@ -19,6 +21,7 @@ export function LinkSessionWindow({ title }: { title: string }) {
     const timer = setTimeout(() => {
       opened = open()
       setPopup(opened)
+      if (!opened) minimizeCall() // it would lie behind
     })
     return () => {
       clearTimeout(timer)
@@ -33,6 +36,8 @@ export function LinkSessionWindow({ title }: { title: string }) {
     <Overlay modal onDismiss={stay} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('.link-window')}>
       <div className="link-window link-window-within" role="dialog" aria-modal aria-label={title} tabIndex={-1}>
         <LinkSessionPanel />
+        {/* Whoever helps over the phone still switches the microphone off, and hangs up. */}
+        <CallPipDock first />
       </div>
     </Overlay>
   )

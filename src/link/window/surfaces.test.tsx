@@ -1,6 +1,8 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { CallPip } from '@/callui/bar/CallPip'
 import { confirmAction } from '@/core/ask/confirm'
+import { minimizeCall } from '@/core/ports'
 import { useSettings } from '@/core/settings/settingsStore'
 import { acceptLinkRequest } from '@/link/session/acceptRequest'
 import { endLinkSession } from '@/link/session/endSession'
@@ -121,4 +123,21 @@ it('its own window ends the session when the user closes it, and not when the pr
   expect([closed.mock.calls.length, third.win.close.mock.calls.length]).toEqual([1, 1])
   vi.spyOn(window, 'open').mockReturnValueOnce(null)
   expect(openLinkPopupWindow('Link', closed)).toBeNull()
+})
+
+it('whoever helps over the phone has the call at hand in the window that covers it', async () => {
+  vi.spyOn(window, 'open').mockReturnValueOnce(null)
+  const shrink = vi.fn(() => true)
+  const leave = minimizeCall.connect(shrink)
+  const endCall = mount(
+    <CallPip title="На линии" name="Борис">
+      <button type="button">Положить трубку</button>
+    </CallPip>,
+  )
+  await session({ phase: 'ask', peerKind: 'windows', caller: true, win: true })
+  await vi.waitFor(() => expect(button('Положить трубку')!.closest('.link-window')).not.toBeNull())
+  expect(button('Положить трубку')!.closest('[inert]')).toBeNull()
+  expect(shrink).toHaveBeenCalledOnce()
+  act(endCall)
+  leave()
 })
