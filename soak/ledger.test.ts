@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { planFaults, ALL_FAULTS } from './faults'
-import { compare, overclaims, repeats, type Written } from './ledger'
+import { compare, misplaced, overclaims, repeats, type Written } from './ledger'
 import { seededRandom } from '@/core/testing/seededRandom'
 import type { Row } from './readRows'
 
@@ -56,6 +56,13 @@ test('a bubble may say what the server knows, and no more', () => {
     'unsent: На сервере',
     'unsent: Прочитано',
   ])
+})
+
+test('a text stands below what the server took before it, also somebody else’s', () => {
+  const tookAt = (id: string) => ({ 'id-question': 5000, 'id-answer': 8000, 'id-crossing': 7500 })[id]
+  const find = (names: string) => misplaced('boris', rows(names), { tookAt }).map(({ id }) => id)
+  expect(find('question unknown answer crossing')).toEqual([])
+  expect(find('answer crossing question')).toEqual(['id-question'])
 })
 
 test('a text that stands twice along the way is found; locked ones only look alike', () => {

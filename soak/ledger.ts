@@ -38,6 +38,8 @@ export function outline(findings: readonly Finding[]): string {
 
 /** Texts of one writer that came closer than this may stand in any order: the archive knows whole seconds only. */
 const FREE_ORDER_MS = 1000
+/** Of two people, while what they write is on its way to each other. */
+const FREE_AMONG_ALL_MS = 2000
 const ON_SERVER = 'На сервере'
 const READ = 'Прочитано'
 
@@ -66,6 +68,17 @@ export const repeats = (reader: string, rows: readonly Row[], isText: (text: str
   rows
     .filter(({ text }, place) => isText(text) && rows.findIndex((row) => row.text === text) < place)
     .map(({ id, text }) => ({ kind: 'twice', reader, text: `${text}, along the way`, id }))
+
+/** Texts that stand below what the server took later: other devices show them above it. */
+export function misplaced(reader: string, rows: readonly Row[], server: Pick<Witness, 'tookAt'>): Finding[] {
+  let latest = -Infinity
+  return rows.flatMap(({ id, text }) => {
+    const at = server.tookAt(id) ?? Infinity
+    if (at <= latest - FREE_AMONG_ALL_MS) return [{ kind: 'out of order', reader, text: `${text}, by the server`, id }]
+    if (at < Infinity) latest = Math.max(latest, at)
+    return []
+  })
+}
 
 /** Holds what somebody shows of one chat in the end against what was written there. */
 export function compare(written: readonly Written[], { reader, rows, owes }: Reading): Finding[] {

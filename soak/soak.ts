@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, gather, peerOf, ROOM } from './cast'
 import { ALL_FAULTS, disturb, type Fault, planFaults } from './faults'
-import { compare, type Finding, KINDS, outline, type Reading, withIds, type Written } from './ledger'
+import { compare, type Finding, KINDS, misplaced, outline, type Reading, withIds, type Written } from './ledger'
 import { seededRandom } from '@/core/testing/seededRandom'
 import type { Witness } from './witness'
 import { createWorld } from './world'
@@ -115,11 +115,20 @@ async function readAll(cast: Cast, writing: Writing, witness: Witness) {
     writing.written.filter(({ id }) => id === undefined || witness.has(id)),
     [...direct, ...room].flatMap(({ rows }) => rows),
   )
+  const again = new Set(written.flatMap(({ again, id }) => (again && id ? [id] : [])))
+  const inOneOrder = [...direct, ...room].flatMap(({ reader, rows }) =>
+    misplaced(
+      reader,
+      rows.filter(({ id }) => !again.has(id)),
+      witness,
+    ),
+  )
   const [inRoom, inDirect] = [written.filter((each) => each.inRoom), written.filter((each) => !each.inRoom)]
   room.push(readingOfCarol(cast, inRoom, witness))
   const findings = [
     ...direct.flatMap((reading) => compare(inDirect, reading)),
     ...room.flatMap((reading) => compare(inRoom, reading)),
+    ...inOneOrder,
   ]
   const owed = room.map(({ reader, owes }) => `${reader} ${written.filter(owes).length}`)
   return { findings, owed, written, direct, room }
