@@ -1,6 +1,7 @@
 import { microphoneConstraints } from '@/calls/devices/captureConstraints'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { replaceInMix } from '@/calls/peer/screenShare'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 
@@ -55,8 +56,8 @@ async function replaceMicrophoneNow(session: PeerMediaSession): Promise<boolean>
   let track: MediaStreamTrack | undefined
   try {
     track = await reopen(old)
-  } catch {
-    if (!session.isClosed) showToast('Нет доступа к микрофону')
+  } catch (error) {
+    if (!session.isClosed) showToast(userErrorText(error, 'Нет доступа к микрофону'))
     return false
   }
   const giveUp = () => {
