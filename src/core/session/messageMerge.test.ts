@@ -98,7 +98,7 @@ test.each([
   },
 )
 
-test('of two entries within a second the first is the one that stands higher', () => {
+test('of two entries the first is the one that stands higher, or was there earlier at the same place', () => {
   const entry = (id: string, ts: number, place: number): ChatMessage => ({
     ...opened,
     ts,
@@ -106,8 +106,12 @@ test('of two entries within a second the first is the one that stands higher', (
     fromArchive: true,
     stanzaIds: [{ by: room, id }],
   })
-  const merged = mergeMessageUpdate(entry('b', 1001, 20), entry('a', 1009, 10))
-  expect(merged).toMatchObject({ ts: 1009, place: 10, stanzaIds: [{ id: 'a' }, { id: 'b' }] })
+  const both = [{ id: 'a' }, { id: 'b' }]
+  const higher = mergeMessageUpdate(entry('b', 1001, 20), entry('a', 1009, 10))
+  expect(higher).toMatchObject({ ts: 1009, place: 10, stanzaIds: both })
+  const earlier = mergeMessageUpdate(entry('b', 30_000, 10), entry('a', 1000, 10))!
+  expect(earlier).toMatchObject({ ts: 1000, place: 10, stanzaIds: both })
+  expect(mergeMessageUpdate(earlier, entry('b', 30_000, 20))).toBeUndefined()
 })
 
 test('only a later request for the text replaces the stored one', () => {

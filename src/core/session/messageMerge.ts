@@ -72,9 +72,11 @@ export function isOtherEntry(stored: ChatMessage, incoming: ChatMessage): boolea
   })
 }
 
-/** Within a second the archive's order counts, not its times. */
-const isEarlierEntry = (stored: ChatMessage, incoming: ChatMessage): boolean =>
-  incoming.place === undefined ? incoming.ts < stored.ts : incoming.place < placeOf(stored)
+/** Within a second the archive's order counts, not its times. The other entry may get the very place of this one. */
+function isEarlierEntry(stored: ChatMessage, incoming: ChatMessage): boolean {
+  const place = incoming.place ?? placeOf(stored)
+  return place === placeOf(stored) ? incoming.ts < stored.ts : place < placeOf(stored)
+}
 
 /**
  * Whether the copy knows better when the text was said. Some texts come live, at whatever time this device wakes up,
