@@ -1,5 +1,6 @@
 import { ofNick, realJid } from '@/cabinmedia/mixer/voicePrefs'
 import type { RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
+import { signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import type { CompanionPerson } from '@/callui/stage/CompanionStage'
 import type { Contact } from '@/core/session/contact'
 import { contactByJid, findContact } from '@/core/session/contactList'
@@ -21,7 +22,10 @@ export interface GroupCallPerson extends CompanionPerson {
 /** How the connection to somebody stands. */
 function lineStateText({ state, error }: Pick<RoomCallPeer, 'state' | 'error'>): string {
   if (state === 'active') return 'На линии'
-  return state === 'failed' ? error || 'Нет связи' : 'Соединение…'
+  if (state !== 'failed') return 'Соединение…'
+  // He reads that there is a new device whose fingerprint waits for him.
+  if (error && signalingFailureCode(error) === 'SIGNALING_REJECTED') return 'Ещё не разрешили связь с вашим устройством'
+  return error && /[а-яё]/i.test(error) ? error : 'Нет связи' // what the protocol says is for the report
 }
 
 /** The user first, then the others by their nicks. */

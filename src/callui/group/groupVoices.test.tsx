@@ -29,6 +29,21 @@ test('somebody with a new device isn’t just out of reach: the list says what h
   useSettings.getState().patch({ omemoDeviceTrust: {} })
 })
 
+test.each([
+  ['not-authorized', 'Ещё не разрешили связь с вашим устройством'],
+  ['service-unavailable', 'Нет связи'],
+  ['Участник не завершил подключение вовремя', 'Участник не завершил подключение вовремя'],
+])('whoever can’t be heard for "%s" has a reason that the user understands', (error, line) => {
+  const peer = { nick: 'Борис', state: 'failed' as const, error, stream: new MediaStream() }
+  const [, boris] = groupCallPeople(
+    { room: 'group@kavinta.test', myNick: 'Анна', micOn: true, peers: [peer] },
+    [],
+    '',
+    1,
+  )
+  expect(boris!.line).toBe(line)
+})
+
 test('whoever is called like something that every record has is only a name', () => {
   const room = 'group@kavinta.test'
   const peer = { nick: 'constructor', state: 'active' as const, stream: new MediaStream() }
