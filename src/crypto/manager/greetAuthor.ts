@@ -1,12 +1,15 @@
+import { perAccount } from '@/core/account/perAccount'
 import { log } from '@/core/log/logger'
 import { workerHasSession } from '@/crypto/keys/workerOperations'
 import { fetchDeviceList } from '@/crypto/manager/deviceLists'
-import { omemo } from '@/crypto/manager/managerState'
+import { deviceKey, omemo } from '@/crypto/manager/managerState'
 import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 
 /** One after the other: fifty people may have written to a group since the backup. */
 let last = Promise.resolve()
+/** Devices of which an old text stayed closed, by one's own. On a new device a whole archive does. */
+const noticed = perAccount(() => new Set<string>())
 
 interface ClosedText {
   room: string
@@ -21,7 +24,10 @@ interface ClosedText {
  * doesn't know. A text of one's own would mend that, but not everybody writes. Strangers learn nothing.
  */
 export function greetAuthor(text: ClosedText): void {
-  const { account } = omemo
+  const { account, deviceId } = omemo
+  const key = `${deviceId} ${deviceKey(text.author, text.device)}`
+  if (!text.live && noticed().has(key)) return
+  noticed().add(key)
   last = last
     .then(() => (omemo.account === account ? greet(account, text) : undefined))
     .catch((error: unknown) => log.info('omemo', 'author of a group text not greeted', { error }))
