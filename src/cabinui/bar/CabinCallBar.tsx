@@ -19,7 +19,8 @@ const useSharing = () => useSyncExternalStore(onCabinScreenState, () => cabinScr
 
 const stopSharing = async () => (await loadRoomScreens()).stopSharing()
 
-function VoiceSwitches() {
+/** What whoever talks in a cabin needs wherever he looks. */
+export function VoiceSwitches() {
   const micOn = useCabinSnapshot((cabins) => cabins.micOn)
   const deafened = useCabinSnapshot((cabins) => cabins.deafened)
   const ptt = useCabinSnapshot((cabins) => cabins.ptt && cabins.voice === 'on')

@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { VoiceSwitches } from '@/cabinui/bar/CabinCallBar'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { detectPlatform } from '@/core/platform/detect'
 import { minimizeCall } from '@/core/ports'
@@ -9,6 +11,18 @@ import { LinkSessionPanel } from '@/link/window/SessionPanel'
 import { Overlay } from '@/look/overlay/Overlay'
 
 const stay = () => {}
+
+function CabinVoice() {
+  const isHeard = useCabinSnapshot(({ voice }) => voice !== 'off')
+  return (
+    isHeard && (
+      <div className="link-cabin" role="toolbar" aria-label="Каюта">
+        <span>Каюта</span>
+        <VoiceSwitches />
+      </div>
+    )
+  )
+}
 
 /** A window of its own beside the desktop program, else the whole of the program's. Only its button ends the session. */
 export function LinkSessionWindow({ title }: { title: string }) {
@@ -36,7 +50,8 @@ export function LinkSessionWindow({ title }: { title: string }) {
     <Overlay modal onDismiss={stay} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('.link-window')}>
       <div className="link-window link-window-within" role="dialog" aria-modal aria-label={title} tabIndex={-1}>
         <LinkSessionPanel />
-        {/* Whoever helps over the phone still switches the microphone off, and hangs up. */}
+        {/* Whoever talks to others meanwhile still switches his microphone off. */}
+        <CabinVoice />
         <CallPipDock first />
       </div>
     </Overlay>

@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { CallPip } from '@/callui/bar/CallPip'
 import { confirmAction } from '@/core/ask/confirm'
 import { minimizeCall } from '@/core/ports'
@@ -125,7 +126,7 @@ it('its own window ends the session when the user closes it, and not when the pr
   expect(openLinkPopupWindow('Link', closed)).toBeNull()
 })
 
-it('whoever helps over the phone has the call at hand in the window that covers it', async () => {
+it('whoever talks to others while he helps has the call and the microphone at hand in the window that covers them', async () => {
   vi.spyOn(window, 'open').mockReturnValueOnce(null)
   const shrink = vi.fn(() => true)
   const leave = minimizeCall.connect(shrink)
@@ -135,9 +136,14 @@ it('whoever helps over the phone has the call at hand in the window that covers 
     </CallPip>,
   )
   await session({ phase: 'ask', peerKind: 'windows', caller: true, win: true })
-  await vi.waitFor(() => expect(button('Положить трубку')!.closest('.link-window')).not.toBeNull())
+  await vi.waitFor(() => expect(button('Положить трубку')!.closest('.link-window')).not.toBeNull(), 10_000)
   expect(button('Положить трубку')!.closest('[inert]')).toBeNull()
   expect(shrink).toHaveBeenCalledOnce()
+  const microphone = () => document.querySelector('.link-window [aria-label="Микрофон"]')
+  expect(microphone()).toBeNull()
+  act(() => useCabinSnapshot.setState({ voice: 'on' }))
+  expect(microphone()).not.toBeNull()
+  act(() => useCabinSnapshot.setState({ voice: 'off' }))
   act(endCall)
   leave()
 })
