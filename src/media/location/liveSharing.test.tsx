@@ -177,7 +177,8 @@ test('whoever hides is hidden on all own devices; an older one that goes on is n
 
   hideElsewhere()
   await later(1000)
-  expect(told()).toEqual(['anna geo-off'])
+  expect(sent.at(-1)).toBe('anna geo-off')
+  expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
   takeHiding('anna@kavinta.test/tremzorchat.phone1', Date.now())
   expect(shown()).toEqual([])
 

@@ -185,11 +185,11 @@ async function noteForAbsent(): Promise<void> {
   }
 }
 
-/** Where only other devices of the user show him. */
+/** Where only other devices of the user show him. One that is away can't tell his people, so this one does. */
 export function hideElsewhere(): void {
   decide(HIDDEN_KEY)
   void noteForAbsent()
-  remindOwnDevices()
+  void broadcastGeoPosition().then(remindOwnDevices) // its word comes last: they would take the copies for positions
 }
 
 /** An older device that was away when the user hid himself goes on where it was. */
