@@ -1,5 +1,6 @@
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { onAnnounced } from '@/core/appBus'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
@@ -8,8 +9,9 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { omemo } from '@/crypto/manager/managerState'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
-import type { Element } from '@/xmpp/client/createXmppClient'
-import { getDomain } from '@/xmpp/client/sessionRuntime'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
@@ -30,6 +32,24 @@ export function noteUnheardCall(invitation: Element): void {
   const body = reason ? FROM_NEW_DEVICE : TO_NEW_DEVICE
   noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true }) })
   callForAttention(peer, body)
+  if (reason) ringOnceConfirmed(from)
+}
+
+/** As long as anybody waits for an answer. */
+const CALLER_WAITS_MS = 45_000
+
+/** Whoever still calls does so again when a device comes online: after the user's word this one greets him. */
+function ringOnceConfirmed(caller: string): void {
+  const { sameConnection } = captureSession()
+  const stop = onAnnounced('tremzor-omemo-device-verified', ({ peer }) => {
+    if (peer !== bareJid(caller)) return
+    stop()
+    if (sameConnection())
+      getXmpp()
+        ?.send(xml('presence', { to: caller }))
+        .catch(() => {}) // he calls anew
+  })
+  setTimeout(stop, CALLER_WAITS_MS)
 }
 
 /** Nothing has rung: whoever looks elsewhere learns of it as of a text. */
