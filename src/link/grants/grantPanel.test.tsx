@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { TrustedAccessGrantPanel } from '@/link/grants/GrantPanel'
 import { TrustedAccessConnectForm } from '@/link/grants/TrustedConnectForm'
+import { awaitPair } from '@/link/pairing/awaitedPairs'
 import { cacheLinkPair } from '@/link/pairing/pairCache'
 import { linkPairScope } from '@/link/pairing/pairScope'
 import { button, mount } from '@/look/testMount'
@@ -11,6 +12,8 @@ const ME = 'anna@kavinta.test'
 const HERE = '111111111'
 const BORIS = { jid: 'boris@kavinta.test', name: 'Борис', blocked: false, computers: ['222222222'] }
 const VERA = { jid: 'vera@kavinta.test', name: 'Вера', blocked: true, computers: ['333333333', '444444444'] }
+/** She hasn't taken her code yet. */
+const CLARA = { jid: 'clara@kavinta.test', name: 'Клара', blocked: false, computers: [] }
 
 let unmount = () => {}
 beforeEach(() => {
@@ -18,6 +21,7 @@ beforeEach(() => {
   useSession.setState({ jid: ME, conn: 'online' })
   for (const { jid } of [BORIS, VERA])
     cacheLinkPair(linkPairScope(ME, HERE, jid)!, { peerId: '222222222', fingerprint: 'a'.repeat(64) })
+  cacheLinkPair(linkPairScope(ME, HERE, CLARA.jid)!, { peerId: '555555555', fingerprint: 'c'.repeat(64) })
   const bounds = { x: 0, y: 0, width: 800, height: 600 }
   const screens = [
     { id: 'window:1', name: 'Окно', displayId: '1' },
@@ -45,7 +49,8 @@ const choose = (label: string, value: string) =>
 const submit = (name: string) => act(() => button(name)!.form!.requestSubmit())
 
 it('opens a monitor to a linked contact until the time is over', async () => {
-  unmount = mount(<TrustedAccessGrantPanel owner={ME} deviceId={HERE} contacts={[BORIS, VERA]} />)
+  awaitPair({ fingerprint: 'c'.repeat(64) })
+  unmount = mount(<TrustedAccessGrantPanel owner={ME} deviceId={HERE} contacts={[BORIS, VERA, CLARA]} />)
   await act(async () => {
     const panel = document.querySelector('details')!
     panel.open = true

@@ -12,6 +12,7 @@ import {
   validateTrustedGrant,
   validateTrustedState,
 } from '@/link/grants/grantRules'
+import { isPairAwaited } from '@/link/pairing/awaitedPairs'
 import { getLinkPair, onLinkPairChange, type PairedDevice, samePair } from '@/link/pairing/pairCache'
 import { isLinkNumber, storedJid } from '@/link/storedForms'
 
@@ -109,9 +110,11 @@ function saveTrustedState(
 
 const currentPair = (place: Place, peer: string) => getLinkPair(place.owner, peer, place.deviceId)
 
+/** A code that nobody took yet links nobody. */
 export function hasLinkPair(owner: string, deviceId: string, peer: string): boolean {
   const place = placeOf(owner, deviceId)
-  return Boolean(place && currentPair(place, peer))
+  const pair = place && currentPair(place, peer)
+  return Boolean(pair && !isPairAwaited(pair))
 }
 
 export function isPairedDevice(owner: string, deviceId: string, peer: string, device: PairedDevice): boolean {
