@@ -1,7 +1,7 @@
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { callController } from '@/calls/lifecycle/callController'
 import { startPushedCalls } from '@/calls/lifecycle/pushedCalls'
-import { noteUnheardCall } from '@/calls/lifecycle/unheardCalls'
+import { noteUnheard } from '@/calls/lifecycle/unheardCalls'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { answerCabinKeysRequest } from '@/calls/sealing/cabinKeys'
 import { openCallIq } from '@/calls/sealing/openCallIq'
@@ -14,7 +14,7 @@ startPushedCalls()
 export const engine = {
   takeCallIq,
   takeCallMessage,
-  noteUnheardCall,
+  noteUnheard,
   openCallIq,
   callReplyFor,
   answerCabinKeysRequest,

@@ -1,6 +1,7 @@
 import { callElementOf } from '@/calls/callElements'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { besideCallEngine } from '@/calls/ports'
+import { jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { RESTART } from '@/core/notify/showFailure'
@@ -88,15 +89,19 @@ export function takeCallMessage(message: Element): boolean {
   return true
 }
 
-/** A sealed message didn't open. Of those of calls only an invitation is to be kept by the server. */
+/**
+ * A sealed message didn't open. Of those of calls only an invitation is to be kept by the server, and of those about
+ * files only an offer goes to all devices.
+ */
 export function noteUnopened(message: Element): void {
-  const isInvitation =
-    message.getChild('control', CONTROL_NS)?.attrs.kind === 'call' && message.getChild('store', NS.HINTS)
-  if (!isInvitation) return
+  const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
+  const isCall = kind === 'call' && message.getChild('store', NS.HINTS)
+  const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
+  if (!isCall && !isFile) return
   const { sameAccount } = captureSession()
   loadCallEngine()
-    .then((engine) => sameAccount() && engine.noteUnheardCall(message))
-    .catch((error: unknown) => log.warn('call', 'a missed call got lost', error))
+    .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call'))
+    .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))
 }
 
 /** An opened IQ comes out of the engine, so that is there. */

@@ -1,5 +1,6 @@
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { perAccount } from '@/core/account/perAccount'
 import { onAnnounced } from '@/core/appBus'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
@@ -9,6 +10,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { omemo } from '@/crypto/manager/managerState'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { P2P_OFFER_MS } from '@/media/transfer/transferLimits'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -16,11 +18,34 @@ import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
 
-const FROM_NEW_DEVICE = '📞 Вам звонили с нового устройства. Чтобы слышать такие звонки, сверьте его отпечаток.'
-const TO_NEW_DEVICE = '📞 Вам звонили. Это устройство зазвонит, когда собеседник сверит его отпечаток.'
+/** `lasts`: how long the other side waits for an answer. */
+const KINDS = {
+  call: {
+    fromNew: '📞 Вам звонили с нового устройства. Чтобы слышать такие звонки, сверьте его отпечаток.',
+    toNew: '📞 Вам звонили. Это устройство зазвонит, когда собеседник сверит его отпечаток.',
+    lasts: 45_000,
+  },
+  file: {
+    fromNew: '📎 Вам отправляли файл напрямую с нового устройства. Чтобы видеть такие файлы, сверьте его отпечаток.',
+    toNew: '📎 Вам отправляли файл напрямую. Это устройство увидит такие файлы, когда собеседник сверит его отпечаток.',
+    lasts: P2P_OFFER_MS,
+  },
+}
 
-/** An invitation that doesn't open rings nowhere. Where a new device is the reason, the chat says so, as for a text. */
-export function noteUnheardCall(invitation: Element): void {
+/** An offer is repeated to devices that come online, and taken back in the end: one line tells of all that. */
+const offeredAt = perAccount(() => new Map<string, number>())
+
+function isOfferKnown(peer: string): boolean {
+  const before = offeredAt().get(peer) ?? -Infinity
+  offeredAt().set(peer, Date.now())
+  return Date.now() - before < P2P_OFFER_MS + 60_000
+}
+
+/**
+ * An invitation that doesn't open rings nowhere, and a file that is offered so shows nowhere. Where a new device is the
+ * reason, the chat says so, as for a text.
+ */
+export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void {
   const { from = '' } = invitation.attrs
   const header = invitation.getChild('encrypted', NS.OMEMO)?.getChild('header')
   if (!header || omemo.deviceId === null || !mayCall(from)) return
@@ -29,27 +54,31 @@ export function noteUnheardCall(invitation: Element): void {
   const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
   const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
   if (!reason && isForUs) return
-  const body = reason ? FROM_NEW_DEVICE : TO_NEW_DEVICE
+  const { fromNew, toNew, lasts } = KINDS[kind]
+  if (reason) askAgainOnceConfirmed(from, lasts)
+  if (kind === 'file' && isOfferKnown(peer)) return
+  const body = reason ? fromNew : toNew
   noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true }) })
   callForAttention(peer, body)
-  if (reason) ringOnceConfirmed(from)
 }
 
-/** As long as anybody waits for an answer. */
-const CALLER_WAITS_MS = 45_000
+/** By device. */
+const greetings = perAccount(() => new Map<string, () => void>())
 
-/** Whoever still calls does so again when a device comes online: after the user's word this one greets him. */
-function ringOnceConfirmed(caller: string): void {
+/** Whoever still waits asks again when a device comes online: after the user's word this one greets him. */
+function askAgainOnceConfirmed(device: string, lasts: number): void {
   const { sameConnection } = captureSession()
+  greetings().get(device)?.()
   const stop = onAnnounced('tremzor-omemo-device-verified', ({ peer }) => {
-    if (peer !== bareJid(caller)) return
+    if (peer !== bareJid(device)) return
     stop()
     if (sameConnection())
       getXmpp()
-        ?.send(xml('presence', { to: caller }))
-        .catch(() => {}) // he calls anew
+        ?.send(xml('presence', { to: device }))
+        .catch(() => {}) // he asks anew
   })
-  setTimeout(stop, CALLER_WAITS_MS)
+  greetings().set(device, stop)
+  setTimeout(stop, lasts)
 }
 
 /** Nothing has rung: whoever looks elsewhere learns of it as of a text. */

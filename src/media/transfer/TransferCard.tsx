@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { messagesWith } from '@/core/session/storedMessages'
 import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
@@ -10,6 +11,19 @@ import { withTransfers } from '@/media/transfer/transferDoor'
 import { isTransferFinished, type P2pTransfer } from '@/media/transfer/transferStore'
 
 const ICONS: Partial<Record<P2pTransfer['status'], IconName>> = { done: 'check', error: 'warning' }
+
+/** Nothing that he wrote opens here: perhaps he doesn't know this device yet. */
+function isUnheard(peer: string): boolean {
+  const last = messagesWith(peer).findLast(({ mine, callEvent }) => !mine && !callEvent)
+  return !last || last.omemoError === true
+}
+
+/** What keeps the offer from the other side, as far as it can be known here. */
+function unseenBy(peer: string) {
+  if (hasUnconfirmedDevice(peer))
+    return <p>Новое устройство собеседника увидит файл, когда вы сверите его отпечаток в окне «Устройства OMEMO».</p>
+  return isUnheard(peer) && <p>Если это устройство у вас новое, собеседник увидит файл, когда сверит его отпечаток.</p>
+}
 
 /** One direct transfer: what happens to it, and what the user can do. */
 export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
@@ -44,12 +58,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
           value={status === 'transferring' ? transferPercent(transfer) / 100 : undefined}
         />
       )}
-      {status === 'offering' && hasUnconfirmedDevice(transfer.peerJid) && (
-        <p>
-          Новое устройство собеседника файла не увидит. Сверьте его отпечаток в окне «Устройства OMEMO» и отправьте файл
-          снова.
-        </p>
-      )}
+      {status === 'offering' && unseenBy(transfer.peerJid)}
       {running && !conditions && (
         <p>Не закрывайте Tremzor, не выключайте экран и интернет – файл идёт напрямую без серверов.</p>
       )}

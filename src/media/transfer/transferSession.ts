@@ -1,3 +1,5 @@
+import { onAnnounced } from '@/core/appBus'
+import { calmly } from '@/core/calmly'
 import { userErrorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { randomText } from '@/core/ids'
@@ -13,7 +15,7 @@ import { receiveFileChunks } from '@/media/transfer/receiveChunks'
 import { sendFileChunks } from '@/media/transfer/sendChunks'
 import { sendP2pFileControl } from '@/media/transfer/sendSignal'
 import { createTransferConnection, flushPendingIce, takeIceCandidate } from '@/media/transfer/transferConnection'
-import { P2P_CHUNK_BYTES, P2P_MAX_FILE_BYTES, P2P_FILE_NS } from '@/media/transfer/transferLimits'
+import { P2P_CHUNK_BYTES, P2P_FILE_NS, P2P_MAX_FILE_BYTES, P2P_OFFER_MS } from '@/media/transfer/transferLimits'
 import {
   closeTransfer,
   connectionLost,
@@ -27,14 +29,13 @@ import {
 import { mimeOrDefault, type P2pFileSignal, parseP2pFileElement } from '@/media/transfer/transferSignals'
 import { openTransfer, type P2pTransfer, useTransferStore } from '@/media/transfer/transferStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { onDeviceSeen } from '@/xmpp/client/onDeviceSeen'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { openNotifiedChat } from '@/xmpp/ports'
 import { ensureContact } from '@/xmpp/roster/roster'
 
 /* How a file goes directly from device to device: what the two people do, and what the devices tell each other. */
-
-const OFFER_MS = 10 * 60_000
 
 const patch = (id: string, changes: Partial<P2pTransfer>) => useTransferStore.getState().patch(id, changes)
 
@@ -65,8 +66,9 @@ export async function offerFile(peer: string, file: Blob, name?: string): Promis
     status: 'offering',
   })
   const runtime = openRuntime(id, file)
+  const offer = { action: 'offer', id, name: fileName, size, mime, chunkSize } as const
   try {
-    await sendP2pFileControl(peerJid, { action: 'offer', id, name: fileName, size, mime, chunkSize })
+    await sendP2pFileControl(peerJid, offer)
   } catch (error) {
     closeTransfer(id)
     patch(id, { status: 'error', error: userErrorText(error, 'Не удалось начать прямую передачу') })
@@ -74,11 +76,26 @@ export async function offerFile(peer: string, file: Blob, name?: string): Promis
   }
   if (runtime.life.signal.aborted) return id
   holdScreenOn(runtime)
+  offerToNewDevices(runtime, peerJid, offer)
   // The answer may have come while the offer was still on its way out.
   if (openTransfer(id)?.status === 'offering')
-    setDeadline(runtime, OFFER_MS, 'Собеседник не принял файл за 10 минут – предложение отменено.')
+    setDeadline(runtime, P2P_OFFER_MS, 'Собеседник не принял файл за 10 минут – предложение отменено.')
   log.info('transfer', 'p2p-file offer sent', { id, size })
   return id
+}
+
+/** One that comes online, or whose fingerprint was compared just now, has missed the offer. The others ignore it. */
+function offerToNewDevices({ id, life: { signal } }: TransferRuntime, peerJid: string, offer: P2pFileSignal): void {
+  const offerAgain = calmly(() => {
+    if (openTransfer(id)?.status !== 'offering') return
+    patch(id, {}) // its card says who can't see it
+    sendP2pFileControl(peerJid, offer).catch((error: unknown) => log.warn('transfer', 'p2p-file offer not sent', error))
+  })
+  const stops = [
+    onDeviceSeen(peerJid, offerAgain),
+    onAnnounced('tremzor-omemo-device-verified', ({ peer }) => peer === peerJid && offerAgain()),
+  ]
+  signal.addEventListener('abort', () => stops.forEach((stop) => stop()))
 }
 
 /** Takes an offered file, once the user has said where to. */

@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest'
+import { announce } from '@/core/appBus'
+import { useSession } from '@/core/session/sessionStore'
+import { sendP2pFileControl } from '@/media/transfer/sendSignal'
+import { abortAllTransfers, handleP2pFileSignal, offerFile } from '@/media/transfer/transferSession'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+
+vi.mock('@/media/transfer/sendSignal', () => ({ sendP2pFileControl: vi.fn(() => Promise.resolve()) }))
+
+const BORIS = 'boris@space.test'
+
+test('a file is offered again to devices that come online or are confirmed, until one takes it', async () => {
+  vi.useFakeTimers()
+  /** The answer lets that device of somebody appear on it. */
+  const joinLine = () => {
+    let listen: ((stanza: Element) => void) | undefined
+    const on = (_event: string, listener: typeof listen) => (listen = listener)
+    const removeListener = () => (listen = undefined)
+    setXmpp({ on, removeListener } as unknown as XmppClient)
+    return (from: string) => listen?.(xml('presence', { from }))
+  }
+  setLocalJid('anna@space.test/here')
+  const appears = joinLine()
+  useSession.getState().setOnline('anna@space.test/here')
+  const id = await offerFile(BORIS, new Blob(['1']), 'a')
+  const offers = async () => {
+    await vi.advanceTimersByTimeAsync(2000)
+    return vi.mocked(sendP2pFileControl).mock.calls.filter(([, { action }]) => action === 'offer').length
+  }
+
+  appears('eve@space.test/a')
+  expect(await offers()).toBe(1)
+  appears(`${BORIS}/a`)
+  expect(await offers()).toBe(2)
+  announce('tremzor-omemo-device-verified', { account: 'anna@space.test', peer: BORIS })
+  expect(await offers()).toBe(3)
+  const appearsLater = joinLine()
+  useSession.setState({ conn: 'online', activeJid: BORIS })
+  appearsLater(`${BORIS}/a`)
+  expect(await offers()).toBe(4)
+
+  handleP2pFileSignal(`${BORIS}/a`, { action: 'decline', id, reason: '' })
+  appearsLater(`${BORIS}/b`)
+  expect(await offers()).toBe(4)
+  abortAllTransfers()
+  vi.useRealTimers()
+})
