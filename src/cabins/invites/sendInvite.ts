@@ -2,6 +2,7 @@ import { rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
 import { deviceSession } from '@/cabins/deviceSession'
 import { encodeRoomInvite, inviteBodyText } from '@/cabins/invites/inviteEnvelope'
+import { openOnNewDevice } from '@/cabins/invites/openOnNewDevice'
 import { grantRoomAccess, refuseCircle } from '@/cabins/invites/roomAccess'
 import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
@@ -12,6 +13,7 @@ import { serverNow } from '@/core/serverTime'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { encryption, type EncryptRefusal, roomRecipients } from '@/xmpp/ports'
 import { demandLine, sendConfirmed } from '@/xmpp/sending/sendConfirmed'
@@ -83,10 +85,16 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
     xml('request', { xmlns: NS.RECEIPTS }),
     xml('store', { xmlns: NS.HINTS }),
   ]
-  await deliver(socket, xml('message', { type: 'chat', to: recipient, id }, ...sealed, ...extras))
+  const invitation = (elements: readonly Element[]) =>
+    xml('message', { type: 'chat', to: recipient, id }, ...elements, ...extras)
+  await deliver(socket, invitation(sealed))
   const { jid, addMessage } = useSession.getState()
   const copy = { id, originId: id, from: sender, to: recipient, body, ts: issuedAt, mine: true, encrypted: true }
   if (bareJid(jid) === sender) addMessage({ ...copy, receipt: 'sent' })
+  openOnNewDevice(room, recipient, async () => {
+    const [client, again] = [getXmpp(), await encryption.encryptMessage(recipient, text)]
+    if (client && again?.length) await sendConfirmed(client, invitation(again))
+  })
   log.info('room', 'приглашение отправлено', { room, account: recipient, pin: Boolean(pin) })
 }
 

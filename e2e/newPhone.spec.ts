@@ -1,0 +1,42 @@
+import { chatWith } from './support/callPage'
+import { createCabin, openSection } from './support/cabinScreens'
+import { confirmDevices } from './support/devices'
+import { expect, test } from './support/journey'
+
+test('a file from a new phone and an invitation to it say what they wait for, and come once its fingerprint is compared', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, old] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
+  await here.getByLabel('Сообщение').fill('Привет!')
+  await here.getByRole('button', { name: 'Отправить' }).click()
+  await confirmDevices(here)
+  await expect(old.getByRole('log').getByText('Привет!')).toBeVisible()
+  await old.context().close()
+
+  const phone = await boris.opens({ viewport: { width: 390, height: 844 } })
+  await chatWith(phone, boris, anna)
+  const file = { name: 'film.txt', mimeType: 'text/plain', buffer: Buffer.from('Титры') }
+  await phone.locator('.composer input[type=file]').setInputFiles(file)
+  await phone.getByRole('button', { name: 'Напрямую (P2P)', exact: true }).click()
+  await phone.getByRole('button', { name: 'Отправить напрямую (P2P)' }).click()
+  await expect(phone.getByText('собеседник увидит файл, когда сверит его отпечаток')).toBeVisible()
+  const notice = here.locator('.msg', { hasText: 'Вам отправляли файл напрямую с нового устройства' })
+  await expect(notice.getByRole('button', { name: 'Сверить отпечаток' })).toBeVisible()
+
+  await openSection(here)
+  await createCabin(here, 'Sonata', [boris])
+  const toast = here.getByRole('alert').filter({ hasText: 'Приглашение откроется там, когда вы сверите отпечаток' })
+  await expect(toast).toBeVisible()
+  await toast.getByRole('button', { name: 'Сверить отпечаток' }).click()
+  const devices = here.getByRole('dialog', { name: 'Устройства OMEMO' })
+  await devices.getByRole('listitem').filter({ hasText: 'Не доверено' }).getByText('Подтвердить отпечаток').click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(phone.locator('.msg', { hasText: 'Тре! Жду тебя в каюте «Sonata»' })).toHaveCount(1)
+  await expect(phone.getByRole('button', { name: 'Войти в каюту' })).toBeVisible()
+  await devices.getByRole('button', { name: 'Готово' }).click()
+  await here.getByRole('alert').getByRole('button', { name: 'Открыть чат' }).click()
+  await expect(here.getByRole('button', { name: 'Принять и сохранить' })).toBeVisible()
+})
