@@ -87,10 +87,11 @@ test('whoever looked for a new way, and didn’t need it, hears the other one as
     await page.evaluate(async () => {
       const { newCall } = await import('/src/calls/lifecycle/call.ts')
       const { dropUnansweredRestart } = await import('/src/calls/recovery/ownRestart.ts')
+      const { noteRestartOffered } = await import('/src/calls/recovery/restartState.ts')
       const session = { id: 'c1', peerJid: 'anna@x', media: ['audio'], state: 'active', startedAt: 0 } as const
       const call = newCall({ ...session, direction: 'incoming' }, 'responder')
       call.media = window.boris
-      call.restart.offerOut = true
+      noteRestartOffered(call.restart, undefined)
       await window.boris.restartIceAndOffer()
       await dropUnansweredRestart(call)
     })

@@ -4,6 +4,7 @@ import { noteOwnTransport } from '@/calls/jingle/negotiation'
 import { notifyJingle } from '@/calls/jingle/sendJingle'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { endLocally, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { beginOwnRestart } from '@/calls/recovery/restartState'
 
 vi.mock('@/calls/jingle/sendJingle', async (original) => ({
   ...(await original<object>()),
@@ -44,7 +45,8 @@ test('own addresses follow their description, several at once, and none twice', 
   expect(sent()).toEqual([['2', '3']])
 
   // A restart: what was found for the old credentials is of no use, and must not hold up the new ones.
-  call.restart.ownPending = true
+  beginOwnRestart(call.restart)
+  call.restart.holdLocalIce = false
   sendLocalIce(call, address(4, 'u'))
   noteOwnTransport(call.negotiation, description('new', 1))
   flushLocalIce(call)

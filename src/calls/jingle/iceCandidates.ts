@@ -43,8 +43,7 @@ export function flushLocalIce(call: Call): void {
   if (!isGoing(call) || !peerFullJid || !own || !negotiation.localSent || restart.holdLocalIce) return
   const isOfNext = ({ usernameFragment }: RTCIceCandidate) =>
     Boolean(usernameFragment) && usernameFragment !== own.ufrag
-  const restarting = restart.ownPending || restart.answeringPeer
-  negotiation.waitingLocal = restarting ? waitingLocal.filter(isOfNext) : []
+  negotiation.waitingLocal = restart.turn ? waitingLocal.filter(isOfNext) : []
 
   const contents = new Map<string, Element>()
   for (const candidate of waitingLocal) {
@@ -69,7 +68,7 @@ function belongsToNext(call: Call, ufrag: string | undefined): boolean {
     Boolean(ufrag) &&
     ufrag !== negotiation.remoteUfrag &&
     !sdpUfrags(media?.pc.remoteDescription?.sdp).includes(ufrag!) &&
-    (restart.answeringPeer || restart.ownPending || ufrag === restart.pendingRemoteUfrag)
+    (restart.turn !== undefined || ufrag === restart.pendingRemoteUfrag)
   )
 }
 

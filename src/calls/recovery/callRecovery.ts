@@ -4,7 +4,7 @@ import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { dropUnansweredRestart, iceAlive, scheduleRestart, stopRestartTimer } from '@/calls/recovery/ownRestart'
-import { RESTART_ANSWER_MS } from '@/calls/recovery/restartState'
+import { noteRecovered, RESTART_ANSWER_MS } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
 
@@ -103,7 +103,7 @@ function failRecovery(call: Call, reason: string): void {
 function giveUpUnanswered(call: Call): void {
   const { restart } = call
   const { token } = restart
-  if (!restart.offerOut) return
+  if (!restart.offer) return
   callTimer(call, RESTART_ANSWER_MS, () => {
     if (restart.token === token && iceAlive(call)) void dropUnansweredRestart(call)
   })
@@ -115,11 +115,7 @@ export function endRecovery(call: Call): void {
   stopRestartTimer(call)
   stopDeadline(call)
   restart.wanted = false
-  if (restart.gathering && !restart.gathering.recovered) {
-    restart.gathering.recovered = true
-    // Our answer to the peer's restart may be under way by now: it must still leave.
-    if (restart.gathering.token === restart.token) restart.token++
-  }
+  noteRecovered(restart)
   giveUpUnanswered(call)
   if (!restart.recoveringSince) return
   callReport('ok', `связь восстановлена за ${Math.round((Date.now() - restart.recoveringSince) / 1000)} с`)

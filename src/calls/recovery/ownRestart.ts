@@ -7,7 +7,17 @@ import { type JingleAnswer, requestJingle } from '@/calls/jingle/sendJingle'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
 import { guessAlternatives, markPeerGone } from '@/calls/recovery/peerAddress'
-import type { RestartState } from '@/calls/recovery/restartState'
+import {
+  beginOwnRestart,
+  dropRestartOffer,
+  isRestartBusy,
+  isRestartOnItsWay,
+  noteRestartAnswered,
+  noteRestartOffered,
+  noteRestartRepeated,
+  noteRestartTaken,
+  stopAwaiting,
+} from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { jingleCandidateKeys } from '@/calls/sdp/candidates'
 import { answerInNumbersOf, applyRestartCredentials } from '@/calls/sdp/editSdp'
@@ -56,8 +66,8 @@ function armRetry(call: Call, reason: string): void {
   const { restart } = call
   armRestart(call, RETRY_MS, () => {
     if (!isGoing(call) || iceAlive(call)) return
-    if (restart.offerInFlight && restart.ownPending) return armRetry(call, reason)
-    restart.ownPending = false
+    if (isRestartOnItsWay(restart) && restart.turn === 'ours') return armRetry(call, reason)
+    stopAwaiting(restart)
     void attemptIceRestart(call, `${reason}, повтор`)
   })
 }
@@ -70,20 +80,10 @@ export function repeatIfLost(call: Call): void {
   const { restart } = call
   const { token } = restart
   callTimer(call, CROSSING_MS, () => {
-    if (restart.token !== token || !restart.offerInFlight) return
-    restart.ownPending = false
+    if (restart.token !== token || !isRestartOnItsWay(restart)) return
+    stopAwaiting(restart)
     void attemptIceRestart(call, 'прошлый не дошёл')
   })
-}
-
-/** Gives the hook that notices the peer's answer to the IQ, before it is opened. */
-function offerAckHook(restart: RestartState, token: number): () => void {
-  restart.offerInFlight = true
-  return () => {
-    if (restart.token !== token) return
-    restart.offerAcked = true
-    restart.offerInFlight = false
-  }
 }
 
 /** New addresses may follow the description that they belong to. */
@@ -95,7 +95,7 @@ export function releaseLocalIce(call: Call): void {
 async function attemptIceRestart(call: Call, reason: string): Promise<void> {
   const { restart, media, video } = call
   if (!isGoing(call) || !media || !call.peerFullJid || !call.everConnected || iceAlive(call)) return
-  if (restart.gathering || restart.answeringPeer) return armRetry(call, reason)
+  if (isRestartBusy(restart)) return armRetry(call, reason)
   if (!xmppOnline()) {
     restart.wanted = true
     callReport('info', 'связь с сервером сообщений пропала – перезапуск после переподключения')
@@ -104,19 +104,15 @@ async function attemptIceRestart(call: Call, reason: string): Promise<void> {
   if (restart.ownRestarts >= MAX_ICE_RESTARTS) return
   await cancelContentAdd(call, 'перезапуск ICE')
   if (!isGoing(call) || call.media !== media || iceAlive(call)) return
-  if (video.negotiating) return armRetry(call, reason)
+  if (video.negotiating || isRestartBusy(restart)) return armRetry(call, reason)
 
-  const token = ++restart.token
-  const gathering = { token, recovered: false }
-  restart.gathering = gathering
-  restart.ownRestarts++
-  restart.wanted = restart.offerAcked = restart.offerInFlight = false
-  restart.ownPending = restart.holdLocalIce = true
+  const gathering = beginOwnRestart(restart)
+  const { token } = gathering
   const action = restart.dialect === 'replace' ? 'transport-replace' : 'transport-info'
   callReport('warn', `перезапуск ICE (${reason}), попытка ${restart.ownRestarts}, ${action}`)
   armRetry(call, reason)
   const sameCall = () => isGoing(call) && call.media === media
-  const busyWithPeer = () => restart.answeringPeer || restart.pendingRemoteUfrag !== ''
+  const busyWithPeer = () => restart.turn === 'peers' || restart.pendingRemoteUfrag !== ''
   try {
     const { sdp } = await media.restartIceAndOffer(RESTART_GATHER_MS)
     if (gathering.recovered) {
@@ -132,7 +128,10 @@ async function attemptIceRestart(call: Call, reason: string): Promise<void> {
   } finally {
     if (restart.gathering === gathering) {
       restart.gathering = undefined
-      if (gathering.recovered && sameCall() && !busyWithPeer()) restart.ownPending = restart.holdLocalIce = false
+      if (gathering.recovered && sameCall() && !busyWithPeer()) {
+        stopAwaiting(restart)
+        restart.holdLocalIce = false
+      }
     }
     if (restart.token === token) restart.holdLocalIce = false
   }
@@ -142,15 +141,12 @@ const refused = (answer: JingleAnswer): answer is Exclude<JingleAnswer, { ok: tr
 
 async function sendRestart(call: Call, sdp: string, token: number): Promise<void> {
   const { restart, negotiation, session } = call
-  restart.replacedUnanswered = restart.offerOut
-  if (!restart.offerOut) restart.takenOwn = negotiation.own
-  restart.offerOut = true
+  noteRestartOffered(restart, negotiation.own)
   noteOwnTransport(negotiation, sdp)
   const contents = restartContents(call, sdp)
-  restart.offerDialect = restart.dialect
   const action = restart.dialect === 'replace' ? 'transport-replace' : 'transport-info'
   const peer = call.peerFullJid!
-  const asked = requestJingle(peer, session.id, action, contents, offerAckHook(restart, token))
+  const asked = requestJingle(peer, session.id, action, contents, () => noteRestartTaken(restart, token))
   if (restart.peerGuessed)
     for (const other of guessAlternatives(call))
       void requestJingle(other, session.id, action, restartContents(call, sdp))
@@ -177,10 +173,10 @@ const restartContents = (call: Call, sdp: string): Element[] =>
 async function repeatAsInfo(call: Call, sdp: string): Promise<void> {
   const { restart, session } = call
   const { token } = restart
-  restart.offerDialect = 'info'
-  restart.offerAcked = false
-  const ack = offerAckHook(restart, token)
-  const answer = await requestJingle(call.peerFullJid!, session.id, 'transport-info', restartContents(call, sdp), ack)
+  noteRestartRepeated(restart)
+  const contents = restartContents(call, sdp)
+  const onTaken = () => noteRestartTaken(restart, token)
+  const answer = await requestJingle(call.peerFullJid!, session.id, 'transport-info', contents, onTaken)
   if (restart.token === token && refused(answer))
     callReport('warn', `собеседник не принял перезапуск ICE (${answer.cond})`)
 }
@@ -191,15 +187,15 @@ export async function resendRestartAsInfo(call: Call): Promise<void> {
   callReport('warn', 'transport-replace отклонён – повторяем через transport-info')
   restart.dialect = 'info'
   const sdp = media?.pc.localDescription?.sdp
-  const isOut = restart.offerOut && !video.contentAdd && media?.pc.signalingState === 'have-local-offer'
+  const isOut = restart.offer && !video.contentAdd && media?.pc.signalingState === 'have-local-offer'
   if (sdp && call.peerFullJid && isOut) await repeatAsInfo(call, sdp)
-  else restart.ownPending = false
+  else stopAwaiting(restart)
 }
 
 /** The peer is reached under another address now: what was sent to the old one is lost. */
 export function restartAfterMove(call: Call): void {
   if (!call.restart.recoveringSince || iceAlive(call)) return
-  call.restart.ownPending = false
+  stopAwaiting(call.restart)
   stopRestartTimer(call)
   scheduleRestart(call, 'собеседник переподключился', 'failed')
 }
@@ -226,7 +222,7 @@ export async function applyRestartAnswer(call: Call, action: string, jingle: Ele
     const sdp = answerInNumbersOf(media.pc.localDescription?.sdp ?? '', answer)
     await media.setRemoteDescription({ type: 'answer', sdp })
     if (!isCurrent()) return
-    restart.ownPending = restart.offerOut = restart.replacedUnanswered = false
+    noteRestartAnswered(restart)
     negotiation.remoteUfrag = ufrag
     addKeys(negotiation.receivedKeys, jingleCandidateKeys(jingle))
     await addWaitingIce(call)
@@ -241,15 +237,9 @@ export async function applyRestartAnswer(call: Call, action: string, jingle: Ele
 /** The connection came back before anybody answered our offer. */
 export async function dropUnansweredRestart(call: Call): Promise<void> {
   const { restart, media, video, negotiation } = call
-  if (!media || !restart.offerOut || video.contentAdd || restart.answeringPeer || restart.pendingRemoteUfrag) return
-  if (media.pc.signalingState !== 'have-local-offer') {
-    restart.offerOut = false
-    return
-  }
-  restart.token++
-  restart.offerOut = restart.replacedUnanswered = restart.ownPending = false
-  restart.offerInFlight = restart.holdLocalIce = false
-  negotiation.own = restart.takenOwn
+  if (!media || !restart.offer || video.contentAdd || restart.turn === 'peers' || restart.pendingRemoteUfrag) return
+  if (media.pc.signalingState !== 'have-local-offer') return noteRestartAnswered(restart)
+  negotiation.own = dropRestartOffer(restart)
   await endOwnOffer(call, media)
   if (isGoing(call) && call.media === media)
     callReport('info', 'связь вернулась сама – неотвеченный перезапуск ICE отменён')

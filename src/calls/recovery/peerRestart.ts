@@ -6,6 +6,7 @@ import { requestJingle } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
 import { applyRestartAnswer, releaseLocalIce, repeatIfLost, RESTART_GATHER_MS } from '@/calls/recovery/ownRestart'
+import { beginPeersRestart, endPeersRestart } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { jingleCandidateKeys } from '@/calls/sdp/candidates'
 import { applyRestartCredentials } from '@/calls/sdp/editSdp'
@@ -46,10 +47,10 @@ export async function takeTransportAction(call: Call, action: string, jingle: El
       !known.includes(credentials.ufrag) &&
       !isAddressAlone(call, action, jingle),
     offerPending: negotiation.remoteSet && media?.pc.signalingState === 'have-local-offer',
-    acknowledged: restart.offerAcked,
-    dialect: restart.offerOut ? restart.offerDialect : restart.dialect,
+    acknowledged: restart.offer?.taken === true,
+    dialect: restart.offer?.dialect ?? restart.dialect,
     setup: jingleSetup(jingle),
-    answerNeedsAck: restart.replacedUnanswered,
+    answerNeedsAck: restart.offer?.replacesUnanswered,
   })
   if (verdict === 'candidates') await takeRemoteIce(call, jingle)
   else if (verdict === 'answer') await applyRestartAnswer(call, action, jingle)
@@ -60,7 +61,7 @@ export async function takeTransportAction(call: Call, action: string, jingle: El
 async function answerRestart(call: Call, action: string, jingle: Element): Promise<void> {
   const { restart, negotiation, media, peerFullJid, session } = call
   if (!media?.pc.remoteDescription || !peerFullJid) return
-  if (restart.answeringPeer) {
+  if (restart.turn === 'peers') {
     callReport('info', 'повторный перезапуск от собеседника, пока отвечаем на прошлый – пропускаем')
     return
   }
@@ -70,18 +71,15 @@ async function answerRestart(call: Call, action: string, jingle: Element): Promi
   }
   await cancelContentAdd(call, 'перезапуск ICE от собеседника')
   const ufrag = firstJingleCredentials(jingle)?.ufrag ?? ''
-  const verdict = remoteRestartAction(call.role, media.pc.signalingState, restart.ownPending)
+  const verdict = remoteRestartAction(call.role, media.pc.signalingState, restart.turn === 'ours')
   if (verdict === 'ignore') {
     restart.ignoredUfrags.add(ufrag)
     callReport('info', 'встречный перезапуск ICE – мы инициатор, ждём ответ на свой')
     repeatIfLost(call)
     return
   }
-  const token = ++restart.token
+  const token = beginPeersRestart(restart, ufrag)
   restart.dialect = action === 'transport-replace' ? 'replace' : 'info'
-  restart.answeringPeer = restart.holdLocalIce = true
-  restart.pendingRemoteUfrag = ufrag
-  restart.ownPending = restart.offerOut = restart.replacedUnanswered = restart.offerInFlight = false
   callReport(
     'info',
     verdict === 'rollback-apply'
@@ -118,9 +116,6 @@ async function answerRestart(call: Call, action: string, jingle: Element): Promi
   } catch (error) {
     callReport('warn', 'не смогли ответить на перезапуск ICE', errorText(error))
   } finally {
-    if (restart.token === token) {
-      restart.answeringPeer = restart.holdLocalIce = false
-      if (restart.pendingRemoteUfrag === ufrag) restart.pendingRemoteUfrag = ''
-    }
+    if (restart.token === token) endPeersRestart(restart, ufrag)
   }
 }

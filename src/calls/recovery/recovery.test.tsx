@@ -242,5 +242,5 @@ test('the answer to the peer’s restart still leaves when the connection is bac
   pc.iceConnectionState = 'connected'
   endRecovery(call)
   await vi.advanceTimersByTimeAsync(2000)
-  expect([sent(), call.restart.answeringPeer]).toEqual([['transport-accept'], false])
+  expect([sent(), call.restart.turn]).toEqual([['transport-accept'], undefined])
 })

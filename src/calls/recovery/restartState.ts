@@ -1,8 +1,31 @@
 import type { IceCredentials } from '@/calls/sdp/candidates'
 import type { RestartDialect } from '@/calls/sdp/restartRules'
 
+/*
+ * A broken connection is mended by a restart: one side offers new addresses, the other one answers with its own.
+ *
+ *   nobody's turn ──beginOwn──▶ ours: we look for addresses ──offer──▶ it is out ──answered──▶ whole
+ *         │                                                              │ taken: the peer has it
+ *         │                                                              └─dropped──▶ whole: the old way came back
+ *         └────────beginPeers─▶ the peer's: we answer its restart ──end──▶ whole
+ *
+ * The peer's restart can end ours, and ours can be given up for a new one. Only the steps below change whose turn it is
+ * and what is out.
+ */
+
 /** How long the answer to our restart may take once both hear each other again. */
 export const RESTART_ANSWER_MS = 5000
+
+/** Our restart, from the moment it leaves until it is answered or taken back. */
+export interface RestartOffer {
+  dialect: RestartDialect
+  /** Our credentials from before it: the peer knows us by these until it answers. */
+  before: IceCredentials | undefined
+  /** It took the place of one that was never answered. */
+  replacesUnanswered: boolean
+  /** The peer's device has it. */
+  taken: boolean
+}
 
 /** How the mending of a broken connection stands. */
 export interface RestartState {
@@ -10,28 +33,19 @@ export interface RestartState {
   recoveringSince: number
   ownRestarts: number
   peerRestarts: number
+  /** Whose restart is under way. */
+  readonly turn?: 'ours' | 'peers'
+  readonly offer?: Readonly<RestartOffer>
   /** Moves with each new step: whoever waited for an older one drops its result. */
-  token: number
+  readonly token: number
   /** Our new offer looks for addresses; `recovered`: the connection came back meanwhile. */
   gathering?: { token: number; recovered: boolean }
-  /** Waits for the line to the server. */
-  wanted: boolean
-  /** Ours is under way: not answered yet. */
-  ownPending: boolean
-  answeringPeer: boolean
   /** New addresses wait for the description that they belong to. */
   holdLocalIce: boolean
+  /** Waits for the line to the server. */
+  wanted: boolean
   /** Of the peer, for the next offer. */
   dialect: RestartDialect
-  /** Of the offer that is out. */
-  offerDialect: RestartDialect
-  offerOut: boolean
-  /** Our credentials from before that offer: the peer knows us by these until it answers. */
-  takenOwn?: IceCredentials
-  /** That offer took the place of one that was never answered. */
-  replacedUnanswered: boolean
-  offerAcked: boolean
-  offerInFlight: boolean
   /** The peer's new credentials while they are being applied. */
   pendingRemoteUfrag: string
   ignoredUfrags: Set<string>
@@ -49,18 +63,94 @@ export const newRestartState = (): RestartState => ({
   ownRestarts: 0,
   peerRestarts: 0,
   token: 0,
-  wanted: false,
-  ownPending: false,
-  answeringPeer: false,
   holdLocalIce: false,
+  wanted: false,
   dialect: 'info',
-  offerDialect: 'info',
-  offerOut: false,
-  replacedUnanswered: false,
-  offerAcked: false,
-  offerInFlight: false,
   pendingRemoteUfrag: '',
   ignoredUfrags: new Set(),
   deadResources: new Set(),
   peerGuessed: false,
 })
+
+type Changeable = { -readonly [Field in keyof RestartState]: RestartState[Field] }
+
+/** We begin to look for new addresses. An offer that is still out counts until the next one leaves, but not as taken. */
+export function beginOwnRestart(restart: Changeable): { token: number; recovered: boolean } {
+  const gathering = { token: ++restart.token, recovered: false }
+  restart.gathering = gathering
+  restart.ownRestarts++
+  restart.turn = 'ours'
+  restart.wanted = false
+  restart.holdLocalIce = true
+  if (restart.offer) restart.offer = { ...restart.offer, taken: false }
+  return gathering
+}
+
+/** Both hear each other while we still look: what we find is dropped. */
+export function noteRecovered(restart: Changeable): void {
+  const { gathering, token } = restart
+  if (!gathering || gathering.recovered) return
+  gathering.recovered = true
+  // Our answer to the peer's restart may be under way by now: it must still leave.
+  if (gathering.token === token) restart.token++
+}
+
+/** Our new addresses leave. `known`: the credentials that the peer knows us by. */
+export function noteRestartOffered(restart: Changeable, known: IceCredentials | undefined): void {
+  const { offer: former, dialect } = restart
+  const before = former ? former.before : known
+  restart.offer = { dialect, before, replacesUnanswered: former !== undefined, taken: false }
+}
+
+/** The same offer leaves once more, in the way that every program understands. */
+export function noteRestartRepeated(restart: Changeable): void {
+  if (restart.offer) restart.offer = { ...restart.offer, dialect: 'info', taken: false }
+}
+
+/** The peer's device said that it has it. */
+export function noteRestartTaken(restart: Changeable, token: number): void {
+  if (restart.token === token && restart.offer) restart.offer = { ...restart.offer, taken: true }
+}
+
+/** A new restart of ours has to wait for what is under way. */
+export const isRestartBusy = ({ gathering, turn }: RestartState): boolean => gathering !== undefined || turn === 'peers'
+
+/** It is on its way, and nobody knows yet whether it arrives. */
+export const isRestartOnItsWay = ({ offer }: RestartState): boolean => offer?.taken === false
+
+/** The peer's answer is in force. */
+export function noteRestartAnswered(restart: Changeable): void {
+  restart.offer = undefined
+  stopAwaiting(restart)
+}
+
+/** Ours no longer counts as under way: the next look sends a new one, and the peer's goes first. */
+export function stopAwaiting(restart: Changeable): void {
+  if (restart.turn === 'ours') restart.turn = undefined
+}
+
+/** The connection is whole without it. Answers the credentials that the peer knows us by. */
+export function dropRestartOffer(restart: Changeable): IceCredentials | undefined {
+  const { offer } = restart
+  restart.token++
+  restart.offer = undefined
+  restart.holdLocalIce = false
+  stopAwaiting(restart)
+  return offer?.before
+}
+
+/** The peer restarts, and we answer: ours ends. Answers the token of this step. */
+export function beginPeersRestart(restart: Changeable, ufrag: string): number {
+  restart.turn = 'peers'
+  restart.offer = undefined
+  restart.holdLocalIce = true
+  restart.pendingRemoteUfrag = ufrag
+  return ++restart.token
+}
+
+/** Our answer has left, or couldn't. */
+export function endPeersRestart(restart: Changeable, ufrag: string): void {
+  restart.turn = undefined
+  restart.holdLocalIce = false
+  if (restart.pendingRemoteUfrag === ufrag) restart.pendingRemoteUfrag = ''
+}

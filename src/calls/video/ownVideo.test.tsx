@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import { onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { endLocally } from '@/calls/lifecycle/currentCall'
+import { noteRestartOffered } from '@/calls/recovery/restartState'
 import { takeContentAccept, takeContentReject } from '@/calls/video/addVideoContent'
 import { setCamOn, startScreenShare } from '@/calls/video/ownVideo'
 import { takeContentAdd, takeContentModify, takeContentRemove } from '@/calls/video/peerVideoContent'
@@ -169,7 +170,7 @@ test('a camera that is turned on while the screen is still offered comes on afte
 
 test('a camera that is turned on while a restart waits for its answer comes on after that', async () => {
   talk('initiator')
-  call.restart.offerOut = true
+  noteRestartOffered(call.restart, undefined)
   const pc = call.media!.pc as { signalingState: string }
   pc.signalingState = 'have-local-offer'
   void setCamOn(true)

@@ -55,8 +55,7 @@ function refusalOf(call: Call, media: PeerMediaSession, contents: Element[]): Re
   const { name } = content.attrs
   if (!name || liveMids(media.pc.remoteDescription?.sdp ?? '').includes(name) || video.content)
     return { line: 'видео уже есть или имя занято', condition: 'failed-application' }
-  if (restart.ownPending || restart.offerOut || restart.answeringPeer)
-    return { line: 'идёт перезапуск связи', condition: 'general-error' }
+  if (restart.turn || restart.offer) return { line: 'идёт перезапуск связи', condition: 'general-error' }
   if (video.contentAdd && contentAddGlare(call.role) === 'reject-theirs')
     return { line: 'встречное включение видео, прав инициатор', condition: 'failed-application' }
   return null

@@ -20,7 +20,7 @@ export const VIDEO_GATHER_MS = 300
 
 /** Waits until nobody else changes the descriptions. A restart of the connection may still wait for its answer. */
 export async function untilStable({ media, video, restart }: Call, ms: number): Promise<boolean> {
-  const patience = restart.offerOut ? ms + RESTART_ANSWER_MS : ms
+  const patience = restart.offer ? ms + RESTART_ANSWER_MS : ms
   // The state stays "stable" while a description is still being set.
   const isStable = () => media?.pc.signalingState === 'stable' && !video.negotiating
   for (const end = Date.now() + patience; Date.now() < end; await wait(LOOK_EVERY_MS)) {
