@@ -39,8 +39,8 @@ const nextEncrypted = ({ messages }: TestDevice, type: string) =>
 test('a program by other people reads our texts, and we read theirs', async () => {
   const here = await signIn()
   const preKeys = async (text: string) => {
-    const elements = await here.encryptMessage(carol.jid, text)
-    const keys = elements![0]!.getChild('header')!.getChildren('key')
+    const elements = await here.seals(carol.jid, text)
+    const keys = elements[0]!.getChild('header')!.getChildren('key')
     return keys.filter((key) => key.attrs.prekey === 'true').length
   }
   expect(await preKeys('Привет')).toBe(2)
@@ -76,8 +76,8 @@ test('so it is in a members-only room', async () => {
   here.useSession.getState().setMucOccupant(room, carol.name, true, carol.jid)
   here.saveRoomRecipients(account, room, [carol.jid])
 
-  const elements = await here.encryptMessage(room, 'Всем привет', { members: [carol.jid] })
-  await here.client.send(xml('message', { to: room, type: 'groupchat', id: 'g1' }, ...elements!))
+  const elements = await here.seals(room, 'Всем привет', { members: [carol.jid] })
+  await here.client.send(xml('message', { to: room, type: 'groupchat', id: 'g1' }, ...elements))
   await there.reads(/Всем привет/)
   there.types('/omemo start')
   there.types('hello everybody')

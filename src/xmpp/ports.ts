@@ -37,8 +37,6 @@ export interface EncryptOptions {
    * called once the text is on its way, and the queue keeps the text until that is done.
    */
   keepLater?: (keep: () => Promise<void>) => void
-  /** Told why nothing was encrypted. Several texts are prepared at once, so each hears its own reason. */
-  onRefused?: (refusal: EncryptRefusal) => void
 }
 
 /** Why a text wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
@@ -50,6 +48,21 @@ export interface EncryptRefusal {
   message: string
   /** Somebody in a group whose devices must be confirmed first. */
   member?: string
+  /** The user has to decide about the devices of the one he writes to. */
+  mustConfirm?: boolean
+}
+
+/** Whoever seals answers either with what can be sent, or with why nothing can. */
+export type SealAnswer = ({ ok: true } & Sealed) | ({ ok: false } & EncryptRefusal)
+
+export interface Sealed {
+  /** For the stanza. */
+  elements: Element[]
+  /**
+   * Trust, a room's people and their devices change in every wait. To be asked right before the stanza is written: it
+   * must reach nobody who lost the right to read it meanwhile.
+   */
+  mayStillGo: () => boolean
 }
 
 export interface DecryptOptions {
@@ -70,9 +83,9 @@ export const encryption = {
   /** `forget`: the account changed, nothing of it may stay. */
   pauseAutomaticRepair: port((_options?: { forget?: boolean }): void => {}),
   canEncrypt: port((): boolean => false),
-  /** The elements for the stanza, or null when refused, which `onRefused` explains; rejects when the peer's devices must be confirmed first. */
-  encryptMessage: port((_to: string, _text: string, _options?: EncryptOptions): Promise<Element[] | null> =>
-    Promise.resolve(null),
+  /** Never rejects. */
+  encryptMessage: port((_to: string, _text: string, _options?: EncryptOptions): Promise<SealAnswer> =>
+    Promise.resolve({ ok: false, reason: 'not_ready', message: '' }),
   ),
   /** While somebody types: the next text to these people then needn't wait until keys are saved. */
   prepareToSend: port((_people: readonly string[]): void => {}),

@@ -26,6 +26,7 @@ import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { control, makePeople, type Person } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 eachOnNewDevice()
 
@@ -37,7 +38,7 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
   const texts: string[] = []
   plug(encryption.encryptMessage, async (_to, text) => {
     texts.push(text)
-    return [xml('encrypted', { xmlns: 'test' })]
+    return sealAnswer(xml('encrypted', { xmlns: 'test' }))
   })
   await signIn(anna)
   const room = await createMusicRoom('Соната', '4729')
@@ -90,7 +91,7 @@ test.each(['at once', 'once the cabin shows'])('an invitation outlives a line th
   let invitation = ''
   plug(encryption.encryptMessage, async (_to, text) => {
     invitation = text
-    return [xml('encrypted', { xmlns: 'test' })]
+    return sealAnswer(xml('encrypted', { xmlns: 'test' }))
   })
   await signIn(anna)
   const cabin = await createMusicRoom('Соната', '4729')
@@ -109,7 +110,7 @@ test.each(['at once', 'once the cabin shows'])('an invitation outlives a line th
 
 test('whoever calls somebody over a dead line learns it, and has no copy in the chat', async () => {
   const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
-  plug(encryption.encryptMessage, async () => [xml('encrypted', { xmlns: 'test' })])
+  plug(encryption.encryptMessage, async () => sealAnswer(xml('encrypted', { xmlns: 'test' })))
   await signIn(anna)
   const cabin = await createMusicRoom('Соната', '4729')
   const client = getXmpp()!
@@ -135,7 +136,7 @@ test('whoever was let in, but not told, gets the PIN with the next try', async (
   const pins: (string | undefined)[] = []
   plug(encryption.encryptMessage, async (_to, text) => {
     pins.push(parseRoomInviteEnvelope(text)!.pin)
-    return [xml('encrypted', { xmlns: 'test' })]
+    return sealAnswer(xml('encrypted', { xmlns: 'test' }))
   })
   await signIn(anna)
   const cabin = await createMusicRoom('Соната', '4729')

@@ -15,7 +15,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
-import { encryption, type EncryptRefusal, roomRecipients } from '@/xmpp/ports'
+import { encryption, roomRecipients } from '@/xmpp/ports'
 import { demandLine, sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 
 /** Whom the user let into a cabin whose name and PIN may not have reached him. */
@@ -27,6 +27,8 @@ interface CabinAccess {
   pin?: string
   accessGranted: boolean
 }
+
+const NOT_SEALED = 'Не удалось защитить приглашение'
 
 /** Nobody sends an invitation again but the user: he learns when it got lost. */
 async function deliver(socket: XmppClient, invitation: Element): Promise<void> {
@@ -58,13 +60,11 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
   const issuedAt = serverNow()
   const kind = access ? { pin } : { call: true as const }
   const text = encodeRoomInvite({ v: 1, sender, recipient, room, name, issuedAt, nonce: crypto.randomUUID(), ...kind })
-  let refusal = ''
-  const onRefused = ({ message }: EncryptRefusal) => (refusal = message)
-  const sealed = await encryption.encryptMessage(recipient, text, { onRefused })
+  const sealed = await encryption.encryptMessage(recipient, text)
   check()
-  if (!sealed?.length) {
+  if (!sealed.ok) {
     await demandLine(socket) // without it nobody's keys come
-    throw new Error(refusal || 'Не удалось защитить приглашение')
+    throw new Error(sealed.message || NOT_SEALED)
   }
 
   if (access) {
@@ -79,6 +79,8 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
     check()
   }
 
+  // A device of his that the user refused meanwhile must not learn the PIN.
+  if (!sealed.mayStillGo()) throw new Error(NOT_SEALED)
   const id = makeId('rinv')
   const extras = [
     xml('origin-id', { xmlns: NS.SID, id }),
@@ -87,13 +89,13 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
   ]
   const invitation = (elements: readonly Element[]) =>
     xml('message', { type: 'chat', to: recipient, id }, ...elements, ...extras)
-  await deliver(socket, invitation(sealed))
+  await deliver(socket, invitation(sealed.elements))
   const { jid, addMessage } = useSession.getState()
   const copy = { id, originId: id, from: sender, to: recipient, body, ts: issuedAt, mine: true, encrypted: true }
   if (bareJid(jid) === sender) addMessage({ ...copy, receipt: 'sent' })
   openOnNewDevice(room, recipient, async () => {
     const [client, again] = [getXmpp(), await encryption.encryptMessage(recipient, text)]
-    if (client && again?.length) await sendConfirmed(client, invitation(again))
+    if (client && again.ok) await sendConfirmed(client, invitation(again.elements))
   })
   log.info('room', 'приглашение отправлено', { room, account: recipient, pin: Boolean(pin) })
 }

@@ -19,6 +19,7 @@ import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { connectPeer, control, makePeople, type Person } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 eachOnNewDevice()
 beforeEach(() => toastRoot().replaceChildren())
@@ -35,7 +36,7 @@ test('a cabin is made once, found by who was invited, and gone when his access e
   const invitations: string[] = []
   plug(encryption.encryptMessage, async (_to, text) => {
     invitations.push(text)
-    return [xml('encrypted', { xmlns: 'test' })]
+    return sealAnswer(xml('encrypted', { xmlns: 'test' }))
   })
   testCabinSession()
   watchCabins()

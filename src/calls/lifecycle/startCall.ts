@@ -20,7 +20,7 @@ import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { withTimeout } from '@/core/withTimeout'
 import { isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
-import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
+import { ControlNotSealed } from '@/crypto/control/sealControl'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -68,7 +68,7 @@ function ringNewDevices(call: Call, client: XmppClient): void {
 
 /** Why nothing could be sealed for that person, when it lies with his devices. */
 function whyUnsealed(peer: string, error: unknown): string | null {
-  const refusal = error instanceof Error && error.cause instanceof EncryptRefused ? error.cause : undefined
+  const refusal = error instanceof ControlNotSealed ? error.refusal : undefined
   if (refusal?.reason === 'no_devices' && !isDeviceListUnreadable(peer)) return 'Собеседник ещё не входил в Tremzor'
   return refusal?.reason === 'no_trusted' ? refusal.message : null
 }

@@ -35,7 +35,7 @@ test('a contact may seal whatever he likes into a call: it is refused, and the n
   const text = fc.oneof({ weight: 4, arbitrary: envelope }, fc.json(), fc.string({ minLength: 1 }))
   await fc.assert(
     fc.asyncProperty(text, async (payload) => {
-      const elements = await here.encryptMessage(boris, payload)
+      const elements = await here.seals(boris, payload)
       const encrypted = elements!.find((element) => element.is('encrypted', NS.OMEMO))
       const call = xml('call', { xmlns: 'urn:tremzor:call:encrypted:1' }, encrypted)
       const iq = xml('iq', { type: 'set', id: 'j1', from: here.jid, to: there.jid }, call)

@@ -73,12 +73,15 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
   const text = JSON.stringify(envelope)
   if (!fitsBytes(text, CALL_SIGNAL_MAX_BYTES)) return refuse('Call signal is too large')
 
-  let elements: Element[] | null
+  let elements: Element[] | null = null
   try {
     if (withCabinKeys) {
       const target = await cabinDeviceAt(roomRoute!, to, cabinDevice)
       elements = target && (await encryptCabinCall(target, text))
-    } else elements = await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
+    } else {
+      const sealed = await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
+      if (sealed.ok) elements = sealed.elements
+    }
   } catch (error) {
     throw withCabinKeys ? cabinFailure(error) : new CallSignalSecurityError(NOT_SEALED)
   }

@@ -18,6 +18,7 @@ import { UploadError } from '@/media/transport/uploadErrors'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption } from '@/xmpp/ports'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -42,7 +43,7 @@ beforeEach(() => {
   setXmpp(client as unknown as XmppClient)
   undo.push(
     encryption.canEncrypt.connect(() => true),
-    encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)])),
+    encryption.encryptMessage.connect((_to, text) => Promise.resolve(sealAnswer(xml('encrypted', {}, text)))),
     attachments.prepareUpload.connect(async (file) => {
       const failure = failures[await file.text()]
       if (failure) throw failure

@@ -1,6 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -39,7 +40,7 @@ async function startProgram({ uploads }: { uploads: boolean }) {
   }
   setXmpp(client as unknown as XmppClient)
   encryption.canEncrypt.connect(() => true)
-  encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)]))
+  encryption.encryptMessage.connect((_to, text) => Promise.resolve(sealAnswer(xml('encrypted', {}, text))))
   attachments.prepareUpload.connect((file) =>
     uploads
       ? Promise.resolve({ uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url })

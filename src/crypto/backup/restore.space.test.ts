@@ -149,7 +149,7 @@ it('so has he whose new device was written to, and asked for a text, but wrote n
   const { deviceId, here, listed, restore } = await laterRestore(anna!)
   expect(await here.decryptMessage(await here.receives(await there.sends(anna!.jid, 'Ты здесь?')))).toBe('Ты здесь?')
   expect(await here.maybeAutoRepair(boris!.jid)).toMatchObject({ ok: true })
-  expect(await here.encryptMessage(boris!.jid, 'Запрос', { readOnce: true })).not.toBeNull()
+  await here.seals(boris!.jid, 'Запрос', { readOnce: true })
   await restore()
   expect(await listed()).toEqual([String(deviceId)])
 })

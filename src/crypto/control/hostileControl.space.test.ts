@@ -42,7 +42,7 @@ test('a contact may seal whatever he likes: it is refused, and the next real act
   const text = fc.oneof({ weight: 4, arbitrary: envelope }, fc.json(), fc.string({ minLength: 1 }))
   await fc.assert(
     fc.asyncProperty(text, kind, async (payload, outside) => {
-      const sealed = await here.encryptMessage(boris, payload)
+      const sealed = await here.seals(boris, payload)
       const control = xml('control', { xmlns: CONTROL_NS, kind: outside })
       await expect(there.openControl(xml('message', addresses, ...sealed!, control))).rejects.toThrow()
     }),

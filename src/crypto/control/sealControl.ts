@@ -23,7 +23,7 @@ import type { EncryptOptions } from '@/crypto/manager/recipients'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
-import type { EncryptRefusal } from '@/xmpp/ports'
+import type { EncryptFailReason, EncryptRefusal } from '@/xmpp/ports'
 import { roomReaders } from '@/xmpp/sending/transmitText'
 
 export const MAX_ENVELOPE_BYTES = 262_144
@@ -76,15 +76,21 @@ export async function sealControl(
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call rings only where the user confirmed the device, but whoever calls from another one must hear the answer.
   const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
-  let refusal: EncryptRefusal | undefined
-  const onRefused = (why: EncryptRefusal) => (refusal = why)
-  const elements = await encryptMessage(recipient, text, { ...people, readOnce: true, readers, onRefused })
+  const sealed = await encryptMessage(recipient, text, { ...people, readOnce: true, readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
-  if (!elements && isConcert && UNREACHED.includes(refusal?.reason)) return []
-  const encrypted = (elements ?? []).filter((element) => element.is('encrypted', NS.OMEMO))
-  if (encrypted.length !== 1)
-    throw new Error('Не удалось защитить действие – открытые данные не отправлены', { cause: refusal })
-  return [encrypted[0]!, xml('control', { xmlns: CONTROL_NS, kind })]
+  if (!sealed.ok && isConcert && UNREACHED.includes(sealed.reason)) return []
+  if (!sealed.ok) throw new ControlNotSealed(sealed)
+  const encrypted = sealed.elements.find((element) => element.is('encrypted', NS.OMEMO))
+  return [encrypted!, xml('control', { xmlns: CONTROL_NS, kind })]
+}
+
+/** Encryption refused; the message is for the user. */
+export class ControlNotSealed extends Error {
+  readonly refusal: EncryptRefusal
+  constructor(refusal: EncryptRefusal) {
+    super('Не удалось защитить действие – открытые данные не отправлены')
+    this.refusal = refusal
+  }
 }
 
 interface Handover {
@@ -114,7 +120,7 @@ function placeForHandover(account: string, { kind, to, type, child, room, cabinP
 }
 
 /** None of the room's people has a device that can be written to. */
-const UNREACHED: readonly (string | undefined)[] = ['no_devices', 'no_session']
+const UNREACHED: readonly EncryptFailReason[] = ['no_devices', 'no_session']
 
 const unknownPeople = () => new Error('Проверяем участников каюты – повторите действие через несколько секунд')
 

@@ -80,8 +80,7 @@ test('a contact whose published key changed gets nothing more', async () => {
   await publishKeyNode(there.client, bundleNode(there.omemo.deviceId!), foreignKeys)
   const [device] = await here.listContactDevices(boris)
   expect(device!.trust.reason).toBe('identity_changed')
-  expect(await here.encryptMessage(boris, 'Тайна')).toBeNull()
-  expect(here.refusal()?.reason).toBe('no_trusted')
+  await expect(here.seals(boris, 'Тайна')).rejects.toMatchObject({ reason: 'no_trusted' })
 })
 
 test('a foreign key that was taken for that of a confirmed device goes when it is confirmed again', async () => {
@@ -98,7 +97,7 @@ test('a foreign key that was taken for that of a confirmed device goes when it i
   await workerProcessPreKey(boris, anna, deviceId, await (await testDevice(anna)).bundle(0))
   await confirm()
   expect(await there.decryptMessage(await there.receives(await here.sends(boris, 'Это я')))).toBe('Это я')
-  expect(await there.encryptMessage(anna, 'Привет')).not.toBeNull()
+  await there.seals(anna, 'Привет')
 })
 
 test('a text that was read is a repeat under another id, and live also under its own once the chat forgot it', async () => {

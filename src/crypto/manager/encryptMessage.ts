@@ -36,25 +36,17 @@ import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import type { DeviceRef, PeerBundle } from '@/crypto/worker/protocol'
-import type { Element } from '@/xmpp/client/createXmppClient'
-import type { EncryptRefusal } from '@/xmpp/ports'
+import type { EncryptRefusal, SealAnswer } from '@/xmpp/ports'
 
-/**
- * The elements for the outgoing stanza; null when refused, and `onRefused` hears why. Throws
- * `OmemoRecipientTrustRequired` when the recipient's devices must be confirmed first.
- */
-export async function encryptMessage(
-  to: string,
-  text: string,
-  options: EncryptOptions = {},
-): Promise<Element[] | null> {
+function refused(refusal: EncryptRefusal): SealAnswer {
+  const { reason, message } = refusal
+  log.warn('omemo', 'encrypt refused', { reason, message })
+  return { ok: false, ...refusal }
+}
+
+/** Seals a text for everybody who may read it, or says why not. Never rejects. */
+export async function encryptMessage(to: string, text: string, options: EncryptOptions = {}): Promise<SealAnswer> {
   const capture = captureOperation()
-  const refuse = (refusal: EncryptRefusal) => {
-    const { reason, message } = refusal
-    log.warn('omemo', 'encrypt refused', { reason, message })
-    options.onRefused?.(refusal)
-    return null
-  }
   try {
     return await encryptFor(capture, to, text, options).catch((error: unknown) => {
       if (!(error instanceof DeviceListOutdated)) throw error
@@ -63,14 +55,15 @@ export async function encryptMessage(
       return encryptFor(capture, to, text, options)
     })
   } catch (error) {
-    if (error instanceof EncryptRefused) return refuse(error)
-    if (error instanceof OmemoRecipientTrustRequired) {
-      refuse({ reason: 'no_trusted', message: error.message })
-      throw error
+    if (error instanceof EncryptRefused) {
+      const { reason, message, member } = error
+      return refused({ reason, message, ...(member !== undefined && { member }) })
     }
+    if (error instanceof OmemoRecipientTrustRequired)
+      return refused({ reason: 'no_trusted', message: error.message, mustConfirm: true })
     log.error('omemo', 'encryptMessage failed', error)
     resetDeadWorker()
-    return refuse({ reason: 'error', message: errorText(error) || 'OMEMO encrypt error' })
+    return refused({ reason: 'error', message: errorText(error) || 'OMEMO encrypt error' })
   }
 }
 
@@ -88,7 +81,7 @@ async function encryptFor(
   to: string,
   text: string,
   options: EncryptOptions,
-): Promise<Element[]> {
+): Promise<SealAnswer> {
   const { account, deviceId: thisDevice } = capture
   if (!canEncrypt() || thisDevice === null)
     throw new EncryptRefused('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).')
@@ -159,7 +152,8 @@ async function encryptFor(
     ivBytes: sealed.iv.length,
     payloadBytes: sealed.payload.length,
   })
-  return [encryptedElement(thisDevice, [...keys.values()], ivB64, payloadB64), ...companionElements()]
+  const elements = [encryptedElement(thisDevice, [...keys.values()], ivB64, payloadB64), ...companionElements()]
+  return { ok: true, elements, mayStillGo: () => holds(check) }
 }
 
 /** The devices that have a session, or got one now. */
@@ -231,6 +225,15 @@ function recipientCheck(
     demandConfirmedPeople(audience, 'Список участников изменился. Проверьте комнату перед отправкой.')
     if (trusted.some(({ jid, deviceId }) => !resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt))
       throw new EncryptRefused('no_trusted', 'Доверие к устройству изменилось. Сообщение осталось на устройстве.')
+  }
+}
+
+function holds(check: () => void): boolean {
+  try {
+    check()
+    return true
+  } catch {
+    return false
   }
 }
 

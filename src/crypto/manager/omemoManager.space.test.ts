@@ -40,7 +40,7 @@ test('after a new start the keys are the same, and texts that were read or sent 
   const [anna, boris] = await makePeople('anna', 'boris')
   const [before, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
   await Promise.all([before.start(), there.start()])
-  const own = (await before.encryptMessage(boris!.jid, 'Моё'))!
+  const own = await before.seals(boris!.jid, 'Моё')
   const received = await before.receives(await there.sends(anna!.jid, 'Чужое'))
   await before.decryptMessage(received)
   before.pauseAutomaticRepair({ forget: true })
@@ -61,7 +61,7 @@ test('a further device reads its own texts, although the list was first seen wit
   await publish(first, DEVICE_LIST_NODE, deviceListElement([keys.deviceId]))
   const here = await openTestDevice(anna!)
   await here.start()
-  const elements = (await here.encryptMessage(anna!.jid, 'Себе'))!
+  const elements = await here.seals(anna!.jid, 'Себе')
   const copy = xml('message', { from: here.jid, to: anna!.jid, type: 'chat' }, ...elements)
   expect(await here.decryptMessage(copy)).toBe('Себе')
 })
@@ -70,11 +70,8 @@ describe('a text that only verified devices may read', () => {
   test('waits for the decision about each of them', async () => {
     const { boris, here, there } = await twoTestDevices()
     const options = { requireVerifiedRecipients: true }
-    await expect(here.encryptMessage(boris, 'Тайна', options)).rejects.toMatchObject({
-      name: 'OmemoRecipientTrustRequired',
-      peer: boris,
-    })
-    expect(here.refusal()?.reason).toBe('no_trusted')
+    const refusal = { ok: false, reason: 'no_trusted', mustConfirm: true }
+    expect(await here.encryptMessage(boris, 'Тайна', options)).toMatchObject(refusal)
     const [device] = await here.listContactDevices(boris)
     expect(device!.fingerprint).toBe((await there.getFingerprint())!.fingerprint)
     here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
@@ -107,7 +104,7 @@ describe('a text that only verified devices may read', () => {
     })
     onTestFinished(() => sealing.mockRestore())
     const sent = here.sends(boris, 'Тайна', { requireVerifiedRecipients: true })
-    if (answer === 'waits') await expect(sent).rejects.toMatchObject({ name: 'OmemoRecipientTrustRequired' })
+    if (answer === 'waits') await expect(sent).rejects.toMatchObject({ mustConfirm: true })
     else expect(await there.decryptMessage(await there.receives(await sent))).toBe('Тайна')
   })
 
@@ -126,7 +123,7 @@ describe('a text that only verified devices may read', () => {
   test('is released once a listed device turns out to be without keys', async () => {
     const { boris, here, there } = await twoTestDevices()
     await publish(there, DEVICE_LIST_NODE, deviceListElement([there.omemo.deviceId!, 4242]))
-    const send = () => here.encryptMessage(boris, 'Тайна', { requireVerifiedRecipients: true })
+    const send = () => here.seals(boris, 'Тайна', { requireVerifiedRecipients: true })
     const released = vi.fn()
     here.onAnnounced('tremzor-omemo-device-list-changed', released)
 
@@ -138,7 +135,7 @@ describe('a text that only verified devices may read', () => {
     await vi.advanceTimersByTimeAsync(30_000)
     await vi.waitUntil(() => released.mock.calls.length > 0, 15_000)
     expect(released).toHaveBeenCalledWith({ account: here.omemo.account, peer: boris })
-    const keys = (await send())![0]!.getChild('header')!.getChildren('key')
+    const keys = (await send())[0]!.getChild('header')!.getChildren('key')
     expect(keys.map((key) => Number(key.attrs.rid))).toEqual([there.omemo.deviceId, here.omemo.deviceId])
   })
 })
@@ -188,8 +185,7 @@ test('keys that older versions showed to contacts only are opened for everybody,
   await stranger.start()
   const room = 'club@groups.kavinta.test'
   stranger.saveRoomRecipients(vera!.jid, room, [anna!.jid])
-  expect(await stranger.encryptMessage(room, 'Всем', { members: [anna!.jid] })).toBeNull()
-  expect(stranger.refusal()?.message).toBe(
+  await expect(stranger.seals(room, 'Всем', { members: [anna!.jid] })).rejects.toThrow(
     `Не прочитаны ключи: ${anna!.jid}. Добавьте друг друга в контакты и отправьте снова.`,
   )
 
@@ -197,18 +193,19 @@ test('keys that older versions showed to contacts only are opened for everybody,
   await after.init(anna!.jid)
   for (const node of nodes)
     await vi.waitUntil(() => stranger.client.iqCaller.request(readRequest(anna!.jid, node)).catch(() => false), 10_000)
-  expect(await stranger.encryptMessage(room, 'Всем', { members: [anna!.jid] })).not.toBeNull()
+  await stranger.seals(room, 'Всем', { members: [anna!.jid] })
 })
 
 test('a group text goes to confirmed people only, and is read once its sender is known', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   const room = 'club@groups.kavinta.test'
   const options = { members: [boris], awayMembers: ['gone@kavinta.test'] }
-  expect(await here.encryptMessage(room, 'Всем', options)).toBeNull()
-  expect(here.refusal()?.message).toBe('Проверьте участников защищённой комнаты перед отправкой')
+  await expect(here.seals(room, 'Всем', options)).rejects.toThrow(
+    'Проверьте участников защищённой комнаты перед отправкой',
+  )
 
   here.saveRoomRecipients(anna, room, [boris, 'gone@kavinta.test'])
-  const elements = (await here.encryptMessage(room, 'Всем', options))!
+  const elements = await here.seals(room, 'Всем', options)
   const keys = elements[0]!.getChild('header')!.getChildren('key')
   expect(keys.map((key) => key.attrs.jid)).toEqual([boris, anna])
 
@@ -235,9 +232,8 @@ test('a group text that an allowed member could never read stays here, and names
   const room = 'club@groups.kavinta.test'
   const members = [boris!.jid, vera!.jid]
   here.saveRoomRecipients(anna!.jid, room, members)
-  expect(await here.encryptMessage(room, 'Всем', { members })).toBeNull()
-  expect(here.refusal()?.reason).toBe('no_session')
-  expect(here.refusal()?.message).toContain(`Ещё нет ключей: ${vera!.jid}.`)
+  const message = expect.stringContaining(`Ещё нет ключей: ${vera!.jid}.`)
+  await expect(here.seals(room, 'Всем', { members })).rejects.toMatchObject({ reason: 'no_session', message })
 })
 
 test('a page of archived texts is opened with one save of the keys', async () => {

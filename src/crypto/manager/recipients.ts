@@ -8,7 +8,6 @@ import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import type { DeviceRef } from '@/crypto/worker/protocol'
-import type { EncryptRefusal } from '@/xmpp/ports'
 
 export interface EncryptOptions {
   /** Its presence means a group text: the first argument is then the room. */
@@ -26,8 +25,6 @@ export interface EncryptOptions {
    * again. To be called once the text is on its way; the queue keeps the text until that is done.
    */
   keepLater?: (keep: () => Promise<void>) => void
-  /** Told why nothing was encrypted. */
-  onRefused?: (refusal: EncryptRefusal) => void
 }
 
 /** Whom a text is for. */

@@ -3,7 +3,6 @@ import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import { readRequest } from '@/crypto/manager/pepNodes'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import type { EncryptRefusal } from '@/xmpp/ports'
 import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
 
 /** For a test file that opens devices: gives it a browser's stores and leaves nothing behind for other files. */
@@ -67,10 +66,11 @@ export async function openTestDevice(person: Person) {
   useSession.getState().setOnline(jid)
   await client.send(xml('presence'))
 
-  let refusal: EncryptRefusal | undefined
-  const encryptMessage: typeof encryption.encryptMessage = (to, text, options) => {
-    refusal = undefined
-    return encryption.encryptMessage(to, text, { onRefused: (why) => (refusal = why), ...options })
+  type Sealing = Parameters<typeof encryption.encryptMessage>
+  const seals = async (...sealing: Sealing) => {
+    const answer = await encryption.encryptMessage(...sealing)
+    if (!answer.ok) throw Object.assign(new Error(answer.message), answer)
+    return answer.elements
   }
 
   return {
@@ -85,9 +85,9 @@ export async function openTestDevice(person: Person) {
     openTogether,
     sealControl,
     handleChatMessage,
-    encryptMessage,
-    /** Why the last text was refused. */
-    refusal: () => refusal,
+    encryptMessage: (...sealing: Sealing) => encryption.encryptMessage(...sealing),
+    /** The elements for a stanza; rejects with the refusal. */
+    seals,
     useSession,
     omemo,
     onAnnounced,
@@ -105,9 +105,8 @@ export async function openTestDevice(person: Person) {
       await manager.init(person.jid)
       stop()
     },
-    async sends(to: string, text: string, options?: Parameters<typeof encryptMessage>[2]) {
-      const elements = await encryptMessage(to, text, options)
-      if (!elements) throw new Error(`Refused: ${refusal?.message}`)
+    async sends(to: string, text: string, options?: Sealing[2]) {
+      const elements = await seals(to, text, options)
       const id = `test-${Math.random()}`
       await client.send(xml('message', { to, type: 'chat', id }, ...elements))
       return id

@@ -128,9 +128,9 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   // What can't be sealed now mustn't use up the minute's requests.
   if (!canEncrypt() || !asking.claim(account, peer, messageId)) return false
   if (!(await sessionsWork(peer)) || !isCurrent()) return false
-  const elements = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readOnce: true, readers: 'all' })
+  const sealed = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readOnce: true, readers: 'all' })
   const failed = findFailed()
-  if (!elements || !isCurrent() || !failed) return false
+  if (!sealed.ok || !isCurrent() || !failed) return false
 
   const requestedAt = Date.now()
   const expiresAt = repeated?.expiresAt ?? requestedAt + RECOVERY_VALID_MS
@@ -141,7 +141,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
     // An answer that nobody remembers having asked for would be refused after a reload.
     const kept = await keepRequest(exchange, messageId, failed, request)
     if (kept && isCurrent() && stillHolds()) {
-      await send(exchange, 'omrec', elements)
+      await send(exchange, 'omrec', sealed.elements)
       return isCurrent()
     }
   } catch (error) {
@@ -197,9 +197,9 @@ async function answer(exchange: Exchange, messageId: string): Promise<boolean> {
   const findMessage = () => selectRecoverableMessage(account, peer, messageId, messagesWith(peer))
   const message = findMessage()
   if (!message) return false
-  const elements = await encryptMessage(peer, encodeRecoveryReplacement(replacementOf(exchange, messageId, message)))
-  if (!elements || !isCurrent() || findMessage() !== message) return false
-  await send(exchange, 'omrep', elements)
+  const sealed = await encryptMessage(peer, encodeRecoveryReplacement(replacementOf(exchange, messageId, message)))
+  if (!sealed.ok || !isCurrent() || findMessage() !== message) return false
+  await send(exchange, 'omrep', sealed.elements)
   return isCurrent()
 }
 

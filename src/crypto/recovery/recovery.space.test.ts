@@ -39,7 +39,7 @@ test('a text that did not open is asked for and takes the place of the failure',
     receipt: 'sent' as const,
   }
   here.useSession.getState().addMessage(second)
-  const elements = damaged((await here.encryptMessage(boris, second.body))!)
+  const elements = damaged(await here.seals(boris, second.body))
   await here.client.send(xml('message', { to: boris, type: 'chat', id: second.id }, ...elements))
   await vi.waitUntil(() => textsOf(there).some((text) => text.startsWith('🔒')), 15_000)
   await vi.waitUntil(() => textsOf(there).includes('Второе'), 15_000)

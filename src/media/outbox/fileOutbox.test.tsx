@@ -6,6 +6,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption } from '@/xmpp/ports'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -31,7 +32,7 @@ beforeEach(() => {
   setXmpp(client as unknown as XmppClient)
   undo.push(
     encryption.canEncrypt.connect(() => ready),
-    encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)])),
+    encryption.encryptMessage.connect((_to, text) => Promise.resolve(sealAnswer(xml('encrypted', {}, text)))),
     attachments.upload.connect(async (file) => ({ getUrl: `aesgcm://share.test/${await file.text()}` })),
   )
   serveFiles()

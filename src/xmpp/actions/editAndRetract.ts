@@ -15,7 +15,7 @@ import { captureSession, type SameConnection } from '@/xmpp/client/captureSessio
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { encryption, type EncryptOptions, type EncryptRefusal } from '@/xmpp/ports'
+import { encryption, type EncryptOptions } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { originIdChild } from '@/xmpp/sending/textStanza'
@@ -45,14 +45,10 @@ async function sealAction(
   const room = isRoom(contactOf(peer)) ? roomReaders(account, peer) : undefined
   if (room && room.members.length + room.awayMembers.length === 0)
     throw new Error('🔒 Не найдены устройства участников группы.')
-  let untrusted: string | undefined
-  const onRefused = ({ message }: EncryptRefusal) => {
-    if (readers === 'confirmed') untrusted = message
-  }
-  const options = { ...(room ?? { readers }), onRefused }
-  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), options)
-  if (!sealed?.length || !sameConnection()) throw new Error(untrusted || sentences.refused)
-  return sealed
+  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), room ?? { readers })
+  if (sealed.ok && sameConnection()) return sealed.elements
+  const untrusted = !sealed.ok && readers === 'confirmed' && sealed.message
+  throw new Error(untrusted || sentences.refused)
 }
 
 async function write({ client, sameConnection }: Connection, message: Element): Promise<void> {

@@ -8,6 +8,7 @@ import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { stickerToSend } from '@/xmpp/sending/stickerToSend'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -37,7 +38,7 @@ beforeEach(() => {
   const sticker: StickerType = { mime: 'video/webm', ext: 'webm', kind: 'webm' }
   undo.push(
     encryption.canEncrypt.connect(() => true),
-    encryption.encryptMessage.connect((_to, text) => Promise.resolve([xml('encrypted', {}, text)])),
+    encryption.encryptMessage.connect((_to, text) => Promise.resolve(sealAnswer(xml('encrypted', {}, text)))),
     attachments.prepareUpload.connect((file) =>
       Promise.resolve({ uploadBlob: file, uploadName: 'x.bin', uploadMime: 'a/b', finish: (url) => `aesgcm://${url}` }),
     ),
@@ -110,7 +111,7 @@ test('a group without known members gets no file', async () => {
 test('a full disk is named, and not taken for missing encryption', async () => {
   undo.push(
     encryption.areKeysUnsaved.connect(() => true),
-    encryption.encryptMessage.connect(() => Promise.resolve(null)),
+    encryption.encryptMessage.connect(() => Promise.resolve({ ok: false, reason: 'no_session', message: '' })),
   )
   await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow('Проверьте место на диске.')
   undo.push(encryption.canEncrypt.connect(() => false))

@@ -11,7 +11,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { KeysNotSaved } from '@/xmpp/outbox/outboxErrors'
-import { attachments, encryption, type EncryptOptions, type EncryptRefusal, signalMode } from '@/xmpp/ports'
+import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
 import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { markReadIfOnScreen } from '@/xmpp/sending/ownMessages'
@@ -75,17 +75,15 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient, 
   check()
 
   const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
-  let refusal: EncryptRefusal | undefined
-  const onRefused = (why: EncryptRefusal) => (refusal = why)
   const text = encodeMediaDescriptor({ body: link, name, mime, kind })
-  const sealed = await encryption.encryptMessage(peer, text, { ...options, onRefused })
+  const sealed = await encryption.encryptMessage(peer, text, options)
   check()
-  if (!sealed?.length) {
-    const lacksReaders = refusal?.reason === 'no_devices' || refusal?.reason === 'no_trusted'
+  if (!sealed.ok) {
+    const lacksReaders = sealed.reason === 'no_devices' || sealed.reason === 'no_trusted'
     if (!lacksReaders && encryption.areKeysUnsaved()) throw new KeysNotSaved()
-    throw new Error(refusal?.message || '🔒 Не удалось зашифровать файл. Не отправляем открытую ссылку.')
+    throw new Error(sealed.message || '🔒 Не удалось зашифровать файл. Не отправляем открытую ссылку.')
   }
-  const stanza = encryptedTextStanza({ to: peer, id, group, sealed })
+  const stanza = encryptedTextStanza({ to: peer, id, group, sealed: sealed.elements })
   stanza.append(xml('store', { xmlns: NS.HINTS }))
   await sendConfirmed(client, stanza)
   uploaded.delete(out.file)

@@ -9,6 +9,7 @@ import { encryption, type EncryptFailReason } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
 import { plug } from '@/xmpp/testing/plug'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -28,7 +29,7 @@ test('a text is sent at once, and stays in the queue until this device can read 
       steps.push('saves the key')
       return new Promise((resolve) => (saved = resolve))
     })
-    return Promise.resolve([xml('encrypted')])
+    return Promise.resolve(sealAnswer(xml('encrypted')))
   })
   const client = {
     streamManagement: { enabled: false },
@@ -52,10 +53,8 @@ test('a text is sent at once, and stays in the queue until this device can read 
 
 test('a group’s text knows whose device it waits for', async () => {
   plug(encryption.canEncrypt, () => true)
-  plug(encryption.encryptMessage, (_to, _text, options) => {
-    options?.onRefused?.({ reason: 'no_trusted', message: 'Новое устройство', member: boris })
-    return Promise.resolve(null)
-  })
+  const refusal = { ok: false, reason: 'no_trusted', message: 'Новое устройство', member: boris } as const
+  plug(encryption.encryptMessage, () => Promise.resolve(refusal))
   setXmpp({} as XmppClient)
   useSession.getState().setOnline(`${anna}/1`)
   await expect(transmitEncryptedText(item)).rejects.toThrow(new MemberUnconfirmed('Новое устройство', boris))
@@ -70,10 +69,7 @@ test.each<[EncryptFailReason, diskFull: boolean, typeof KeysNotSaved | typeof Te
   'a text that encryption refuses for "%s", the disk full: %s, waits for what it lacks',
   async (reason, full, error) => {
     plug(encryption.canEncrypt, () => true)
-    plug(encryption.encryptMessage, (_to, _text, options) => {
-      options?.onRefused?.({ reason, message: '' })
-      return Promise.resolve(null)
-    })
+    plug(encryption.encryptMessage, () => Promise.resolve({ ok: false, reason, message: '' }))
     plug(encryption.areKeysUnsaved, () => full)
     setXmpp({} as XmppClient)
     useSession.getState().setOnline(`${anna}/1`)

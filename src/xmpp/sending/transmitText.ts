@@ -6,7 +6,6 @@ import { signalModeKind } from '@/core/protocol/signalIds'
 import { findContact } from '@/core/session/contactList'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
-import type { Element } from '@/xmpp/client/createXmppClient'
 import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
@@ -21,15 +20,13 @@ import {
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
-import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients } from '@/xmpp/ports'
+import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients, type Sealed } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendChatState } from '@/xmpp/sending/chatState'
 import { dateByLeaving, findOwnMessage, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
-
-const isTrustError = (error: unknown) => error instanceof Error && error.name === 'OmemoRecipientTrustRequired'
 
 const allowedPeople = (account: string, room: string) =>
   roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
@@ -76,27 +73,26 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
 }
 
 /** Whether the refused text only came too early: its readers have no keys yet, or the user allowed nobody in the room. */
-const lacksReaders = ({ to }: OutboxItem, account: string, refusal?: EncryptRefusal): boolean =>
-  refusal?.reason === 'no_devices' ||
-  (refusal?.reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
+const lacksReaders = ({ to }: OutboxItem, account: string, { reason }: EncryptRefusal): boolean =>
+  reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
 
-async function seal(item: OutboxItem, account: string, options: EncryptOptions): Promise<Element[]> {
-  let refusal: EncryptRefusal | undefined
-  const onRefused = (why: EncryptRefusal) => (refusal = why)
-  try {
-    const sealed = await encryption.encryptMessage(bareJid(item.to), item.body, { ...options, onRefused })
-    if (sealed?.length) return sealed
-  } catch (error) {
-    if (isTrustError(error)) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
-    throw error
-  }
-  const why = refusal?.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
-  if (refusal?.member) throw new MemberUnconfirmed(why, refusal.member)
-  if (lacksReaders(item, account, refusal)) throw new NoReadersYet(why)
+async function seal(item: OutboxItem, account: string, options: EncryptOptions): Promise<Sealed> {
+  const answer = await encryption.encryptMessage(bareJid(item.to), item.body, options)
+  if (answer.ok) return answer
+  if (answer.mustConfirm) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
+  const why = answer.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
+  if (answer.member) throw new MemberUnconfirmed(why, answer.member)
+  if (lacksReaders(item, account, answer)) throw new NoReadersYet(why)
   throw encryption.areKeysUnsaved() ? new KeysNotSaved() : new TextOmemoUnavailable(why)
 }
 
-async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<boolean>): Promise<void> {
+/**
+ * To be called right before a text is written. Answers whether it may be: `mayStillGo` is what the sealing says to
+ * that, after every wait.
+ */
+export type MarkWireAttempted = (mayStillGo: () => boolean) => Promise<boolean>
+
+async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
   if (signalModeKind(item.id)) throw new Error('Сообщение ожидает отправки в защищённой очереди.')
   const client = getXmpp()
   if (!client) {
@@ -140,7 +136,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
 
   const queued = markWireAttempted !== undefined
   let keepOwnKey = (): Promise<void> => Promise.resolve()
-  const sealed = await seal(item, account, {
+  const { elements: sealed, mayStillGo } = await seal(item, account, {
     ...encryptOptions(item, account, group, queued),
     ...(queued && { keepLater: (keep) => (keepOwnKey = keep) }),
   })
@@ -157,7 +153,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
   const lost = () => getXmpp() !== client
-  if (lost() || (await markWireAttempted?.()) === false || lost()) throw new ConnectionChanged()
+  if (lost() || (await markWireAttempted?.(mayStillGo)) === false || lost()) throw new ConnectionChanged()
   dateByLeaving(id, peer)
   const arrived = sendConfirmed(client, stanza)
   const kept = keepOwnKey().catch((error: unknown) => log.warn('msg', 'own key not kept', { id, error }))
@@ -182,10 +178,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: () => Promise<bool
 }
 
 /** One encrypted attempt of a text: resolves when the server has it. */
-export async function transmitEncryptedText(
-  item: OutboxItem,
-  markWireAttempted?: () => Promise<boolean>,
-): Promise<void> {
+export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
   const client = getXmpp()
   try {
     await transmit(item, markWireAttempted)

@@ -9,6 +9,7 @@ import { handleChatMessage as handleMessage } from '@/xmpp/receiving/handleMessa
 import { loadBookmarksAndJoin } from '@/xmpp/rooms/bookmarks'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { plug } from '@/xmpp/testing/plug'
+import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 /** What stands for an encrypted text here: everybody can open it. */
 export const sealed = (text: string): Element[] => [
@@ -26,7 +27,7 @@ export function plugMessaging(): void {
   plug(encryption.isReady, () => true)
   plug(encryption.canEncrypt, () => true)
   plug(encryption.getDeviceId, () => 1)
-  plug(encryption.encryptMessage, (_to, text) => Promise.resolve(sealed(text)))
+  plug(encryption.encryptMessage, (_to, text) => Promise.resolve(sealAnswer(...sealed(text))))
   plug(encryption.decryptMessage, (message) =>
     Promise.resolve(message.getChild('encrypted')?.getChildText('payload') ?? null),
   )
