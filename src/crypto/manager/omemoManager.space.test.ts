@@ -66,6 +66,24 @@ test('a further device reads its own texts, although the list was first seen wit
   expect(await here.decryptMessage(copy)).toBe('Себе')
 })
 
+test('a sealed text may no longer go once one of its readers was refused, be it an own device', async () => {
+  const [anna] = await makePeople('anna')
+  const here = await openTestDevice(anna!)
+  await here.start()
+  const phone = await getPublicBundle(new SnapshotKeyStore())
+  await publish(here, bundleNode(phone.deviceId), bundleElement(phone))
+  await publish(here, DEVICE_LIST_NODE, deviceListElement([here.omemo.deviceId!, phone.deviceId]))
+  const device = (await here.listContactDevices(anna!.jid)).find(({ deviceId }) => deviceId === phone.deviceId)
+  const trust = (level: 'verified' | 'untrusted') =>
+    here.setContactDeviceTrust(anna!.jid, device!.deviceId, level, device!.fingerprint)
+  trust('verified')
+  const sealed = await here.encryptMessage(anna!.jid, 'Себе')
+  const mayGo = () => sealed.ok && sealed.mayStillGo()
+  expect(mayGo()).toBe(true)
+  trust('untrusted')
+  expect(mayGo()).toBe(false)
+})
+
 describe('a text that only verified devices may read', () => {
   test('waits for the decision about each of them', async () => {
     const { boris, here, there } = await twoTestDevices()

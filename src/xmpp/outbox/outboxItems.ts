@@ -1,10 +1,18 @@
-import { bareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 
 export interface ReplyTarget {
   id: string
   body: string
   /** JID of the quoted message's author. */
   from: string
+}
+
+/** What keeps a text here through no fault of its own, however long. */
+export interface Hold {
+  for: 'trust' | 'reader' | 'disk' | 'serverDisk'
+  /** Whose devices must be confirmed, when a group's text waits for that. */
+  member?: string
 }
 
 /** One queued text. */
@@ -21,14 +29,9 @@ export interface OutboxItem {
   /** Milliseconds; infinity once the item has failed. */
   nextAt: number
   failed?: boolean
-  /** Parked until the recipient's devices get a trust decision. */
-  awaitingTrust?: boolean
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
-  /** What keeps it here through no fault of its own: it waits for that, however long. */
-  waitsFor?: 'reader' | 'disk' | 'serverDisk' | 'trust'
-  /** Whose devices must be confirmed, when a group's text waits for that. */
-  member?: string
+  held?: Hold
   /** Tries that found it still missing. They only lengthen the pauses. */
   waits?: number
   /** The text was about to be written to the connection at least once; absent after a retry by hand. */
@@ -72,15 +75,22 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
     ...item,
     attempts: 0,
     failed: false,
-    awaitingTrust: false,
     omemoBlocked: false,
-    waitsFor: undefined,
-    member: undefined,
+    held: undefined,
     waits: undefined,
     error: undefined,
     nextAt: now,
   }
 }
+
+/** The user must decide about the recipient's devices first. Until then nobody tries it, and it holds up no other. */
+export const isParked = ({ held }: OutboxItem): boolean => held?.for === 'trust' && held.member === undefined
+
+/** What people write to each other goes to confirmed devices only; what the program says by itself may go to others. */
+export const needsConfirmedReaders = ({ id, to, body }: OutboxItem, account: string): boolean =>
+  !sameBareJid(to, account) && !isHiddenProtocolBody(body, { id })
+
+export const unpark = (item: OutboxItem, now: number): OutboxItem => ({ ...item, held: undefined, nextAt: now })
 
 /**
  * The texts that are next in their chats, oldest first: one that waits for another try holds back the later ones,
@@ -89,16 +99,10 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
 export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
   const chats = new Set<string>()
   return items
-    .filter((item) => !item.awaitingTrust && item.nextAt < Infinity)
+    .filter((item) => !isParked(item) && item.nextAt < Infinity)
     .toSorted((a, b) => a.ts - b.ts)
     .filter(({ to }) => !chats.has(to) && chats.add(to))
 }
-
-/** The texts without the wait for a confirmation of those that were written to the same chat before that one. */
-export const resumeBefore = (items: readonly OutboxItem[], later: OutboxItem): OutboxItem[] =>
-  items.map((item) =>
-    item.awaitingTrust && item.to === later.to && item.ts <= later.ts ? { ...item, awaitingTrust: false } : item,
-  )
 
 /** Replaces the item in its place or appends it. */
 export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): OutboxItem[] {
@@ -108,24 +112,36 @@ export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): Outb
 }
 
 export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
-  if (item.waitsFor && online) return item.waitsFor // also while it is tried: mostly that changes nothing
+  if (item.held && (online || isParked(item))) return item.held.for // also while it is tried: mostly that changes nothing
   if (inflight) return 'inflight'
   if (item.failed) return 'failed'
-  if (item.awaitingTrust) return 'trust'
   return online && item.attempts > 0 ? 'retrying' : 'waiting'
 }
 
 export const outboxKey = (account: string): string => `tremzor.textOutbox.${bareJid(account)}`
 const numberKey = (account: string) => `tremzor.textOutboxNumber.${bareJid(account)}`
 
+/** How earlier versions stored what a text waits for. */
+interface EarlierItem extends OutboxItem {
+  awaitingTrust?: boolean
+  waitsFor?: Hold['for']
+  member?: string
+}
+
+function loadHold({ held, awaitingTrust, waitsFor, member }: EarlierItem): Hold | undefined {
+  if (waitsFor) return { for: waitsFor, ...(member && { member }) }
+  return awaitingTrust ? { for: 'trust' } : held
+}
+
 function loadItem(entry: unknown): OutboxItem[] {
   if (!entry || typeof entry !== 'object') return []
-  const item = entry as OutboxItem
+  const { awaitingTrust, waitsFor, member, ...item } = entry as EarlierItem
   if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
   if (typeof item.ts !== 'number') return []
   const attempts = typeof item.attempts === 'number' ? item.attempts : 0
   const error = typeof item.error === 'string' ? item.error : undefined // it is shown
-  return [{ ...item, attempts, error, nextAt: item.failed ? Infinity : 0 }]
+  const held = loadHold({ ...item, awaitingTrust, waitsFor, member })
+  return [{ ...item, attempts, error, ...(held && { held }), nextAt: item.failed ? Infinity : 0 }]
 }
 
 /** After a restart every item that hasn't failed is due at once. */

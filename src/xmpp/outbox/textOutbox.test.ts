@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
@@ -43,7 +44,7 @@ function start(hooks: Partial<OutboxHooks> = {}): TextOutbox {
     account: () => state.account,
     online: () => state.online,
     transmit: async (item, mark) => {
-      if (!(await mark())) throw new Error('changed')
+      if (!(await mark(() => true))) throw new Error('changed')
       sent.push(item.id)
     },
     ensureBubble: () => {},
@@ -121,7 +122,7 @@ test('a chat whose server says nothing holds up no other, and only one text at a
   start({
     transmit: async (item, mark) => {
       if (item.to === 'silent@b.test') await new Promise(() => {})
-      if (!(await mark())) throw new ConnectionChanged()
+      if (!(await mark(() => true))) throw new ConnectionChanged()
       most = Math.max(most, ++onTheLine)
       await new Promise((resolve) => setTimeout(resolve, 10))
       onTheLine -= 1
@@ -140,27 +141,32 @@ test('a chat whose server says nothing holds up no other, and only one text at a
   expect(over).toHaveBeenCalled()
 })
 
-test('a text that waits for the line is sealed anew once its readers have changed', async () => {
-  let confirm = () => {}
-  const readers = new Set(['phone', 'stolen phone'])
-  start({
-    transmit: async (item, mark) => {
-      const sealedFor = [...readers].join()
-      if (!(await mark())) throw new ConnectionChanged()
-      sent.push(`${item.id} for ${sealedFor}`)
-      if (item.id === 'm1') await new Promise<void>((resolve) => (confirm = resolve))
-    },
-  })
-  outbox.enqueue(text('m1', { to: 'carol@a.test' }))
-  outbox.enqueue(text('m2'))
-  void outbox.flush()
-  await vi.advanceTimersByTimeAsync(0)
-  readers.delete('stolen phone')
-  outbox.resumeTrust('bob@a.test')
-  confirm()
-  await vi.runAllTimersAsync()
-  expect(sent).toEqual(['m1 for phone,stolen phone', 'm2 for phone'])
-})
+test.each(['the line', 'a slow disk'])(
+  'a text that waits for %s is sealed anew once its readers have changed',
+  async (what) => {
+    let confirm = () => {}
+    const saved = new Promise<void>((resolve) => (confirm = resolve))
+    const slow = { change: vi.fn(() => saved).mockResolvedValueOnce() }
+    const readers = new Set(['phone', 'stolen phone'])
+    start({
+      database: what === 'the line' ? null : slow,
+      transmit: async (item, mark) => {
+        const sealedFor = [...readers].join()
+        if (!(await mark(() => sealedFor === [...readers].join()))) throw new ConnectionChanged()
+        sent.push(`${item.id} for ${sealedFor}`)
+        if (item.id === 'm1') await saved
+      },
+    })
+    if (what === 'the line') outbox.enqueue(text('m1', { to: 'carol@a.test' }))
+    outbox.enqueue(text('m2'))
+    void outbox.flush()
+    await vi.advanceTimersByTimeAsync(0)
+    readers.delete('stolen phone') // an own device: the queue hears nothing of it
+    confirm()
+    await vi.runAllTimersAsync()
+    expect(sent.at(-1)).toBe('m2 for phone')
+  },
+)
 
 test('an attempt that lost its connection to a new one goes on there, uncounted', async () => {
   const errors = [new ConnectionChanged()]
@@ -224,7 +230,7 @@ test('a text that is being sealed when a device is confirmed lets the parked one
         outbox.resumeTrust('bob@a.test')
       }
       if (!trusted) throw new TextOmemoTrustRequired('Подтвердите')
-      if (!(await mark())) throw new ConnectionChanged()
+      if (!(await mark(() => true))) throw new ConnectionChanged()
       sent.push(item.id)
     },
   })
@@ -237,23 +243,37 @@ test('a text that is being sealed when a device is confirmed lets the parked one
 })
 
 test.each([
-  ['lets the ones go first that waited for it', true, ['m1', 'm2', 'm3']],
-  ['passes them when it needs none itself', false, ['m3']],
-])('what is written before the news of a confirmation is there %s', async (_name, isConfirmed, order) => {
-  let trusted = false
+  ['lets the ones go first that waited for it', 'm3', ['m1', 'm2', 'm3']],
+  ['passes them when it needs none itself', HIDDEN_BODY_PREFIXES[0], ['m3']],
+])('what is written before the news of a confirmation is there %s', async (_name, body, order) => {
+  let isConfirmed = false
   start({
     transmit: async (item, mark) => {
-      if (!trusted && item.id !== 'm3') throw new TextOmemoTrustRequired('Подтвердите')
-      if (!(await mark())) throw new ConnectionChanged()
+      if (!isConfirmed && item.body !== HIDDEN_BODY_PREFIXES[0]) throw new TextOmemoTrustRequired('Подтвердите')
+      if (!(await mark(() => true))) throw new ConnectionChanged()
       sent.push(item.id)
     },
   })
   for (const id of ['m1', 'm2']) outbox.enqueue(text(id))
   await outbox.flush()
-  trusted = isConfirmed
-  outbox.enqueue(text('m3'))
+  isConfirmed = body === 'm3'
+  outbox.enqueue(text('m3', { body }))
   await outbox.flush()
   expect(sent).toEqual(order)
+})
+
+test('what earlier versions stored about a wait is read', () => {
+  const stored = [
+    text('m1', { awaitingTrust: true } as object),
+    text('m2', { to: 'club@a.test', waitsFor: 'trust', member: 'vera@a.test' } as object),
+    text('m3', { to: 'carol@a.test', waitsFor: 'reader' } as object),
+  ]
+  storage.setItem(outboxKey('ann@a.test'), JSON.stringify(stored))
+  start()
+  expect(useTextOutbox.getState()).toMatchObject({
+    phase: { m1: 'trust', m2: 'trust', m3: 'reader' },
+    unconfirmed: { 'club@a.test': { member: 'vera@a.test' } },
+  })
 })
 
 test('a text waits for its first reader however long, and leaves with the first news of him', async () => {
@@ -389,7 +409,7 @@ test('a text that one tab sent stays gone, whatever a second tab had found and d
   let confirm = () => {}
   const first = start({
     transmit: async (item, mark) => {
-      await mark()
+      await mark(() => true)
       await new Promise<void>((resolve) => (confirm = resolve))
       sent.push(item.id)
     },

@@ -8,7 +8,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
-import { OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
+import { isParked, OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { signalMode, type SignalModeKind } from '@/xmpp/ports'
 import { isFileLink } from '@/xmpp/receiving/messageMedia'
@@ -82,9 +82,9 @@ function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMe
   const look = (): boolean => {
     const waiting = getTextOutbox().items()
     const queued = waiting.find(({ id }) => id === item.id)
-    const blocked = queued?.omemoBlocked && (queued.awaitingTrust || queued.wireAttempted === false)
+    const blocked = queued?.omemoBlocked && (isParked(queued) || queued.wireAttempted === false)
     // Behind one that waits for its reader it may wait for days: nobody is asked out of the blue then.
-    const stuck = () => waiting.some(({ to, waitsFor }) => waitsFor && to === item.to)
+    const stuck = () => waiting.some((other) => other.held && !isParked(other) && other.to === item.to)
     if (!blocked) return !queued || queued.attempts > 0 || stuck()
     if (bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return true
     const message = findOwnMessage(item.id, item.to)

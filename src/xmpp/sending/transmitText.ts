@@ -1,7 +1,6 @@
 import { countOf } from '@/core/countOf'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { signalModeKind } from '@/core/protocol/signalIds'
 import { findContact } from '@/core/session/contactList'
 import { detectMediaKind } from '@/core/session/mediaKind'
@@ -19,7 +18,8 @@ import {
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
-import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { needsConfirmedReaders, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
 import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients, type Sealed } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { sendChatState } from '@/xmpp/sending/chatState'
@@ -68,8 +68,7 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
       )
     return readers
   }
-  const strict = queued && bareJid(item.to) !== bareJid(account) && !isHiddenProtocolBody(item.body, { id: item.id })
-  return strict ? { requireVerifiedRecipients: true } : {}
+  return queued && needsConfirmedReaders(item, account) ? { requireVerifiedRecipients: true } : {}
 }
 
 /** Whether the refused text only came too early: its readers have no keys yet, or the user allowed nobody in the room. */
@@ -85,12 +84,6 @@ async function seal(item: OutboxItem, account: string, options: EncryptOptions):
   if (lacksReaders(item, account, answer)) throw new NoReadersYet(why)
   throw encryption.areKeysUnsaved() ? new KeysNotSaved() : new TextOmemoUnavailable(why)
 }
-
-/**
- * To be called right before a text is written. Answers whether it may be: `mayStillGo` is what the sealing says to
- * that, after every wait.
- */
-export type MarkWireAttempted = (mayStillGo: () => boolean) => Promise<boolean>
 
 async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
   if (signalModeKind(item.id)) throw new Error('Сообщение ожидает отправки в защищённой очереди.')

@@ -1,0 +1,66 @@
+import {
+  ConnectionChanged,
+  DeliveryRefused,
+  DeliveryUnconfirmed,
+  KeysElsewhere,
+  KeysNotSaved,
+  MemberUnconfirmed,
+  NoReadersYet,
+  ServerFull,
+  TextOmemoTrustRequired,
+  TextOmemoUnavailable,
+} from '@/xmpp/outbox/outboxErrors'
+import { type Hold, noteFailure, noteWait, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+
+/** What else counts when an attempt has failed. */
+export interface Circumstances {
+  online: boolean
+  /** Somebody's devices changed, or were decided about, since it began: it may be what the text waits for. */
+  hasNews: boolean
+  /** The text was in the stored queue already: another tab may be sending it. */
+  wasFound: boolean
+  now: number
+  rand: number
+}
+
+/** How the text goes on, and what its bubble is told. */
+export interface Outcome {
+  item: OutboxItem
+  tells?: 'onTrustPending' | 'onRetryLater' | 'onFailed'
+}
+
+/** The text left, so that another try is a second copy. */
+const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || error instanceof DeliveryRefused
+
+function holdAfter(error: unknown): Hold | undefined {
+  if (error instanceof NoReadersYet) return { for: 'reader' }
+  if (error instanceof MemberUnconfirmed) return { for: 'trust', member: error.member }
+  if (error instanceof TextOmemoTrustRequired) return { for: 'trust' }
+  if (error instanceof ServerFull) return { for: 'serverDisk' }
+  return error instanceof KeysNotSaved ? { for: 'disk' } : undefined
+}
+
+/** What becomes of a text whose attempt failed: it waits for what it lacks, tries again, or has failed for good. */
+export function afterFailure(before: OutboxItem, failure: unknown, circumstances: Circumstances): Outcome {
+  const { online, hasNews, wasFound, now, rand } = circumstances
+  const error = failure instanceof Error ? failure.message : String(failure)
+  const item = { ...before, omemoBlocked: failure instanceof TextOmemoUnavailable, held: holdAfter(failure) }
+
+  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // that tab sends it
+  if (failure instanceof TextOmemoTrustRequired)
+    return hasNews
+      ? { item: { ...item, held: undefined, nextAt: now } }
+      : { item: { ...item, error }, tells: 'onTrustPending' }
+  if (failure instanceof ConnectionChanged || (!online && !wasWritten(failure)))
+    return { item: { ...item, held: before.held, nextAt: now, error } } // it waits for the same as before
+  if (item.held) {
+    const waiting = noteWait(item, error, now, rand)
+    return { item: hasNews ? { ...waiting, nextAt: now } : waiting, tells: 'onRetryLater' }
+  }
+  if (failure instanceof DeliveryRefused || failure instanceof KeysElsewhere)
+    return { item: { ...item, error, failed: true, nextAt: Infinity }, tells: 'onFailed' }
+  const noted = noteFailure(item, error, now, rand)
+  if (noted.failed) return { item: noted, tells: 'onFailed' }
+  // Due at once, or the next text would overtake this one.
+  return { item: failure instanceof DeliveryUnconfirmed ? { ...noted, nextAt: now } : noted, tells: 'onRetryLater' }
+}
