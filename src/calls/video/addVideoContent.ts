@@ -43,6 +43,7 @@ export async function addVideoContent(call: Call, track: MediaStreamTrack): Prom
     if (!video.content) return await offerContent(call, media, track, isStale)
   } finally {
     if (video.starting === token) video.starting = 0
+    video.stepEnds.tell()
   }
   await joinVideo(call, track) // the peer's came meanwhile
 }
@@ -160,6 +161,7 @@ async function failAdd(call: Call, line: string, notice?: string, unsupported = 
   if (track) await stopVideoTrack(call, media, track)
   if (unsupported) video.unsupported = true
   if (notice) toast(notice)
+  video.stepEnds.tell()
   return true
 }
 
@@ -190,6 +192,7 @@ export async function yieldAdd(call: Call, remember: boolean): Promise<void> {
   if (!pending || !media) return
   if (remember) video.yielded.add(pending.name)
   await takeBack(call, media, pending.transceiver)
+  video.stepEnds.tell()
 }
 
 function retrySoon(call: Call): void {
@@ -256,6 +259,7 @@ export async function takeContentAccept(call: Call, jingle: Element): Promise<vo
   callReport('ok', 'собеседник принял видео (content-accept)')
   callReport('info', 'дорожки после content-accept', media.transceiverSummary())
   noteVideo(call, { videoPending: false })
+  video.stepEnds.tell()
 }
 
 /** The call has a picture now, and maybe the peer's. */

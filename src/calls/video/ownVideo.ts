@@ -1,7 +1,6 @@
 import { errorText, userErrorText } from '@/core/errorText'
-import { wait } from '@/core/wait'
 import type { DisplayCaptureOptions } from '@/core/ports'
-import type { Call } from '@/calls/lifecycle/call'
+import { type Call, untilOver } from '@/calls/lifecycle/call'
 import { currentCall, isGoing, toast } from '@/calls/lifecycle/currentCall'
 import type { CameraSide } from '@/calls/peer/camera'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
@@ -12,7 +11,6 @@ import { announceVideo, joinVideo, sendModify } from '@/calls/video/videoDirecti
 
 /* The user's camera and screen. Both go out in the one picture of the call, the screen in place of the camera. */
 
-const LOOK_EVERY_MS = 50
 const BUSY = 'Видео уже включается – попробуйте через пару секунд'
 
 const isConnected = ({ negotiation }: Call) => negotiation.remoteSet && negotiation.localSent
@@ -33,11 +31,21 @@ export async function setCamOn(on: boolean): Promise<void> {
   tellOwnVideo(call)
 }
 
+/** Settles when the next step with a picture of ours has ended, or the call. */
+const stepOver = (call: Call): Promise<void> =>
+  new Promise((resolve) => {
+    const ignore = call.video.stepEnds.subscribe(() => over())
+    const over = untilOver(call, () => {
+      ignore()
+      resolve()
+    })
+  })
+
 async function turnCameraOn(call: Call, media: PeerMediaSession): Promise<void> {
   const { video } = call
   const isGivenUp = () => video.starting > 0 && video.starting !== video.token
   const isForScreen = () => isAdding(call) && !media.cameraTrack()
-  while (isGoing(call) && video.cameraWanted && (isGivenUp() || isForScreen())) await wait(LOOK_EVERY_MS)
+  while (isGoing(call) && video.cameraWanted && (isGivenUp() || isForScreen())) await stepOver(call)
   if (!video.cameraWanted || !isGoing(call) || isAdding(call)) return
   if (!isConnected(call)) return toast('Камера включится, когда звонок соединится')
   if (!video.content && video.unsupported) return toast(VIDEO_UNSUPPORTED)

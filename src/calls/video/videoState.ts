@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 import { taskQueue } from '@/core/taskQueue'
 import type { ContentRef } from '@/calls/sdp/sdpToJingle'
 
@@ -42,6 +43,8 @@ export interface VideoState {
    */
   readonly extensions: Map<string, string>
   retries: number
+  /** Told when one of ours is no longer being prepared or offered, whatever came of it. */
+  readonly stepEnds: ReturnType<typeof signal>
   /** What the peer hears of ours. */
   readonly inOrder: ReturnType<typeof taskQueue>
   /** What the peer adds and takes away: after quick presses the next one comes while the last is still being taken. */
@@ -62,6 +65,7 @@ export const newVideoState = (): VideoState => ({
   abandoned: new Set(),
   extensions: new Map(),
   retries: 0,
+  stepEnds: signal(),
   inOrder: taskQueue(),
   peerInOrder: taskQueue(),
 })
