@@ -16,15 +16,27 @@ function parseCopy<Value>(stored: unknown): Copy<Value> {
   return Number.isFinite(number) && value && typeof value === 'object' ? { number, value } : { number: 0 }
 }
 
+/** Whatever keeps decisions joins here, so that nobody has to name them all. */
+const copies = new Set<() => Promise<boolean>>()
+
+/**
+ * Settles once the newest decisions are there, of all parts that are loaded by now: nothing may go by them before. A
+ * part that comes later asks again.
+ */
+export async function decisionsRestored(): Promise<void> {
+  await Promise.all([...copies].map((restored) => restored()))
+}
+
 /**
  * The second copy of decisions that lie in local storage, which forgets its last minute when the browser is killed. A
  * refused device would be trusted again. `read` answers what is there; `putBack` replaces it, and answers whether local
- * storage has it.
+ * storage has it. `isNeeded`: false while something else keeps them.
  */
 export function decisionCopy<Value extends object>(
   name: string,
   read: () => Value,
   putBack: (value: Value) => boolean | Promise<boolean>,
+  isNeeded = () => true,
 ) {
   const numberKey = `${name}.number`
   const numberInStorage = (): number => {
@@ -43,6 +55,7 @@ export function decisionCopy<Value extends object>(
   }
   let number = 0
   let restoring: Promise<boolean> | undefined
+  let isNewest: boolean | undefined
   let waiting: Promise<boolean> | undefined
   let written = Promise.resolve(true)
 
@@ -62,7 +75,9 @@ export function decisionCopy<Value extends object>(
   }
 
   /** Settles once local storage has the newest decisions. False: nobody knows, and what it has counts. */
-  const restored = (): Promise<boolean> => (restoring ??= takeNewer(numberInStorage()))
+  const restored = (): Promise<boolean> =>
+    (restoring ??= takeNewer(numberInStorage()).then((isKnown) => (isNewest = isKnown)))
+  copies.add(() => (isNeeded() ? restored() : Promise.resolve(true)))
 
   /** What changes before the first look at the copy must not replace a newer one. */
   async function write(): Promise<boolean> {
@@ -82,7 +97,8 @@ export function decisionCopy<Value extends object>(
   }
 
   return {
-    restored,
+    /** Whether local storage has the newest decisions; undefined until that was looked at. */
+    isNewest: () => isNewest,
     /** To be called after each change. */
     save(isInStorage: boolean): void {
       waiting ??= written = write()
@@ -154,8 +170,6 @@ export function keptItems(name: string, keyPrefix: string, onRestored: (key: str
     },
   )
   return {
-    /** Settles once the newest decisions are there. */
-    restored: copy.restored,
     read,
     write(key: string, text: string): void {
       decided.add(key)

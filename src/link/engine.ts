@@ -1,12 +1,11 @@
+import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { setDeskSignalSender } from '@/link/desk/signalling'
 import { setDeskLinkHook } from '@/link/desk/transport'
-import { enrollmentsRestored } from '@/link/device/enrollment'
 import { openLinkFrame } from '@/link/frames/openFrame'
 import type { LinkAction } from '@/link/frames/packet'
 import { noteUnsentPacket } from '@/link/frames/sendPacket'
-import { trustedGrantsRestored } from '@/link/grants/trustedGrants'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { announceLinkCard } from '@/link/session/announceCard'
 import { handleLinkPacket } from '@/link/session/handlePacket'
@@ -23,7 +22,7 @@ export const engine = {
   openLinkFrame,
   resetLink,
   async loadLinkPairs(account: string, deviceId: string): Promise<void> {
-    await Promise.all([trustedGrantsRestored(), enrollmentsRestored()]) // first: whoever has a pair may ask
+    await decisionsRestored() // first: whoever has a pair may ask
     await loadLinkPairs(account, deviceId)
     endLeftSession()
   },

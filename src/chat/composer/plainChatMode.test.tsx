@@ -6,7 +6,7 @@ const chat = ['anna@kavinta.test', 'boris@kavinta.test'] as const
 
 async function openPage() {
   vi.resetModules()
-  return import('@/chat/composer/plainChatMode')
+  return { ...(await import('@/chat/composer/plainChatMode')), ...(await import('@/core/decisionCopy')) }
 }
 
 test('whoever switched encryption on again finds it on after a crash', async () => {
@@ -20,6 +20,6 @@ test('whoever switched encryption on again finds it on after a crash', async () 
   browserDies()
   const second = await openPage()
   expect(second.isPlainChatMode(...chat)).toBe(true)
-  await second.plainModesRestored()
+  await second.decisionsRestored()
   expect(second.isPlainChatMode(...chat)).toBe(false)
 })

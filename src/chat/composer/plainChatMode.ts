@@ -9,10 +9,8 @@ function storageKey(account: string, peer: string): string | null {
   return pair[0] && pair[1] && pair[0] !== pair[1] ? PREFIX + JSON.stringify(pair) : null
 }
 
+/** Whoever switched encryption on again mustn't find it off after a crash. */
 const modes = keptItems('tremzor.plain-chat', PREFIX)
-
-/** Settles once the newest choices are there: whoever switched encryption on again mustn't find it off after a crash. */
-export const plainModesRestored = modes.restored
 
 /** Whether the user lets texts to that person go out without encryption. */
 export function isPlainChatMode(account: string, peer: string): boolean {

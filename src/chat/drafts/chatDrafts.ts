@@ -70,9 +70,6 @@ const copy = draftCopy((kept) => {
   return writeItem(KEY, text) && writeItem(OWNER_KEY, currentOwner())
 })
 
-/** Settles once the newest drafts are there. */
-export const draftsRestored = copy.restored
-
 /** Another tab stored its drafts. Unless they are taken over, the next save of this one undoes what was done there. */
 function followOtherTab({ key, oldValue, newValue }: StorageEvent): void {
   if (key !== KEY || !drafts) return

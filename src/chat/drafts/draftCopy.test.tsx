@@ -8,7 +8,7 @@ const vera = 'vera@kavinta.test'
 
 async function openPage() {
   vi.resetModules()
-  return import('@/chat/drafts/chatDrafts')
+  return { ...(await import('@/chat/drafts/chatDrafts')), ...(await import('@/core/decisionCopy')) }
 }
 
 const record = async (): Promise<string> => {
@@ -34,7 +34,7 @@ test('a crash takes nothing that was typed and brings back nothing that was sent
   browserDies()
   const second = await openPage()
   expect(second.getChatDraft(boris)).toBe('Уже отправлено')
-  await second.draftsRestored()
+  await second.decisionsRestored()
   expect([boris, vera].map(second.getChatDraft)).toEqual(['', 'Длинное письмо'])
   second.claimChatDrafts(anna)
   expect(second.getChatDraft(vera)).toBe('Длинное письмо')
@@ -44,6 +44,6 @@ test('a crash takes nothing that was typed and brings back nothing that was sent
 
   diesAgain()
   const third = await openPage()
-  await third.draftsRestored()
+  await third.decisionsRestored()
   expect(third.getChatDraft(vera)).toBe('') // whoever came after her, it is gone
 })

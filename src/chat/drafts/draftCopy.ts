@@ -22,7 +22,6 @@ export function draftCopy(putBack: (text: string) => boolean) {
     },
   )
   return {
-    restored: copy.restored,
     /** An empty text stands for no drafts, and is kept at once. */
     async save(text: string, isInStorage: boolean): Promise<void> {
       const thisTurn = ++turn

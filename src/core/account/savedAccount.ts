@@ -1,7 +1,7 @@
 import { profileBridge } from '@/core/account/profileFolder'
 import { openSecret, sealSecret } from '@/core/account/secretSeal'
 import { pickDomain } from '@/core/config'
-import { decisionCopy } from '@/core/decisionCopy'
+import { decisionCopy, decisionsRestored } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { readStoredState } from '@/core/observableStore'
 import type { PlatformBridge, SavedAccountRecord } from '@/core/platform/bridgeTypes'
@@ -40,15 +40,11 @@ const copy = decisionCopy<{ text: string | null }>(
     else localStorage.setItem(ACCOUNT_KEY, text)
     return true
   },
+  () => !profileBridge() && isProfileAwaited(), // a new visitor waits for no database
 )
 
-/** Settles once the newest decision about the account is there. */
-export async function accountRestored(): Promise<void> {
-  if (!profileBridge() && isProfileAwaited()) await copy.restored() // a new visitor waits for no database
-}
-
 async function readAccount(): Promise<SavedAccountRecord | null> {
-  await accountRestored()
+  await decisionsRestored()
   const text = localStorage.getItem(ACCOUNT_KEY)
   const stored = JSON.parse(text ?? 'null') as StoredAccount | null
   if (!stored) return null

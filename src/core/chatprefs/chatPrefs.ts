@@ -231,9 +231,6 @@ const decisions = decisionCopy<Pick<ChatPrefsFields, 'byJid' | 'folders'>>(
   },
 )
 
-/** Settles once the newest decisions about the chats are there. */
-export const chatPrefsRestored = decisions.restored
-
 followOtherTab(STORAGE_KEY, (before, after) => {
   const { byJid, folders, vpnBannerHideUntil } = changedFields(before, after)
   const known = useChatPrefs.getState().byJid

@@ -19,10 +19,8 @@ const NAMED_WHEN_CLEARED = 100
 const PREFIX = 'tremzor.deletedHere.v1:'
 const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}:${bareJid(account)}`
 
+/** The archive is read after `decisionsRestored`, or it would bring back what was deleted last. */
 const stored = keptItems('tremzor.deletedHere', PREFIX)
-
-/** Settles once the newest deletions are known. The archive must wait for it. */
-export const deletionsRestored = stored.restored
 
 function load(account: string, peer: string): DeletedHere {
   try {

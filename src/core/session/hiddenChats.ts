@@ -28,12 +28,10 @@ if (typeof window !== 'undefined')
     if (!key || key.startsWith(STORAGE_PREFIX)) cached = undefined // another tab's removed chats stay away, too
   })
 
+/** The archive is read after `decisionsRestored`, or it would bring back what was removed last. */
 const items = keptItems('tremzor.noReturn', STORAGE_PREFIX, () => {
   cached = undefined
 })
-
-/** Settles once the chats that were removed last are known. The archive must wait for it. */
-export const hiddenChatsRestored = items.restored
 
 let archiveCatchUpActive = false
 

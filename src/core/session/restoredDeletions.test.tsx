@@ -7,7 +7,11 @@ const boris = 'boris@kavinta.test'
 
 async function openPage() {
   vi.resetModules()
-  return { ...(await import('@/core/session/deletedHere')), ...(await import('@/core/session/hiddenChats')) }
+  return {
+    ...(await import('@/core/session/deletedHere')),
+    ...(await import('@/core/session/hiddenChats')),
+    ...(await import('@/core/decisionCopy')),
+  }
 }
 
 test('a chat that was cleared and removed stays so after a crash', async () => {
@@ -22,7 +26,7 @@ test('a chat that was cleared and removed stays so after a crash', async () => {
   browserDies()
   const second = await openPage()
   expect(second.hiddenChatMarker(me, boris)).toBeUndefined()
-  await Promise.all([second.deletionsRestored(), second.hiddenChatsRestored()])
+  await second.decisionsRestored()
   expect([second.clearedUpTo(me, boris), second.hiddenChatMarker(me, boris)]).toEqual([5000, { at: 5000 }])
 })
 
@@ -40,7 +44,7 @@ test('where local storage is full, a chat that was cleared and removed stays so,
   for (const isFull of [true, false]) {
     if (!isFull) full.mockRestore()
     const next = await openPage()
-    await Promise.all([next.deletionsRestored(), next.hiddenChatsRestored()])
+    await next.decisionsRestored()
     expect([next.clearedUpTo(me, boris), next.hiddenChatMarker(me, boris)]).toEqual([5000, { at: 5000 }])
   }
 })

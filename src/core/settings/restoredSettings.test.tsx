@@ -4,8 +4,9 @@ import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowse
 
 async function openPage() {
   vi.resetModules()
-  const { settingsRestored, useSettings } = await import('@/core/settings/settingsStore')
-  return { settingsRestored, useSettings, patch: useSettings.getState().patch }
+  const { useSettings } = await import('@/core/settings/settingsStore')
+  const { decisionsRestored } = await import('@/core/decisionCopy')
+  return { decisionsRestored, useSettings, patch: useSettings.getState().patch }
 }
 
 beforeEach(() => {
@@ -15,7 +16,7 @@ beforeEach(() => {
 
 test('whoever hid his place, refused somebody or closed his microphone stays so after a crash', async () => {
   const first = await openPage()
-  await first.settingsRestored()
+  await first.decisionsRestored()
   first.patch({ geoShare: true, cabinMicMuted: false, msgVolume: 50 })
   const browserDies = localStorageOnDisk()
   const decided = { geoShare: false, geoDeny: ['boris@kavinta.test'], cabinMicMuted: true }
@@ -26,7 +27,7 @@ test('whoever hid his place, refused somebody or closed his microphone stays so 
   const second = await openPage()
   expect(second.useSettings.getState().geoShare).toBe(true)
   second.patch({ linkDeny: ['gleb@kavinta.test'] }) // while the copy is being read
-  await second.settingsRestored()
+  await second.decisionsRestored()
   expect(second.useSettings.getState()).toMatchObject({ ...decided, linkDeny: ['gleb@kavinta.test'], msgVolume: 50 })
 })
 
@@ -37,7 +38,7 @@ test('a crash shows nobody on the map', async () => {
   await untilInDatabase('tremzorchat-settings', '"geoShare":true')
   browserDies()
   const second = await openPage()
-  await second.settingsRestored()
+  await second.decisionsRestored()
   expect(second.useSettings.getState().geoShare).toBe(false)
 })
 

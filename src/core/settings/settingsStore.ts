@@ -203,10 +203,8 @@ const decisions = decisionCopy<Partial<Settings>>(
     useSettings.setState(Object.fromEntries(taken.map((key) => [key, normalizeSetting(key, copy[key])])))
     return areSettingsStored()
   },
+  () => !profileBridge(), // a shell's profile folder has them without a second copy
 )
-
-/** Settles once the newest decisions are there. A shell's profile folder has them without a second copy. */
-export const settingsRestored = async (): Promise<boolean> => (profileBridge() ? true : decisions.restored())
 
 let mirrorTimer: ReturnType<typeof setTimeout> | undefined
 let mirrored = Promise.resolve()

@@ -1,4 +1,5 @@
-import { changeTrustMap, readTrustMap, type TrustMap, trustMapRestored } from '@/crypto/trust/trustMap'
+import { decisionsRestored } from '@/core/decisionCopy'
+import { changeTrustMap, readTrustMap, type TrustMap } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
 /** Earlier versions open these files too. They take what is named so out of the keys and forget it. */
@@ -6,7 +7,7 @@ const DECISIONS = 'devices:decisions'
 
 /** Adds to a backup's keys whom the user confirmed and refused. */
 export async function withDecisions(keys: OmemoSnapshot): Promise<OmemoSnapshot> {
-  await trustMapRestored()
+  await decisionsRestored()
   return { ...keys, [DECISIONS]: readTrustMap() }
 }
 
@@ -34,7 +35,7 @@ const isDistrusted = (entries: Entries) => entries.some(([, level]) => level ===
 
 /** Brings a backup's decisions back. What the user decided here since counts more. */
 export async function takeDecisions(decisions: TrustMap): Promise<void> {
-  await trustMapRestored()
+  await decisionsRestored()
   const here = devicesOf(readTrustMap())
   const changes: Record<string, string | undefined> = {}
   for (const [device, entries] of devicesOf(decisions)) {

@@ -1,6 +1,5 @@
+import { decisionsRestored } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
-import { roomRecipientsRestored } from '@/crypto/trust/roomRecipients'
-import { trustMapRestored } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { OmemoBrowserLock } from './browserLock'
 import { knowingSentTextsFromNow, type RestoreNote, restoreNoteOf, sentTextsKnownSince } from './restoreNote'
@@ -77,7 +76,7 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
   if (isUsed) await persistDurableNow(account, snapshot)
   checkOperation()
   // Until the keys are there nothing can be encrypted, so nothing goes to whom the user refused before a crash.
-  await Promise.all([trustMapRestored(), roomRecipientsRestored()])
+  await decisionsRestored()
   checkOperation()
   await workerRequest({ op: 'loadSnapshot', snapshot })
   checkOperation()

@@ -2,12 +2,13 @@ import { type Bytes, fromBase64, toHex } from '@/core/bytes'
 import { userErrorText } from '@/core/errorText'
 import { gunzipBytes } from '@/core/gzip'
 import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { decisionsRestored } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
-import { deletionsRestored, withoutDeletedHere } from '@/core/session/deletedHere'
-import { hiddenChatDecision, hiddenChatMarker, hiddenChatsRestored } from '@/core/session/hiddenChats'
+import { withoutDeletedHere } from '@/core/session/deletedHere'
+import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { wait } from '@/core/wait'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
@@ -125,7 +126,7 @@ async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }:
   const json = new TextDecoder().decode(await gunzipBytes(await openTransferArchive(key, sealed)))
   const archive = JSON.parse(json) as Partial<HistoryTransferArchive> | null
   if (archive?.v !== 1 || !archive.chats) throw new Error('Неизвестный формат архива')
-  await Promise.all([deletionsRestored(), hiddenChatsRestored()])
+  await decisionsRestored()
   if (!isOpen(session)) return
   if (!sameBareJid(useSession.getState().jid, session.account))
     throw new Error('Аккаунт сменился. История не перенесена.')

@@ -11,12 +11,8 @@ async function openPage() {
   vi.resetModules()
   const trust = await import('@/crypto/trust/deviceTrust')
   const rooms = await import('@/crypto/trust/roomRecipients')
-  const { trustMapRestored } = await import('@/crypto/trust/trustMap')
-  return {
-    ...trust,
-    ...rooms,
-    restored: () => Promise.all([trustMapRestored(), rooms.roomRecipientsRestored()]),
-  }
+  const { decisionsRestored } = await import('@/core/decisionCopy')
+  return { ...trust, ...rooms, restored: decisionsRestored }
 }
 
 beforeEach(() => {

@@ -18,9 +18,6 @@ const items = keptItems('tremzor.omemo.roomRecipients', PREFIX, (key) => {
   announce('tremzor-room-recipients', { account, room, recipients: loadRoomRecipients(account, room) })
 })
 
-/** Settles once the newest lists are there. */
-export const roomRecipientsRestored = items.restored
-
 /** The people whom the user allowed to read this room's encrypted messages. An unreadable list allows nobody. */
 export function loadRoomRecipients(account: string, room: string): string[] {
   if (!isBareJid(bareJid(account)) || !isBareJid(bareJid(room))) return []

@@ -23,13 +23,15 @@ const indexes = new WeakMap<TrustMap, TrustIndex>()
 
 export const readTrustMap = (): TrustMap => useSettings.getState().omemoDeviceTrust
 
-const copy = decisionCopy<TrustMap>('tremzor.omemo.deviceTrust', readTrustMap, (omemoDeviceTrust) => {
-  useSettings.getState().patch({ omemoDeviceTrust })
-  return areSettingsStored()
-})
-
-/** Settles once the settings hold the newest decisions. A shell's profile folder has them without a second copy. */
-export const trustMapRestored = async (): Promise<boolean> => (profileBridge() ? true : copy.restored())
+const copy = decisionCopy<TrustMap>(
+  'tremzor.omemo.deviceTrust',
+  readTrustMap,
+  (omemoDeviceTrust) => {
+    useSettings.getState().patch({ omemoDeviceTrust })
+    return areSettingsStored()
+  },
+  () => !profileBridge(), // a shell's profile folder has them without a second copy
+)
 
 /** What the user must know about a decision that was just made; empty when it is stored. */
 export const decisionWarning = async (): Promise<string> =>

@@ -58,9 +58,6 @@ const copy = itemsCopy('tremzor.link.enrollments', KEY, (key, text) => {
   if (inUse && inUse.id === parseEnrollment(text)?.id) localStorage.setItem(key, text)
 })
 
-/** Settles once the newest passwords are there. */
-export const enrollmentsRestored = copy.restored
-
 /** Throws when the storage refuses it. */
 export function writeEnrollment(owner: string, enrollment: LinkEnrollment): void {
   localStorage.setItem(KEY + owner, JSON.stringify(enrollment))

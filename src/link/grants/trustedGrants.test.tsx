@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { decisionsRestored } from '@/core/decisionCopy'
 import type { TrustedAccessState } from '@/link/grants/grantRules'
 import {
   findUsableGrant,
@@ -9,7 +10,6 @@ import {
   recordGrantConnected,
   revokeTrustedAccess,
   subscribeTrustedAccess,
-  trustedGrantsRestored,
 } from '@/link/grants/trustedGrants'
 import { cacheLinkPair, getLinkPair } from '@/link/pairing/pairCache'
 import { linkPairScope } from '@/link/pairing/pairScope'
@@ -39,7 +39,7 @@ const stored = () => JSON.parse(localStorage.getItem(KEY)!) as TrustedAccessStat
 
 beforeAll(async () => {
   vi.stubGlobal('indexedDB', new IDBFactory())
-  await trustedGrantsRestored()
+  await decisionsRestored()
 })
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_767_000_000_000 })

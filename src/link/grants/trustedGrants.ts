@@ -1,4 +1,4 @@
-import { itemsCopy } from '@/core/decisionCopy'
+import { decisionsRestored, itemsCopy } from '@/core/decisionCopy'
 import { changeNotice, followStorage } from '@/link/changeNotice'
 import {
   type GrantAuditEvent,
@@ -34,7 +34,7 @@ interface Place {
 let lastRead: { key: string; text: string; state: TrustedAccessState | undefined } | undefined
 
 const changes = changeNotice((tell) => {
-  void trustedGrantsRestored()
+  void decisionsRestored().then(tell)
   const unfollow = [followStorage(KEY_PREFIX, tell), onLinkPairChange(tell)]
   return () => unfollow.forEach((stop) => stop())
 })
@@ -43,16 +43,6 @@ const changes = changeNotice((tell) => {
 export const subscribeTrustedAccess = changes.subscribe
 
 const copy = itemsCopy('tremzor.link.trusted', KEY_PREFIX, (key, text) => localStorage.setItem(key, text))
-
-/** Whether local storage has the newest grants. Not known yet at the start: it may have one that was taken back. */
-let areNewest: boolean | undefined
-
-/** Settles once grants can be used and changed. */
-export async function trustedGrantsRestored(): Promise<void> {
-  if (areNewest !== undefined) return
-  areNewest = await copy.restored()
-  changes.tell()
-}
 
 function placeOf(account: string, deviceId: string): Place | undefined {
   const owner = storedJid(account)
@@ -71,7 +61,7 @@ function parseState(place: Place, text: string): TrustedAccessState | undefined 
 
 /** None when it can't be read or trusted: then nothing may be opened by it, and nothing written over it. */
 function loadTrustedState(place: Place): TrustedAccessState | undefined {
-  if (areNewest === undefined) return undefined
+  if (copy.isNewest() === undefined) return undefined // local storage may have a grant that was taken back
   let text: string | null
   try {
     text = localStorage.getItem(place.key)
@@ -184,7 +174,7 @@ export function findUsableGrant(
   device: PairedDevice | null | undefined,
 ): TrustedGrant | null {
   const peer = storedJid(contact)
-  if (!areNewest || !peer || !device || !isPairedDevice(owner, deviceId, peer, device)) return null
+  if (!copy.isNewest() || !peer || !device || !isPairedDevice(owner, deviceId, peer, device)) return null
   const grants = getActiveGrants(owner, deviceId)
   return grants.find((grant) => grant.peer === peer && grant.devices.some((own) => samePair(own, device))) ?? null
 }

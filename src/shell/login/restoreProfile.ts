@@ -1,16 +1,12 @@
-import { plainModesRestored } from '@/chat/composer/plainChatMode'
-import { draftsRestored } from '@/chat/drafts/chatDrafts'
 import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
-import { accountRestored, isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
-import { chatPrefsRestored } from '@/core/chatprefs/chatPrefs'
+import { isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
 import { appConfig, isLegacyAccount, pickDomain } from '@/core/config'
+import { decisionsRestored } from '@/core/decisionCopy'
 import { jidDomain } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
 import type { SavedAccountRecord } from '@/core/platform/bridgeTypes'
-import { deletionsRestored } from '@/core/session/deletedHere'
-import { hiddenChatsRestored } from '@/core/session/hiddenChats'
-import { settingsRestored, useSettings } from '@/core/settings/settingsStore'
+import { useSettings } from '@/core/settings/settingsStore'
 import { connectWhenReady, type LoginForm, showLoginError } from '@/shell/login/submitLogin'
 
 export interface LoginState extends LoginForm {
@@ -84,15 +80,7 @@ async function restoreAccount(account: SavedAccountRecord, settings: SavedProfil
 export async function restoreProfile(update: Update, isOpen: () => boolean): Promise<void> {
   try {
     // What was decided in the last moment before a crash counts from the first stanza on.
-    await Promise.all([
-      settingsRestored(),
-      accountRestored(),
-      deletionsRestored(),
-      hiddenChatsRestored(),
-      chatPrefsRestored(),
-      plainModesRestored(),
-      draftsRestored(),
-    ])
+    await decisionsRestored()
     const profile = await loadProfile()
     if (!isOpen()) return
     if (profile.path) update({ profilePath: profile.path })
