@@ -5,9 +5,9 @@ import type { cabinDiagnostics } from '@/cabins/journal/cabinDiagnostics'
 import { isCabinModStanza } from '@/cabins/moderation/moderationDoor'
 import { afterStart } from '@/core/afterStart'
 import { callCabins } from '@/callui/ports'
-import { loadPartOnPress } from '@/core/notify/showFailure'
 import { noteRecipientReview } from '@/crypto/ports'
 import { callIqs, isPlainRoomInvite, messageTakers, roomInvites, spaceHead } from '@/xmpp/ports'
+import { loadPart } from '@/core/partMissing'
 
 /** What doesn't reach the journal is missing there, and nowhere else. */
 function inJournal(add: (journal: typeof cabinDiagnostics) => void): void {
@@ -16,7 +16,7 @@ function inJournal(add: (journal: typeof cabinDiagnostics) => void): void {
 
 /** Plugs the cabins into the rest. */
 export function wireCabins(): void {
-  callCabins.connect(() => async () => (await loadPartOnPress(import('@/cabins/rooms/roomForCall'))).roomForCall)
+  callCabins.connect(() => async () => (await loadPart(import('@/cabins/rooms/roomForCall'))).roomForCall)
   roomInvites.authenticate.connect(authenticatedRoomInvite)
   roomInvites.keep.connect(async (...invite) => {
     const { handleEncryptedRoomInvite } = await import('@/cabins/invites/keepInvite')

@@ -54,7 +54,7 @@ function tryAgainOnline(): void {
 }
 
 /** Browsers may remember a file that failed until the page loads anew. */
-export const tellCallsMissing = (): void =>
+const tellCallsMissing = (): void =>
   showToast('Звонки не загрузились. Проверьте связь и перезапустите программу.', RESTART)
 
 /** The engine, once a call could also be seen and ended; without it the user learns why. */

@@ -46,17 +46,19 @@ export function wireCalls(): void {
     void import('@/calls/devices/mediaDevices').then((devices) => devices.applyAudioOutput(element)).catch(() => {})
   })
   ensureAndroidCamPermission.connect(async () =>
-    (await import('@/calls/sound/nativeCallAudio')).ensureAndroidCamPermission(),
+    (await loadPart(import('@/calls/sound/nativeCallAudio'))).ensureAndroidCamPermission(),
   )
-  keepMusicPlaying.connect(async () => (await import('@/calls/sound/nativeCallAudio')).keepMusicPlaying())
+  keepMusicPlaying.connect(async () => (await loadPart(import('@/calls/sound/nativeCallAudio'))).keepMusicPlaying())
   captureSupportedSlot.connect(displayCaptureSupported)
   androidScreenSlot.connect(androidScreenCaptureAvailable)
-  androidDisplaySources.connect(async () => (await import('@/calls/capture/androidScreen')).androidDisplaySources())
+  androidDisplaySources.connect(async () =>
+    (await loadPart(import('@/calls/capture/androidScreen'))).androidDisplaySources(),
+  )
   stopCaptureSlot.connect(stopStreamTracks)
   startDisplayCapture.connect(async (options) =>
-    (await import('@/calls/capture/displayCapture')).startDisplayCapture(options),
+    (await loadPart(import('@/calls/capture/displayCapture'))).startDisplayCapture(options),
   )
-  transferIceServers.connect(async () => (await import('@/calls/ice/accountServers')).accountIceServers())
+  transferIceServers.connect(async () => (await loadPart(import('@/calls/ice/accountServers'))).accountIceServers())
   afterStart.join(loadCallEngine)
   // The phone may have been woken for a call.
   if (detectPlatform() === 'android') loadCallEngine().catch(() => {})

@@ -16,6 +16,7 @@ import { onAnnounced } from '@/core/appBus'
 import { Button } from '@/look/controls/Button'
 import { Field, TextArea } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
+import { showMissingPart } from '@/core/notify/showFailure'
 
 interface NoteDictationFormProps {
   draft: NoteDraft
@@ -45,7 +46,10 @@ export function NoteDictationForm({ draft, isCurrent, onSave, onClose }: NoteDic
     if (!note.title.trim()) return setMessage('Скажите или введите название заметки.')
     if (note.handsFree) stopDictation()
     setSaving(true)
-    const error = await onSave({ title: note.title, body: note.body }, stillCurrent).catch(() => NOTE_NOT_SAVED)
+    const error = await onSave({ title: note.title, body: note.body }, stillCurrent).catch((failure: unknown) => {
+      showMissingPart(failure)
+      return NOTE_NOT_SAVED
+    })
     if (!shown.current) return
     setSaving(false)
     setMessage(error)

@@ -20,7 +20,7 @@ import { FocusTimerCard } from '@/assistant/timers/FocusTimerCard'
 import { focusTimerStore } from '@/assistant/timers/focusTimer'
 import { TimerList } from '@/assistant/timers/TimerList'
 import { VoiceButton } from '@/assistant/voice/VoiceButton'
-import { loadPartOnPress } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { Button } from '@/look/controls/Button'
 import { Field } from '@/look/controls/Field'
@@ -187,7 +187,7 @@ function NewNote({ account }: { account: string | null }) {
     return open && tab === 'ask' && isAssistantAccountActive(account)
   }
   const save = async (note: { title: string; body: string }, stillCurrent: () => boolean) => {
-    const { createNoteFromTre } = await loadPartOnPress(import('@/assistant/notes/createNote'))
+    const { createNoteFromTre } = await loadPart(import('@/assistant/notes/createNote'))
     const created = await createNoteFromTre(account, note.title, note.body, stillCurrent)
     if ('error' in created) return created.error
     closeNoteDraft() // also when the panel was closed meanwhile: the text is saved

@@ -1,11 +1,10 @@
 import { useState } from 'react'
-import { tellCallsMissing } from '@/calls/engineDoor'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
 import { showFailure } from '@/core/notify/showFailure'
 import { IconButton } from '@/look/controls/IconButton'
+import { loadPart } from '@/core/partMissing'
 
 /** In the header of a group's chat, while the user isn't in its call. */
 export function JoinGroupCall({ room }: { room: string }) {
@@ -14,11 +13,8 @@ export function JoinGroupCall({ room }: { room: string }) {
   const join = async () => {
     setBusy(true)
     try {
-      const loaded = await import('@/callui/group/followGroupCall').catch((error: unknown) =>
-        log.error('call', 'group calls did not load', error),
-      )
-      if (loaded) await loaded.toggleGroupCall(room)
-      else tellCallsMissing()
+      const { toggleGroupCall } = await loadPart(import('@/callui/group/followGroupCall'))
+      await toggleGroupCall(room)
     } catch (error) {
       showFailure(error, userErrorText(error))
     } finally {

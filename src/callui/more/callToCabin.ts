@@ -7,7 +7,7 @@ import { announce } from '@/core/appBus'
 import { userErrorText } from '@/core/errorText'
 import { bareJid, CABIN_VOICE_LIMIT, conversationKey, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { showFailure } from '@/core/notify/showFailure'
+import { showFailure, showMissingPart } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
@@ -177,6 +177,7 @@ export async function addParticipant(callId: string, peer: string, contact: stri
     tell({ cabin, running: false })
     offerAfterCall(callId, cabin)
   } catch (error) {
+    showMissingPart(error)
     tell({ running: false, error: userErrorText(error, 'Не удалось пригласить') })
   }
 }
@@ -213,6 +214,7 @@ export async function continueInCabin(callId: string): Promise<void> {
     void callController.hangup()
     await enterCabin(cabin, micOn)
   } catch (error) {
+    showMissingPart(error)
     tell({ error: userErrorText(error, 'Не удалось войти в каюту') })
   } finally {
     tell({ running: false })

@@ -7,6 +7,7 @@ import { callActions } from '@/callui/window/callActions'
 import { errorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
+import { loadPart } from '@/core/partMissing'
 import { useSettings } from '@/core/settings/settingsStore'
 
 interface Place {
@@ -27,7 +28,7 @@ function currentPlace(): Place | undefined {
       goBack: () => enterCabin(cabin, !useSettings.getState().cabinMicMuted, peerName(cabin)),
     }
   if (!group) return undefined
-  const goBack = async () => (await import('@/callui/group/followGroupCall')).toggleGroupCall(group)
+  const goBack = async () => (await loadPart(import('@/callui/group/followGroupCall'))).toggleGroupCall(group)
   return { text: 'Из-за звонка вы вышли из разговора группы.', goBack }
 }
 

@@ -3,6 +3,7 @@ import { callRouteIcon, isCallAudioSupported, type RouteWord } from '@/calls/sou
 import { CallButton } from '@/callui/CallButton'
 import { useRouteChoice } from '@/callui/pickers/useRouteChoice'
 import { loadCabinAudioControls } from '@/callui/ports'
+import { showMissingPart } from '@/core/notify/showFailure'
 import { detectPlatform } from '@/core/platform/detect'
 import { Row } from '@/look/controls/Row'
 import { Dialog } from '@/look/dialogs/Dialog'
@@ -130,7 +131,10 @@ function CabinControls({ nativeOutput }: { nativeOutput: boolean }) {
   useEffect(() => {
     loadCabinAudioControls().then(
       (Controls) => setLoaded({ Controls }),
-      () => setLoaded({ Controls: null }),
+      (error: unknown) => {
+        showMissingPart(error)
+        setLoaded({ Controls: null })
+      },
     )
   }, [])
   if (!loaded) return <p role="status">Открываем настройки…</p>

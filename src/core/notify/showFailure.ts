@@ -1,6 +1,6 @@
 import { failureText } from '@/core/failureText'
 import { showToast, type ToastOptions } from '@/core/notify/toast'
-import { loadPart, PartMissing } from '@/core/partMissing'
+import { PartMissing } from '@/core/partMissing'
 
 /** For notices about a file that didn't come: browsers may remember that until the page loads anew. */
 export const RESTART: ToastOptions = { action: { label: 'Перезапустить', onClick: () => location.reload() } }
@@ -9,12 +9,7 @@ export const RESTART: ToastOptions = { action: { label: 'Перезапусти�
 export const showFailure = (error: unknown, text = failureText(error)): void =>
   showToast(text, error instanceof PartMissing ? RESTART : {})
 
-/** The same as `loadPart`, for a press whose other failures are shown without that way on. */
-export async function loadPartOnPress<T>(part: Promise<T>): Promise<T> {
-  try {
-    return await loadPart(part)
-  } catch (error) {
-    showFailure(error)
-    throw error
-  }
+/** For a press that has words of its own for other failures, or a place where they stand. */
+export function showMissingPart(error: unknown): void {
+  if (error instanceof PartMissing) showFailure(error)
 }

@@ -1,5 +1,6 @@
 import { APP_VERSION } from '@/core/config'
 import { showSystemNotice } from '@/core/notify/systemNotice'
+import { loadPart } from '@/core/partMissing'
 import { type PlatformBridge, platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import { isNativeApp } from '@/core/platform/nativeRuntime'
@@ -26,17 +27,17 @@ function pageBridge(): PlatformBridge {
 }
 
 const netFetch: PlatformBridge['netFetch'] = async (request) => {
-  const { platformNetFetch } = await import('@/core/net/platformFetch')
+  const { platformNetFetch } = await loadPart(import('@/core/net/platformFetch'))
   return platformNetFetch(request)
 }
 
 const pageFiles: PlatformBridge = {
-  saveFile: async (file) => (await import('@/core/platform/webSaveFile')).webSaveFile(file),
-  saveBlob: async (file, name) => (await import('@/core/platform/webSaveFile')).webSaveBlob(file, name),
+  saveFile: async (file) => (await loadPart(import('@/core/platform/webSaveFile'))).webSaveFile(file),
+  saveBlob: async (file, name) => (await loadPart(import('@/core/platform/webSaveFile'))).webSaveBlob(file, name),
 }
 
-const androidFiles = () => import('@/core/platform/androidFiles')
-const androidKeyStore = () => import('@/core/platform/androidKeyStore')
+const androidFiles = () => loadPart(import('@/core/platform/androidFiles'))
+const androidKeyStore = () => loadPart(import('@/core/platform/androidKeyStore'))
 
 /** Files and keys kept by the Android app. */
 const androidStorage: PlatformBridge = {

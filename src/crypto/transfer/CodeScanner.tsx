@@ -2,7 +2,8 @@ import type jsQR from 'jsqr'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { userErrorText } from '@/core/errorText'
 import { hostMedia, type MediaCapture } from '@/core/host/hostMedia'
-import { loadPartOnPress } from '@/core/notify/showFailure'
+import { showMissingPart } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 
 /** The text of a QR code in the video's current picture. */
 function codeInFrame(video: HTMLVideoElement, canvas: OffscreenCanvas, readCode: typeof jsQR): string | undefined {
@@ -38,7 +39,7 @@ export function CodeScanner({
       const video = preview.current!
       video.srcObject = capture.stream
       await video.play()
-      const { default: readCode } = await loadPartOnPress(import('jsqr'))
+      const { default: readCode } = await loadPart(import('jsqr'))
       const canvas = new OffscreenCanvas(1, 1)
       const look = () => {
         if (closed) return
@@ -49,6 +50,7 @@ export function CodeScanner({
       look()
     }
     scan().catch((error: unknown) => {
+      showMissingPart(error)
       if (!closed) failed(userErrorText(error))
     })
     return () => {

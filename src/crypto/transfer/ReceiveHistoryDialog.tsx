@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { userErrorText } from '@/core/errorText'
-import { loadPartOnPress } from '@/core/notify/showFailure'
+import { showMissingPart } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { closeHistoryReceive, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
@@ -14,7 +15,7 @@ import './transfer.css'
 const QR = { width: 280, margin: 1 }
 
 async function qrImage(text: string): Promise<string> {
-  const { toDataURL } = await loadPartOnPress(import('qrcode'))
+  const { toDataURL } = await loadPart(import('qrcode'))
   return toDataURL(text, QR)
 }
 
@@ -45,7 +46,10 @@ function useHistoryReceive() {
       setCode(started.payload)
       whileOpen(setImage)(await qrImage(started.payload))
     }
-    open().catch((error: unknown) => whileOpen(setFailure)(userErrorText(error)))
+    open().catch((error: unknown) => {
+      showMissingPart(error)
+      whileOpen(setFailure)(userErrorText(error))
+    })
     return () => {
       closed = true
       closeHistoryReceive(session)

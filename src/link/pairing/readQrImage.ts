@@ -1,4 +1,4 @@
-import { loadPartOnPress } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 
 const MAX_FILE_BYTES = 16 * 1024 * 1024
 const MAX_PIXELS = 48_000_000
@@ -23,7 +23,7 @@ export const isQrLinkCode = (text: string): boolean => text.length <= MAX_CODE &
 /** The pairing code in a picture; none when there is none, or nobody waits for it any more. Rejects for no picture. */
 export async function decodeLinkQrImage(file: File, isWanted: () => boolean): Promise<string | undefined> {
   if (!isQrFile(file)) return undefined
-  const { default: readCode } = await loadPartOnPress(import('jsqr'))
+  const { default: readCode } = await loadPart(import('jsqr'))
   if (!isWanted()) return undefined
   const bitmap = await createImageBitmap(file)
   const canvas = document.createElement('canvas')

@@ -12,6 +12,7 @@ import { revokeLinkPair } from '@/link/pairing/pairStore'
 import { decodeLinkQrImage } from '@/link/pairing/readQrImage'
 import { announceLinkCard } from '@/link/session/announceCard'
 import { getLinkSession } from '@/link/session/sessionState'
+import { showMissingPart } from '@/core/notify/showFailure'
 
 interface PairingOf {
   owner: string
@@ -60,7 +61,8 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
     setError('')
     try {
       await work()
-    } catch {
+    } catch (error) {
+      showMissingPart(error)
       if (isCurrent()) setError(failure)
     }
     if (isCurrent()) setWorking(false)

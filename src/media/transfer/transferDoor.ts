@@ -1,5 +1,5 @@
 import { log } from '@/core/log/logger'
-import { loadPartOnPress } from '@/core/notify/showFailure'
+import { showMissingPart } from '@/core/notify/showFailure'
 import { loadPart } from '@/core/partMissing'
 import { P2P_FILE_NS } from '@/media/transfer/transferLimits'
 import type * as transferSession from '@/media/transfer/transferSession'
@@ -20,9 +20,12 @@ export async function loadTransfers(): Promise<Engine> {
 
 /** What the user does with a transfer that he sees. */
 export const withTransfers = (act: (transfers: Engine) => unknown): void =>
-  void loadPartOnPress(loadTransfers())
+  void loadTransfers()
     .then(act)
-    .catch((error: unknown) => log.warn('media', 'direct transfers did not load', error))
+    .catch((error: unknown) => {
+      showMissingPart(error)
+      log.warn('media', 'direct transfers did not load', error)
+    })
 
 export function takeP2pFileMessage(message: Element): boolean {
   if (!message.getChild('p2p-file', P2P_FILE_NS)) return false

@@ -1,11 +1,12 @@
 import { reportLocalError } from '@/core/log/errorJournal'
-import { loadPartOnPress } from '@/core/notify/showFailure'
 import type { ExportFormat } from '@/notes/export/notesExport'
 import { isStorageBlocked, type Workspace } from '@/notes/screen/workspace'
 import { adoptLegacy, declineLegacy, legacyDeclined, legacyQuestion, reaskLegacy } from '@/notes/store/legacyNotes'
 import { resolveConflict } from '@/notes/store/resolveConflict'
 import type { NotesVault } from '@/notes/store/vaultFormat'
 import { hasPendingVault, openVault, ownsVaultWriter, readCurrentVault, readVaultState } from '@/notes/store/vaultStore'
+import { showMissingPart } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 
 /* What the user does with all notes at once, and when something went wrong with them. */
 
@@ -70,12 +71,13 @@ export async function exportNotes(workspace: Workspace, format: ExportFormat): P
     workspace.show({ exportMessage: 'Не выгрузилось' })
   }
   try {
-    const { saveExport } = await loadPartOnPress(import('@/notes/export/notesExport'))
+    const { saveExport } = await loadPart(import('@/notes/export/notesExport'))
     if (!isWanted()) return
     const { ok, canceled, error } = await saveExport(notes, format)
     if (!ok && !canceled && error !== 'canceled') fail()
     else if (isWanted()) workspace.show({ exportMessage: '' })
-  } catch {
+  } catch (error) {
+    showMissingPart(error)
     fail()
   }
 }

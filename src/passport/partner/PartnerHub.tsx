@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import { loadPartOnPress } from '@/core/notify/showFailure'
+import { showMissingPart } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
@@ -139,9 +140,12 @@ function Dashboard({ identity, snapshot }: { identity: string; snapshot?: Partne
     const isCurrent = () => shown.current === data
     setExported(data)
     setFeedback('')
-    const outcome = await loadPartOnPress(import('@/passport/partner/partnerReport'))
+    const outcome = await loadPart(import('@/passport/partner/partnerReport'))
       .then(({ savePartnerReport }) => savePartnerReport(data, kind, view, isCurrent))
-      .catch(() => 'error' as const)
+      .catch((error: unknown) => {
+        showMissingPart(error)
+        return 'error' as const
+      })
     setExported((running) => (running === data ? undefined : running))
     if (isCurrent() && outcome !== 'retired') setFeedback(OUTCOMES[outcome])
   }

@@ -1,4 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { showMissingPart } from '@/core/notify/showFailure'
+import { loadPart } from '@/core/partMissing'
 import { isMobileShell } from '@/core/platform/detect'
 import { askPersistentStorage } from '@/core/platform/persistentStorage'
 import { Button } from '@/look/controls/Button'
@@ -87,8 +89,9 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
       setPermission(answer)
       if (answer !== 'granted') return
       void askPersistentStorage()
-      await (await import('@/settings/push/initPush')).initPush()
-    } catch {
+      await (await loadPart(import('@/settings/push/initPush'))).initPush()
+    } catch (error) {
+      showMissingPart(error)
       setPermission(notificationPermission())
     }
   }
