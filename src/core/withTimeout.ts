@@ -1,3 +1,8 @@
+/** Nobody answered in time. */
+export class TookTooLong extends Error {
+  override name = 'TimeoutError'
+}
+
 export interface PendingCheck {
   ms: number
   code: string
@@ -6,7 +11,7 @@ export interface PendingCheck {
 }
 
 /**
- * Rejects with the code as message when the operation takes too long, or when the check finds its step missing.
+ * Rejects with `TookTooLong`, which has the code as its message, when the operation takes too long, or when the check finds its step missing.
  * The operation itself runs on; its caller ignores what comes late.
  */
 export async function withTimeout<T>(
@@ -17,8 +22,8 @@ export async function withTimeout<T>(
 ): Promise<T> {
   const timers: ReturnType<typeof setTimeout>[] = []
   const expired = new Promise<never>((_resolve, reject) => {
-    timers.push(setTimeout(() => reject(new Error(code)), ms))
-    if (check) timers.push(setTimeout(() => check.pending() && reject(new Error(check.code)), check.ms))
+    timers.push(setTimeout(() => reject(new TookTooLong(code)), ms))
+    if (check) timers.push(setTimeout(() => check.pending() && reject(new TookTooLong(check.code)), check.ms))
   })
   try {
     return await Promise.race([operation, expired])

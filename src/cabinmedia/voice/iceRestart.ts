@@ -13,7 +13,7 @@ import { CALL_ENCRYPTED_NS } from '@/calls/sealing/callEnvelope'
 import { sealCallReply, sendSealedCallIq } from '@/calls/sealing/sealedReplies'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { withTimeout } from '@/core/withTimeout'
+import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -22,7 +22,6 @@ const MESH_RESTART_GATHER_MS = 300
 const RESTART_IQ_TIMEOUT_MS = 5000
 /** As long as whoever waits for a repair. */
 const SETTLE_AFTER_ANSWER_MS = 12_000
-const TIMED_OUT = 'timeout'
 
 /** The descriptions in force; none while something else is being agreed on. */
 function stableDescriptions({ webrtc: { pc } }: PeerSession): { remote: string; local: string } | null {
@@ -69,7 +68,7 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
     log.info('jingle', '[room] ice restart send', { nick, sid })
     const iq = jingleIq(occupantJid, { action: 'transport-info', sid }, restartTransportContents(sdp))
     asked = sendSealedCallIq(iq, () => isHeld(peer))
-    const reply = await withTimeout(asked, RESTART_IQ_TIMEOUT_MS, TIMED_OUT)
+    const reply = await withTimeout(asked, RESTART_IQ_TIMEOUT_MS, 'no answer to a restart')
     if (!isHeld(peer)) return 'ok'
     const jingle = reply.getChild('jingle', NS.JINGLE)
     const credentials = jingle && iceRestartCredentials(jingle, peer.remoteUfrags)
@@ -92,7 +91,7 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
     return 'ok'
   } catch (error) {
     log.warn('call', '[room] ice restart failed', { nick, error })
-    const timedOut = (error as Error).message === TIMED_OUT
+    const timedOut = error instanceof TookTooLong
     const presenceFresh = (stay.presenceAt.get(occupantJid) ?? 0) > peer.brokenAt
     const action = restartFailureAction(stay.offline, timedOut, presenceFresh)
     if (action !== 'renegotiate' && offered) {

@@ -20,7 +20,7 @@ import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { sdpToJingleContents } from '@/calls/sdp/sdpToJingle'
 import { prepareToSeal } from '@/calls/sealing/sealCallIq'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
-import { errorText } from '@/core/errorText'
+import { conditionOf, errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -70,7 +70,7 @@ async function deliver(
   } catch (error) {
     if (!isHeld(peer)) return false
     log.warn('call', '[room] iq result error', { action, to, sid, msg: errorText(error) })
-    const refused = (error as { condition?: string }).condition === 'not-authorized'
+    const refused = conditionOf(error) === 'not-authorized'
     const origin = error instanceof CallSignalSecurityError ? 'initial-security' : refused && 'initial-authorization'
     failPeer(peer, errorText(error), { retryable: isRetryableError(error), ...(origin && { origin }) })
     return false

@@ -18,7 +18,7 @@ import {
 } from '@/cabins/catalog/sealedCatalog'
 import { type DeviceSession, deviceSession } from '@/cabins/deviceSession'
 import { perAccount } from '@/core/account/perAccount'
-import { errorText } from '@/core/errorText'
+import { conditionOf, errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { taskQueue } from '@/core/taskQueue'
@@ -57,7 +57,7 @@ async function serverBlob({ socket, check }: CatalogSession, forEdit: boolean): 
   } catch (error) {
     check()
     log.info('room', 'каталога этого устройства ещё нет', { error: errorText(error) })
-    if (forEdit && !HAS_NONE.includes((error as { condition?: string }).condition ?? '')) throw error
+    if (forEdit && !HAS_NONE.includes(conditionOf(error))) throw error
     return ''
   }
 }

@@ -1,4 +1,4 @@
-import { errorText, userErrorText } from '@/core/errorText'
+import { conditionOf, errorText, userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
@@ -21,7 +21,7 @@ import { noteSessionVideo } from '@/calls/video/peerVideoContent'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** A refusal of the address isn't yet the end: the sound may come all the same. */
-const HARMLESS = /service-unavailable|recipient-unavailable|not-allowed/i
+const HARMLESS = ['service-unavailable', 'recipient-unavailable', 'not-allowed']
 const WAITING = 'Собеседник ответил отказом на запрос – ждём соединение…'
 
 async function deliver(
@@ -39,7 +39,7 @@ async function deliver(
     callReport('warn', `на ${action} пришёл отказ: ${message}`)
     if (error instanceof CallSignalSecurityError) throw error
     if (call.everConnected) return // it has arrived, and only the reply got lost
-    if (HARMLESS.test(message)) setState(call, { error: WAITING })
+    if (HARMLESS.includes(conditionOf(error))) setState(call, { error: WAITING })
     else if (action === 'session-accept') throw error
   }
 }

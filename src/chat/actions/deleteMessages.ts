@@ -1,7 +1,7 @@
 import { countOf } from '@/core/countOf'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
-import { errorText, userErrorText } from '@/core/errorText'
+import { conditionOf, userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -21,10 +21,10 @@ export function withdrawQueuedMessage(peer: string, message: ChatMessage): boole
 }
 
 function moderationError(error: unknown): string {
-  const text = errorText(error)
-  if (/forbidden|not-allowed|auth/i.test(text))
+  const condition = conditionOf(error)
+  if (['forbidden', 'not-allowed', 'not-authorized'].includes(condition))
     return 'Не хватает прав: удалять в группе может только модератор или владелец.'
-  if (/feature-not-implemented|service-unavailable/i.test(text))
+  if (['feature-not-implemented', 'service-unavailable'].includes(condition))
     return 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
   return userErrorText(error)
 }

@@ -79,7 +79,7 @@ it('whoever restored his keys and only reads a group can open the next texts the
   there.saveRoomRecipients(boris, room, [anna])
   here.useSession.getState().setMucOccupant(room, 'Боря', true, `${boris}/phone`)
   const say = async (text: string) => {
-    const elements = (await there.encryptMessage(room, text, { members: [anna] }))!
+    const elements = await there.seals(room, text, { members: [anna] })
     const message = xml('message', { from: `${room}/Боря`, type: 'groupchat', id: text }, ...elements)
     return here.decryptMessage(message, { live: true })
   }

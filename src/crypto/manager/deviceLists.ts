@@ -1,4 +1,5 @@
 import { announce } from '@/core/appBus'
+import { conditionOf } from '@/core/errorText'
 import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -6,7 +7,7 @@ import { NS } from '@/core/namespaces'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { withTimeout } from '@/core/withTimeout'
+import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
@@ -134,7 +135,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   }
   let failure: unknown
   const refuse = () => {
-    markUnreadable(peer, REFUSALS.includes(String((failure as { condition?: string } | undefined)?.condition)))
+    markUnreadable(peer, REFUSALS.includes(conditionOf(failure)))
     return verify ? [] : knownDeviceIds(peer)
   }
   let reply: Element | undefined
@@ -142,7 +143,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     reply = await withTimeout(
       xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE)),
       DEVICE_LIST_TIMEOUT_MS,
-      TIMEOUT,
+      'OMEMO_DEVICE_LIST_TIMEOUT',
     )
   } catch (error) {
     failure = error
@@ -157,16 +158,14 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     log.info('omemo', 'узла devicelist ещё нет – считаем список пустым', { jid: peer })
     return accept([])
   }
-  const timedOut = failure instanceof Error && failure.message === TIMEOUT
+  const timedOut = failure instanceof TookTooLong
   log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
   return refuse()
 }
 
-const TIMEOUT = 'OMEMO_DEVICE_LIST_TIMEOUT'
 const REFUSALS = ['forbidden', 'not-authorized', 'not-allowed', 'remote-server-not-found']
 
-export const isItemNotFound = (error: unknown): boolean =>
-  error instanceof Error && `${(error as { condition?: string }).condition} ${error.message}`.includes('item-not-found')
+export const isItemNotFound = (error: unknown): boolean => conditionOf(error) === 'item-not-found'
 
 let ownRosterRead: { account: string; xmpp: XmppClient | null; epoch: number; ids: Promise<readonly number[]> } | null =
   null

@@ -1,4 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
+import { conditionOf } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { workerGetPinnedIdentities, workerGetPublicBundle } from '@/crypto/keys/workerOperations'
 import { fetchBundle, isBundleUnreadable } from '@/crypto/manager/bundles'
@@ -97,7 +98,7 @@ async function openOwnNodes(capture: OperationCapture): Promise<void> {
     try {
       await capture.xmpp?.iqCaller.request(openKeyNodeRequest(node))
     } catch (error) {
-      if (!(error as { condition?: string }).condition) return // the line is gone: the next connection goes on
+      if (!conditionOf(error)) return // the line is gone: the next connection goes on
       if (!isItemNotFound(error)) log.warn('omemo', 'key node stays closed', { node, error })
     }
     opened.add(node)

@@ -1,3 +1,4 @@
+import { conditionOf } from '@/core/errorText'
 import { loadCachedAvatar, saveCachedAvatar } from '@/look/avatars/avatarCache'
 import {
   AVATAR_MAX_BASE64,
@@ -94,8 +95,7 @@ export async function fetchContactAvatar(run: AvatarRun, jid: string): Promise<s
       }
     }
   } catch (error) {
-    const isRefusal = (error as { condition?: string } | null)?.condition !== undefined
-    if (!isRefusal) run.unanswered.add(jid)
+    if (!conditionOf(error)) run.unanswered.add(jid)
   }
   return isWanted() ? (run.photos.get(jid)?.dataUrl ?? null) : null
 }

@@ -1,5 +1,6 @@
 import { toHex } from '@/core/bytes'
 import { childElements } from '@/core/elements'
+import { conditionOf } from '@/core/errorText'
 import { bareJid, jidDomain } from '@/core/jid'
 import { isRoom, type Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
@@ -30,7 +31,7 @@ const invalid = () => new Error('Avatar evolution is unavailable')
 
 /** Whether the server doesn't count experience at all. */
 export const isUnsupported = (error: unknown): boolean =>
-  ['service-unavailable', 'feature-not-implemented'].includes((error as { condition?: string }).condition ?? '')
+  ['service-unavailable', 'feature-not-implemented'].includes(conditionOf(error))
 
 /** Asks the account's server about levels, for one connection. */
 export class AvatarEvolutionClient {

@@ -1,6 +1,7 @@
 import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
+import { conditionOf } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -267,8 +268,7 @@ function startTime(lastTs: number | undefined): string {
   return new Date(Math.max(oldest, known)).toISOString()
 }
 
-const isUnknownCursor = (error: unknown) =>
-  error instanceof Error && (error as { condition?: string }).condition === 'item-not-found'
+const isUnknownCursor = (error: unknown) => conditionOf(error) === 'item-not-found'
 
 /** Reads what came in since the sync point. `capped`: more is waiting behind the last page allowed. */
 async function runArchiveCatchUp(

@@ -1,3 +1,4 @@
+import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -30,7 +31,7 @@ export const hasOtherOptions = (error: unknown): boolean =>
   )
 
 /** Not silence, nor a lost line. */
-export const isAnswer = (error: unknown) => Boolean((error as { condition?: string } | undefined)?.condition)
+export const isAnswer = (error: unknown) => conditionOf(error) !== ''
 
 export interface Publication {
   node: string

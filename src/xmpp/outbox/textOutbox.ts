@@ -89,7 +89,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   const turns = textTurns({
     account: () => texts?.account ?? '',
-    online: hooks.online,
+    online: () => hooks.online(),
     now,
     next: () => nextItems(items()).filter(({ id }) => !attempts.has(id)),
     hold: () => texts?.reading(),
@@ -133,7 +133,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (account === (texts?.account ?? '')) return texts
     texts = account ? keepTexts(account, storage, database) : undefined
     if (texts) void takeNewest(texts)
-    items().forEach(hooks.ensureBubble)
+    for (const item of items()) hooks.ensureBubble(item)
     publish()
     return texts
   }
@@ -142,7 +142,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const gone = await opened.reading()
     if (!gone || texts !== opened) return
     tellGone(gone)
-    items().forEach(hooks.ensureBubble)
+    for (const item of items()) hooks.ensureBubble(item)
     publish()
     if (hooks.online()) resumeTrust()
   }

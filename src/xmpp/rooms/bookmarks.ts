@@ -1,3 +1,4 @@
+import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -22,7 +23,6 @@ interface Bookmark {
 }
 
 /** What the server says instead of an answer; nothing when it said nothing. */
-const conditionOf = (error: unknown) => (error as { condition?: string } | null)?.condition
 
 const REPEAT_MS = 30_000
 
@@ -64,7 +64,7 @@ async function loadPrivate(bookmarks: Map<string, Bookmark>): Promise<boolean> {
     return true
   } catch (error) {
     log.warn('room', 'bookmarks load failed (ok if unsupported)', { error })
-    return conditionOf(error) !== undefined
+    return conditionOf(error) !== ''
   }
 }
 
@@ -82,7 +82,7 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<boolean>
     return true
   } catch (error) {
     log.info('room', 'новых закладок нет (это нормально)', { error: error instanceof Error ? error.message : error })
-    return conditionOf(error) !== undefined
+    return conditionOf(error) !== ''
   }
 }
 

@@ -1,4 +1,5 @@
 import { confirmAction } from '@/core/ask/confirm'
+import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, localPartOf } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -115,8 +116,7 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
 
 const GONE = ['item-not-found', 'gone']
 
-export const mucRoomIsGone = (error: unknown): boolean =>
-  error instanceof Error && GONE.includes((error as { condition?: string }).condition ?? '')
+export const mucRoomIsGone = (error: unknown): boolean => GONE.includes(conditionOf(error))
 
 /** Null when nobody could tell. */
 export async function mucRoomExists(room: string): Promise<boolean | null> {

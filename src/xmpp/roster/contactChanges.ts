@@ -1,3 +1,4 @@
+import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -36,8 +37,7 @@ export const rosterRemoveIq = (jid: string, id: string): Element =>
     xml('query', { xmlns: NS_ROSTER }, xml('item', { jid: bareJid(jid), subscription: 'remove' })),
   )
 
-export const isRosterGoneError = (failure: unknown): boolean =>
-  (failure as { condition?: string } | undefined)?.condition === 'item-not-found'
+export const isRosterGoneError = (failure: unknown): boolean => conditionOf(failure) === 'item-not-found'
 
 export async function removeFromRoster(jid: string): Promise<void> {
   const client = connectedClient()

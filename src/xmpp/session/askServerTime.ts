@@ -1,4 +1,5 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -26,7 +27,7 @@ export async function askServerTime(client: XmppClient): Promise<void> {
   } catch (error) {
     log.info('xmpp', 'server did not tell its time', error)
     // A lost line says nothing: what the server told before still holds, unless the clock was set.
-    if (!(error as { condition?: string }).condition && !hasClockMoved()) return
+    if (!conditionOf(error) && !hasClockMoved()) return
   }
   if (getXmpp() !== client) return
   noteServerTime(time, asked)

@@ -1,3 +1,4 @@
+import { conditionOf } from '@/core/errorText'
 import { NS } from '@/core/namespaces'
 import { hasClockMoved } from '@/core/serverTime'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -34,7 +35,7 @@ async function answersPing(client: XmppClient): Promise<boolean> {
     await client.iqCaller.request(xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING })), PING_TIMEOUT_MS)
     return true
   } catch (error) {
-    return Boolean((error as { condition?: string }).condition)
+    return conditionOf(error) !== ''
   }
 }
 

@@ -24,9 +24,7 @@ export const isStreamLevelError = (failure: unknown): boolean => partsOf(failure
 /** What the user reads. The library's own words for a lost line are English, or none at all. */
 export function failureText(failure: unknown): string {
   const { name, message = '' } = partsOf(failure) ?? {}
-  const timedOut =
-    name === 'TimeoutError' || message === 'XMPP_CONNECT_TIMEOUT' || message === 'XMPP_ROUTE_OPEN_TIMEOUT'
-  if (timedOut) return 'Сервер не ответил вовремя. Подключаемся повторно.'
+  if (name === 'TimeoutError') return 'Сервер не ответил вовремя. Подключаемся повторно.'
   if (isStreamLevelError(failure)) return 'Сервер закрыл соединение. Подключаемся повторно.'
   const { code } = failure as { code?: string }
   return code === 'ECONNERROR' ? 'Нет связи с сервером. Подключаемся повторно.' : message
