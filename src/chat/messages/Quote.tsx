@@ -1,8 +1,9 @@
 import type { KeyboardEvent, MouseEvent } from 'react'
 import { useNameInRoom } from '@/chat/messages/Nick'
-import { findQuoted, quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
+import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { conversationKey } from '@/core/jid'
+import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 
 /** What a message answers, and the way there. */

@@ -1,9 +1,8 @@
+import { senderOf } from '@/core/session/messageOrder'
 import { dayKey } from '@/chat/list/timeLabels'
 import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 
 const FOLLOW_UP_MS = 300_000
-
-export const senderOf = (message: ChatMessage): string => (message.mine ? 'me' : message.mucNick || message.from || '?')
 
 export const startsNewDay = (message: ChatMessage, previous: ChatMessage | undefined): boolean =>
   !previous || dayKey(previous.ts) !== dayKey(message.ts)

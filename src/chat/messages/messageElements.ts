@@ -1,16 +1,9 @@
-import { bareJid, jidResource } from '@/core/jid'
+import { isAuthor } from '@/core/session/sameMessage'
 import { isMotionOff, reducedMotion } from '@/look/canvas/motion'
 
 const GLIDE_MS = 320
 const FLASH = 'msg-flash'
 const FLASH_MS = 1600
-
-/** Whether an address, as a quote names it, means who sent a message: `from` as rows carry it, and the bare JID. */
-export function isAuthor(author: string, from: string | undefined, jid: string | undefined): boolean {
-  const bare = bareJid(author)
-  const nick = jidResource(author)
-  return from === author || from === bare || (nick !== '' && from === nick) || (from === 'me' && bareJid(jid) === bare)
-}
 
 /** The row of a message. Ids are the senders' choice, so two people's messages may share one. */
 export function findMessageElement(id: string, author?: string): HTMLElement | undefined {

@@ -1,10 +1,7 @@
-import { isAuthor } from '@/chat/messages/messageElements'
-import { senderOf } from '@/chat/messages/listModel'
 import { bareJid, jidResource, sameBareJid } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { detectMediaKind } from '@/core/session/mediaKind'
-import { findByAnyId, isAssigned } from '@/core/session/messageIndex'
 import { contentPreview } from '@/core/session/messagePreview'
 
 interface QuoteContext {
@@ -27,15 +24,6 @@ export function replyAuthorLabel(author: string, { account, peer, peerName, isRo
   if (nick) return nick
   if (peerName && sameBareJid(bare, peer)) return isRoom ? UNKNOWN : peerName // a room writes nothing itself
   return bare.split('@', 1)[0] || UNKNOWN
-}
-
-/** The message that a quote means, as long as it is loaded. In a group anybody can take its id, and name himself at will. */
-export function findQuoted(messages: readonly ChatMessage[], id: string, author = ''): ChatMessage | undefined {
-  const found = findByAnyId(messages, id)
-  const assigned = found.find((message) => isAssigned(message, message.to, id))
-  const isRoom = found.some(({ mucNick, to }) => mucNick && to === author) // that is all the author of an answer tells
-  const byAuthor = (message: ChatMessage) => !isRoom && isAuthor(author, senderOf(message), message.from)
-  return assigned ?? found.find(byAuthor) ?? found[0]
 }
 
 /**

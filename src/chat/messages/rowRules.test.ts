@@ -3,8 +3,9 @@ import { deliveryState } from '@/chat/messages/deliveryState'
 import { firstUnread, isFollowUp } from '@/chat/messages/listModel'
 import { encryptionLabel, isUnproven, showsOpenLock } from '@/chat/messages/messageEncryption'
 import { reactionPickerBox } from '@/chat/messages/ReactionPicker'
-import { findQuoted, quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
+import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { findQuoted } from '@/core/session/sameMessage'
 import type { OutboxPhase } from '@/xmpp/outbox/outboxItems'
 
 const noon = new Date(2026, 4, 9, 12).getTime()

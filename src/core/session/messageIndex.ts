@@ -1,4 +1,3 @@
-import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, type Identified, messageIdentity } from '@/core/session/messageOrder'
 import { sortedPlace } from '@/core/sortedPlace'
@@ -20,10 +19,6 @@ export function messageIds(message: ChatMessage): string[] {
   ids.delete('')
   return [...ids]
 }
-
-/** What this archive, a room's or the own server's, calls the message. No sender can choose it. */
-export const assignedId = ({ stanzaIds }: ChatMessage, by: string): string | undefined =>
-  stanzaIds?.find((stanza) => stanza.by === by)?.id
 
 function enter(index: MessageIndex, message: ChatMessage) {
   const identity = messageIdentity(message)
@@ -69,19 +64,6 @@ export const findSameIdentity = (list: readonly ChatMessage[], message: Identifi
 /** The messages that carry the id in any of its forms, in message order. */
 export const findByAnyId = (list: readonly ChatMessage[], id: string): ChatMessage[] =>
   (indexOf(list).byId.get(id) ?? []).toSorted(compareMessages)
-
-/** Whether the archive calls the message so. One that was sent twice has two such ids. */
-export const isAssigned = ({ stanzaIds }: ChatMessage, archive: string, id: string): boolean =>
-  stanzaIds?.some((stanza) => stanza.by === archive && stanza.id === id) === true
-
-/** The message of a chat that others mean by the id. In a group anybody can give his text the id of another one. */
-export function findMeant(list: readonly ChatMessage[], chat: string, id: string): ChatMessage | undefined {
-  const named = findByAnyId(list, id)
-  const archive = bareJid(chat)
-  return (
-    named.find((message) => isAssigned(message, archive, id)) ?? named.find((message) => message.id === id) ?? named[0]
-  )
-}
 
 /** The list with new messages at their places. */
 export function insertMessages(list: ChatMessage[], added: readonly ChatMessage[]): ChatMessage[] {

@@ -1,8 +1,8 @@
 import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import { type ChatMessage, SAID_FIELDS, type StanzaId } from '@/core/session/chatMessage'
-import { isSameMessage, placeOf } from '@/core/session/messageOrder'
-import { isSameEntry } from '@/core/session/reusedIds'
+import { placeOf } from '@/core/session/messageOrder'
+import { isOtherEntry, isSameEntry, isSameMessage } from '@/core/session/sameMessage'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
 function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
@@ -58,18 +58,6 @@ export function joinStanzaIds(
   for (const { by, id } of incoming ?? [])
     if (!joined.some((known) => known.by === by && known.id === id)) joined.push({ by, id })
   return joined.length > (stored?.length ?? 0) ? joined : stored
-}
-
-/**
- * A sender who missed the server's confirmation sends again, and the archive then holds the text under two ids. The
- * first id that a record has of an archive is that of the entry whose time it has.
- */
-export function isOtherEntry(stored: ChatMessage, incoming: ChatMessage): boolean {
-  const firstBy = ({ stanzaIds }: ChatMessage, archive: string) => stanzaIds?.find(({ by }) => by === archive)?.id
-  return (stored.stanzaIds ?? []).some(({ by }) => {
-    const id = firstBy(incoming, by)
-    return id !== undefined && id !== firstBy(stored, by)
-  })
 }
 
 /** Within a second the archive's order counts, not its times. The other entry may get the very place of this one. */

@@ -1,12 +1,14 @@
-import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { sortedPlace } from '@/core/sortedPlace'
 
 export type Identified = Pick<ChatMessage, 'id' | 'from' | 'mine' | 'mucNick'>
 
+/** Who said it, as its row and its name in the chat tell. */
+export const senderOf = ({ mine, mucNick, from }: Omit<Identified, 'id'>): string =>
+  mine ? 'me' : mucNick || from || '?'
+
 /** One message per identity in a conversation: the same id from two people stays two messages. */
-export const messageIdentity = (message: Identified): string =>
-  `${message.mine ? 'me' : message.mucNick || message.from || '?'} ${message.id}`
+export const messageIdentity = (message: Identified): string => `${senderOf(message)} ${message.id}`
 
 /** Places between two neighbouring milliseconds: room for texts that the archive knows between others. */
 export const PLACE_STEP = 1024
@@ -29,15 +31,6 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 /** Where the message stands in an ordered list, or would stand if it hadn't been deleted. */
 export const placeOfMessage = (messages: readonly ChatMessage[], message: ChatMessage): number =>
   sortedPlace(messages, message, (a, b) => compareMessages(a, b) || 1)
-
-/** Two records of one message, such as the live and the archived copy. */
-export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
-  a.id === b.id &&
-  a.mine === b.mine &&
-  Boolean(a.from && b.from && a.to && b.to) &&
-  bareJid(a.from) === bareJid(b.from) &&
-  bareJid(a.to) === bareJid(b.to) &&
-  (a.mucNick ?? '') === (b.mucNick ?? '')
 
 /** Element id of the message's row. */
 export const messageDomId = (message: ChatMessage): string =>

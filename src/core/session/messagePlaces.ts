@@ -3,9 +3,9 @@ import { bareJid } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity } from '@/core/session/messageIndex'
-import { isOtherEntry, isUnsent } from '@/core/session/messageMerge'
+import { isUnsent } from '@/core/session/messageMerge'
 import { messageIdentity, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
-import { asItself } from '@/core/session/reusedIds'
+import { asItself, isOtherEntry } from '@/core/session/sameMessage'
 
 /*
  * A text keeps the place that it got when it came. The archive tells seconds and an order: it places what it brings

@@ -20,7 +20,7 @@ import { messageIdentity } from '@/core/session/messageOrder'
 import { placeAtEnd } from '@/core/session/messagePlaces'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
-import { asItself } from '@/core/session/reusedIds'
+import { asItself } from '@/core/session/sameMessage'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten, tellChatPrefs } from '@/core/session/tellChatPrefs'
 

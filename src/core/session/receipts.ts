@@ -4,16 +4,10 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import {
-  findByAnyId,
-  findMeant,
-  findSameIdentity,
-  messageIds,
-  replaceMessage,
-  replaceMessages,
-} from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { rememberReader } from '@/core/session/readers'
+import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'

@@ -1,8 +1,9 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
-import { assignedId, findByAnyId, findMeant, findSameIdentity } from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity } from '@/core/session/messageIndex'
 import type { Identified } from '@/core/session/messageOrder'
+import { assignedId, findMeant } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 
 /** The loaded messages of the signed-in account's chat with the peer, in message order. */

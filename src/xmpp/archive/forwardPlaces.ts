@@ -1,8 +1,8 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { assignedId } from '@/core/session/messageIndex'
 import { isUnsent } from '@/core/session/messageMerge'
 import { placeOf } from '@/core/session/messageOrder'
 import { placePage } from '@/core/session/messagePlaces'
+import { assignedId } from '@/core/session/sameMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 
 /** The archive's times are no finer. */

@@ -5,9 +5,10 @@ import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { assignedId, findByAnyId, findSameIdentity, isAssigned } from '@/core/session/messageIndex'
+import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { placeByTime } from '@/core/session/messagePlaces'
+import { findReplayed } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
@@ -111,23 +112,15 @@ export function noteRoomReplay(message: Element): number | undefined {
   return replayClocks().get(room)?.(room, message, stamp) ?? stamp
 }
 
-/** The stored copy of this very message. An own one may lack the room's id, when the line broke before its echo. */
-function findReplayed(message: Element): ChatMessage | undefined {
-  const { from } = message.attrs
-  const room = bareJid(from)
-  const list = messagesWith(room)
-  const isEcho = (own: ChatMessage) => own.mucNick === jidResource(from) && assignedId(own, room) === undefined
-  const archiveId = archiveIdOf(message) ?? ''
-  return (
-    findByAnyId(list, archiveId).find((known) => isAssigned(known, room, archiveId)) ??
-    findByAnyId(list, messageStableId(message)).find(isEcho)
-  )
-}
-
 /** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */
 export function placeOfReplay(message: Element, stamp: number): number {
   const room = bareJid(message.attrs.from)
-  const known = findReplayed(message)
+  const nick = jidResource(message.attrs.from)
+  const known = findReplayed(messagesWith(room), room, {
+    nick,
+    id: messageStableId(message),
+    entry: archiveIdOf(message),
+  })
   const place = known ? placeOf(known) : placeByTime(messagesWith(room), stamp, replayedTo().get(room) ?? 0)
   replayedTo().set(room, place)
   return place

@@ -2,8 +2,8 @@ import { bareJid } from '@/core/jid'
 import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
-import { compareMessages, isSameMessage, messageIdentity } from '@/core/session/messageOrder'
-import { asItself } from '@/core/session/reusedIds'
+import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
+import { asItself, isSameMessage } from '@/core/session/sameMessage'
 
 export type Chats = Readonly<Record<string, ChatMessage[]>>
 

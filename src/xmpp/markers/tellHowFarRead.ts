@@ -1,7 +1,7 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { assignedId } from '@/core/session/messageIndex'
+import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
 import { markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
