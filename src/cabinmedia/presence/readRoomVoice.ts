@@ -7,7 +7,7 @@ import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import type { TroubledVoiceLink } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -70,7 +70,7 @@ export function handleMucCallPresence(presence: Element): false {
   const cabin = presence.getChild('cabin', CABIN_NS)
   if (cabin) setCabinPerson(room, nick, parseCabinPresence(cabin.attrs))
   // The own presence comes last: by then the room has named everybody who is there.
-  if (self) forgetAbsentPeople(room, findContact(useSession.getState().contacts, room)?.mucOccupants ?? [nick])
+  if (self) forgetAbsentPeople(room, contactOf(room)?.mucOccupants ?? [nick])
   const muji = childNamed(presence, 'muji', MUJI_NS)
   const inCall = muji !== undefined
   const preparing = childNamed(muji, 'preparing', MUJI_NS) !== undefined

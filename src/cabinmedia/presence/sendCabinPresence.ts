@@ -1,8 +1,7 @@
 import { cabinElement, mujiElement } from '@/cabinmedia/presence/cabinElement'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { bareJid } from '@/core/jid'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { useSettings } from '@/core/settings/settingsStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -37,7 +36,7 @@ export async function sendCabinPresence(room: string, muji?: Element): Promise<v
   const client = getXmpp()
   if (!client) throw new Error('Нет соединения')
   const jid = bareJid(room)
-  const nick = findContact(useSession.getState().contacts, jid)?.mucNick
+  const nick = contactOf(jid)?.mucNick
   if (!nick) throw new Error('Мы не в группе')
   await client.send(xml('presence', { to: `${jid}/${nick}` }, colorElement(), muji, cabinElement(jid)))
 }

@@ -1,12 +1,11 @@
 import { fitQuality } from '@/cabinmedia/screen/fitQuality'
 import { dropLink, linksOf, type ScreenPeer } from '@/cabinmedia/screen/screenPeer'
 import { LONGEST_AWAY_MS } from '@/cabinmedia/voice/away'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 
 /** The room names the user last: without him its list isn't complete, and nobody is missed. */
 function isMissing({ room, nick }: ScreenPeer): boolean {
-  const { mucNick = '', mucOccupants = [] } = findContact(useSession.getState().contacts, room) ?? {}
+  const { mucNick = '', mucOccupants = [] } = contactOf(room) ?? {}
   return mucOccupants.includes(mucNick) && !mucOccupants.includes(nick)
 }
 

@@ -26,8 +26,7 @@ import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
@@ -146,7 +145,7 @@ export async function acceptWatch(
   const nick = jidResource(from)
   const room = bareJid(wanted.room)
   const { stream } = shared
-  const ownNick = findContact(useSession.getState().contacts, room)?.mucNick
+  const ownNick = contactOf(room)?.mucNick
   const fits = nick !== '' && bareJid(from) === room && openCabin.room() === room && wanted.sharer === ownNick
   if (!stream || !cabinScreenState().sharing || !fits) return endSession(from, sid, 'decline')
   if (screenPeers.has(sid)) return

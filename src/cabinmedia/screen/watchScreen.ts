@@ -26,8 +26,7 @@ import { jingleAnswerToSdp } from '@/calls/sdp/jingleToSdp'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
@@ -40,7 +39,7 @@ let watching: { nick: string; isCurrent: () => boolean; request: Promise<void> }
 export function watchScreen(nick: string): Promise<void> {
   const room = openCabin.room()
   if (!room) return Promise.reject(new Error('Сначала войдите в каюту'))
-  const ownNick = findContact(useSession.getState().contacts, room)?.mucNick
+  const ownNick = contactOf(room)?.mucNick
   if (!nick || nick === ownNick) return Promise.resolve()
   if (watching?.nick === nick && watching.isCurrent()) return watching.request
   if (linksOf('recv').some((peer) => peer.nick === nick && isCurrentLink(peer))) return Promise.resolve()

@@ -20,7 +20,7 @@ import { countOf } from '@/core/countOf'
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { wait } from '@/core/wait'
 import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
@@ -147,7 +147,7 @@ async function onConnectionBack(stay: Stay): Promise<void> {
   await resumeAfterReconnect(stay)
 }
 
-const isJoined = ({ room }: Stay) => findContact(useSession.getState().contacts, room)?.mucJoined === true
+const isJoined = ({ room }: Stay) => contactOf(room)?.mucJoined === true
 
 /** False when it isn't wanted any more. */
 async function rejoin(stay: Stay, isStale: () => boolean): Promise<boolean> {

@@ -2,7 +2,7 @@ import { isOwnCabin, isSameDomain, type PlainInvite } from '@/cabins/invites/inv
 import { bareJid } from '@/core/jid'
 import { type Contact, isRoom, type MucMember } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 
 export const MODERATORS: readonly string[] = ['owner', 'admin']
@@ -21,13 +21,13 @@ export const affiliationIn = (room: { mucMembers?: readonly MucMember[] } | unde
 
 /** Right after the start an invitation may come before the program has entered its cabins and knows their people. */
 async function membersOf(room: string): Promise<readonly MucMember[]> {
-  const known = findContact(useSession.getState().contacts, room)?.mucMembers
+  const known = contactOf(room)?.mucMembers
   return known?.length ? known : fetchMucRoster(room)
 }
 
 /** Whether the cabin may come into the list under that name, and with that PIN. */
 export async function isTrustedInvite({ room }: PlainInvite, from: string): Promise<boolean> {
-  if (!isSubscribedPerson(findContact(useSession.getState().contacts, from)) || !isOwnCabin(room)) return false
+  if (!isSubscribedPerson(contactOf(from)) || !isOwnCabin(room)) return false
   // Only they can invite: anybody else would just give a cabin that we know the look of another one.
   const mucMembers = await membersOf(room)
   return mucMembers.length === 0 || MODERATORS.includes(affiliationIn({ mucMembers }, from))

@@ -13,7 +13,7 @@ import { scanCabinBookmarks } from '@/cabins/service/bookmarkedCabins'
 import { fetchCircleCabins, fetchPrivateCabins } from '@/cabins/service/serviceCabins'
 import { fewAtOnce } from '@/core/fewAtOnce'
 import { log } from '@/core/log/logger'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
@@ -45,8 +45,7 @@ interface Pass extends DeviceSession {
   incomplete: boolean
 }
 
-const isThere = (room: string) =>
-  room === cabinSession.snapshot().room || Boolean(findContact(useSession.getState().contacts, room)?.mucJoined)
+const isThere = (room: string) => room === cabinSession.snapshot().room || Boolean(contactOf(room)?.mucJoined)
 
 /** The room of every own cabin is entered, so that the list shows who is inside. */
 async function visit(room: string, pass: Pass): Promise<void> {

@@ -1,5 +1,5 @@
 import { log } from '@/core/log/logger'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { whenOnline } from '@/core/session/whenOnline'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -10,7 +10,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
  */
 export async function bookmarkCabin(room: string, write: () => Promise<void>): Promise<void> {
   const { sameAccount } = captureSession()
-  const isWanted = () => sameAccount() && findContact(useSession.getState().contacts, room) !== undefined
+  const isWanted = () => sameAccount() && contactOf(room) !== undefined
   while (isWanted()) {
     const { sameConnection } = captureSession()
     try {

@@ -7,7 +7,8 @@ import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { UnconfirmedMemberLine } from '@/chat/widgets/UnconfirmedMemberLine'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { contactByJid, findContact } from '@/core/session/contactList'
+import { contactByJid } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
@@ -34,7 +35,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
   const pane = useRef<HTMLElement>(null)
   // Before the list is made, which takes it.
   useState(() => {
-    const unread = findContact(useSession.getState().contacts, room)?.unread ?? 0
+    const unread = contactOf(room)?.unread ?? 0
     if (isOpenCabin(account, room)) rememberUnreadAnchor(room, unread)
   })
   const messages = useSession(({ jid, messages: all }) =>

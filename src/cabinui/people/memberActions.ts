@@ -4,8 +4,7 @@ import { nameStranger } from '@/core/chatprefs/nameStranger'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -20,7 +19,7 @@ export async function kickFromCabin(room: string, nick: string, reason = 'Убр
 
 /** Leaves the cabins for the chat with a member, who may be no contact yet. */
 export function openOccupantChat(jid: string, nick: string): void {
-  if (!findContact(useSession.getState().contacts, jid)) nameStranger(jid, nick, '', Date.now())
+  if (!contactOf(jid)) nameStranger(jid, nick, '', Date.now())
   openChat(jid)
   announce('tremzor-hide-rooms')
 }

@@ -2,7 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidDomain, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRoom } from '@/core/session/contact'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { isDeclinedAhead, takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
@@ -32,7 +32,7 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 export function mayCall(from: string): boolean {
   const local = getLocalJid()
   const peer = bareJid(from)
-  const contact = useSession.getState().contacts.find(({ jid }) => jid === peer)
+  const contact = contactOf(peer)
   return (
     !sameBareJid(local, peer) &&
     jidDomain(peer) === jidDomain(local) &&
@@ -44,7 +44,7 @@ export function mayCall(from: string): boolean {
 /** One program holds one call: who calls again from there, or is gone from there, has lost the first. */
 function hasLost({ session, peerFullJid }: Call, from: string): boolean {
   if (session.state !== 'active') return true
-  const { resources = [] } = useSession.getState().contacts.find(({ jid }) => jid === session.peerJid) ?? {}
+  const { resources = [] } = contactOf(session.peerJid) ?? {}
   return from === peerFullJid || !resources.includes(peerFullJid ?? '')
 }
 
@@ -122,7 +122,7 @@ export async function onProposal(
 
 function showOnPhone(call: Call): void {
   const { id: sid, peerJid: from, media } = call.session
-  const name = useSession.getState().contacts.find(({ jid }) => jid === from)?.name
+  const name = contactOf(from)?.name
   const notice = { sid, from, fromName: name || localPart(from) || from, video: media.includes('video') }
   nativeCallScreen
     .show(notice, () => isGoing(call) && isUnanswered(call.session))

@@ -1,7 +1,6 @@
-import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { detectPlatform } from '@/core/platform/detect'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
@@ -19,7 +18,7 @@ const STALE_GRACE_MS = 20_000
 const SILENT_DEVICE = '📞 Не ответили. Новое устройство собеседника не зазвонит, пока вы не сверите его отпечаток.'
 
 export function outgoingNoAnswerMs(peer: string): number {
-  const contact = useSession.getState().contacts.find(({ jid }) => jid === bareJid(peer))
+  const contact = contactOf(peer)
   const resources = contact?.resources ?? []
   return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? OUTGOING_LONG_MS : OUTGOING_MS
 }

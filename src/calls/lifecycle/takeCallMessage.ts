@@ -11,7 +11,7 @@ import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
 import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -59,7 +59,7 @@ export function isOtherDevice(call: Call, from: string): boolean {
   const { everConnected, peerFullJid, session, turnedAway, restart } = call
   if (turnedAway.has(from)) return true
   if (restart.peerGuessed) return false // the real one may be speaking
-  const { resources = [] } = useSession.getState().contacts.find(({ jid }) => jid === session.peerJid) ?? {}
+  const { resources = [] } = contactOf(session.peerJid) ?? {}
   return everConnected && from !== peerFullJid && peerFullJid !== undefined && resources.includes(peerFullJid)
 }
 

@@ -6,8 +6,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { omemo } from '@/crypto/manager/managerState'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { P2P_OFFER_MS } from '@/media/transfer/transferLimits'
@@ -84,7 +83,7 @@ function askAgainOnceConfirmed(device: string, lasts: number): void {
 /** Nothing has rung: whoever looks elsewhere learns of it as of a text. */
 function callForAttention(peer: string, body: string): void {
   const prefs = useChatPrefs.getState()
-  const contact = findContact(useSession.getState().contacts, peer)
+  const contact = contactOf(peer)
   const fromName = (contact && prefs.displayName(contact)) || peer
   if (!prefs.isMuted(peer)) androidNotifications.incoming({ from: peer, fromName, body }).catch(() => {})
   void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })

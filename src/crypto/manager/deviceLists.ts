@@ -5,8 +5,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isRosterContact } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
@@ -252,7 +251,7 @@ export function takeDeviceListPush(stanza: Element): { publisher: string; ids: r
   if (!list) return { publisher, ids: null }
 
   // Anybody can send one, and thousands of devices would fill the storage. Lists are read anyway when they count.
-  const known = publisher === omemo.account || isRosterContact(findContact(useSession.getState().contacts, publisher))
+  const known = publisher === omemo.account || isRosterContact(contactOf(publisher))
   if (!known) return { publisher, ids: null }
   const ids = bounded(publisher, readDeviceList(list).ids)
   const changed = !sameDevices(knownDeviceIds(publisher), ids)

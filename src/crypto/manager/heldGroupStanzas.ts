@@ -1,7 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { placeAtEnd, placedOnce } from '@/core/session/messagePlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -60,7 +60,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
     try {
       const parsed = await parseChatMessageEl(stanza, {
         meBare: account,
-        mucNick: findContact(useSession.getState().contacts, room)?.mucNick,
+        mucNick: contactOf(room)?.mucNick,
         archiveTs: stamp,
         arrivedAt,
         historyReplay,

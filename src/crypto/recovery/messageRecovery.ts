@@ -12,7 +12,7 @@ import {
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage, RecoveryRequest } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
@@ -79,7 +79,7 @@ function beginExchange(peerJid: string): Exchange | null {
   const account = bareJid(getLocalJid())
   const signedIn = bareJid(useSession.getState().jid)
   const peer = strictBareJid(peerJid)
-  const contact = findContact(useSession.getState().contacts, peer ?? '')
+  const contact = contactOf(peer ?? '')
   if (!xmpp || !account || account !== signedIn || !peer || peer === account || (contact && isRoom(contact)))
     return null
   const isCurrent = () =>

@@ -1,6 +1,7 @@
 import { bareJid, isCabinRoom, jidResource, sameBareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import {
   cutNick,
@@ -74,7 +75,7 @@ function putPosition(sender: Sender, element: Element, point: GeoPoint): void {
   })
 }
 
-const isContact = ({ chat }: Sender) => isRosterContact(findContact(useSession.getState().contacts, chat))
+const isContact = ({ chat }: Sender) => isRosterContact(contactOf(chat))
 
 /** Positions that go to all of one's people. */
 function handleLivePosition(sender: Sender, element: Element): void {

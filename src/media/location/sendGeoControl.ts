@@ -1,6 +1,5 @@
 import { isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { geoMessage } from '@/media/location/geoElements'
 import { geoGeneration, useGeoSession } from '@/media/location/geoSession'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -23,7 +22,7 @@ export async function sendGeoControl(chat: string, element: Element): Promise<vo
     if (!same || !isStillMeant(chat, element)) throw new Error('Передача GPS отменена')
   }
   check()
-  const type = isRoom(findContact(useSession.getState().contacts, chat)) ? 'groupchat' : 'chat'
+  const type = isRoom(contactOf(chat)) ? 'groupchat' : 'chat'
   const sealed = await control.seal('geo', chat, type, element)
   check()
   await client.send(geoMessage(chat, type, sealed))

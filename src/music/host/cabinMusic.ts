@@ -3,6 +3,7 @@ import { cabinPersonPlatform } from '@/cabinmedia/state/cabinMediaState'
 import { joinMusicRoomMuc, leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { detectPlatform } from '@/core/platform/detect'
 import { log } from '@/core/log/logger'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { musicNow } from '@/music/clock/musicNow'
@@ -14,7 +15,7 @@ import { hasHost, isHost, isMusicPlaying, musicHead, musicPlan, type MusicWorld 
 import { sendMusic } from '@/music/host/musicMail'
 import { loadTrack } from '@/music/player/decodedTracks'
 import { musicPlayer } from '@/music/player/musicPlayer'
-import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
+import { isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinMusic, type CabinStay, changed } from '@/music/session/cabinSession'
 import { captureSession } from '@/xmpp/client/captureSession'
 
@@ -24,7 +25,7 @@ type Listener = Pick<CabinStay, 'room' | 'name' | 'account' | 'voice'> & Partial
 function worldOf(stay: Listener, room: string, onChange: () => void): MusicWorld {
   const me = () => nickOf(room)
   const isInVoice = () => stay.voice === 'on' && room === stay.room
-  const voiceNicks = () => cabinContact(room)?.callNicks ?? []
+  const voiceNicks = () => contactOf(room)?.callNicks ?? []
   return {
     now: musicNow,
     later(run, ms) {
@@ -47,7 +48,7 @@ function worldOf(stay: Listener, room: string, onChange: () => void): MusicWorld
     },
     listeners() {
       if (!isListedIn(room)) return []
-      const people = new Set(Object.values(cabinContact(room)?.mucOccupantJids ?? {}))
+      const people = new Set(Object.values(contactOf(room)?.mucOccupantJids ?? {}))
       people.delete(stay.account)
       const strangers = unconfirmedRoomRecipients(stay.account, room, [...people])
       return [...people].filter((jid) => !strangers.includes(jid))

@@ -1,12 +1,12 @@
 import { roomPin } from '@/cabinmedia/ports'
 import { joinMusicRoomMuc } from '@/cabins/rooms/cabinRooms'
 import { bareJid, isCabinRoom } from '@/core/jid'
+import { contactOf } from '@/core/session/contactOf'
 import { cabinMusic } from '@/music/host/cabinMusic'
 import { askForState, claimMusic } from '@/music/host/hostProtocol'
 import { hasHost } from '@/music/host/musicParty'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinContext } from '@/music/session/cabinContext'
-import { cabinContact } from '@/music/session/cabinPeople'
 import { type CabinMusic, type CabinStay, cabinStay, changed } from '@/music/session/cabinSession'
 import { handOnSoon } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
@@ -26,7 +26,7 @@ export async function hostCabin(jid: string): Promise<void> {
   check()
   if (music.room === room) return takeOver(stay, music)
 
-  const isGuest = room !== stay.room && !cabinContact(room)?.mucJoined
+  const isGuest = room !== stay.room && !contactOf(room)?.mucJoined
   if (room !== stay.room) {
     const pin = await roomPin(room)
     check()

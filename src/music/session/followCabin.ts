@@ -9,13 +9,14 @@ import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { applyMusicVolume } from '@/music/player/musicVolume'
 import { forgetLastSeen, keepLastSeen, noteGoodbyes } from '@/music/session/absentPeople'
-import { cabinContact, isListedIn, nickOf } from '@/music/session/cabinPeople'
+import { isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, changed, isCabinOpen, musicsOf } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
@@ -178,6 +179,6 @@ async function returnOverSameLine(stay: CabinStay): Promise<void> {
   const { sameConnection } = captureSession()
   const hadVoice = stay.voice !== 'off'
   await returnToCabin(stay)
-  const isOut = isCabinOpen(stay) && sameConnection() && !cabinContact(stay.room)?.mucJoined
+  const isOut = isCabinOpen(stay) && sameConnection() && !contactOf(stay.room)?.mucJoined
   if (isOut && !hadVoice) mucSelfGone.tell(stay.room, false)
 }

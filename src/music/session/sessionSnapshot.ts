@@ -8,11 +8,12 @@ import { roomInfo } from '@/cabins/rooms/cabinRooms'
 import { russianOrder } from '@/core/russianOrder'
 import type { Contact } from '@/core/session/contact'
 import { sameData } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSettings } from '@/core/settings/settingsStore'
 import { decodedTrack, trackError } from '@/music/player/decodedTracks'
 import { musicVolume } from '@/music/player/musicVolume'
 import { withAwaited } from '@/music/session/absentPeople'
-import { cabinContact, isCutOff } from '@/music/session/cabinPeople'
+import { isCutOff } from '@/music/session/cabinPeople'
 import { type CabinStay, cabinStay, changeCount, type MusicView } from '@/music/session/cabinSession'
 import { CABIN_RECONNECT_NOTICE, unallowedNotice } from '@/music/voice/recipientWait'
 
@@ -63,7 +64,7 @@ const keepMembers = (before: readonly MusicMember[], now: readonly MusicMember[]
 
 function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
   const { room, voice, name, deafened, uploads, error, notice } = stay
-  const cabin = stay.lastSeen ?? withAwaited(stay, cabinContact(room))
+  const cabin = stay.lastSeen ?? withAwaited(stay, contactOf(room))
   const { mucNick = '', callNicks = [], callVoicePairs = {} } = cabin ?? {}
   const isOn = voice === 'on'
   const music = stay.music.view()

@@ -1,7 +1,7 @@
 import { VoiceRosterCue } from '@/cabinmedia/presence/rosterCue'
 import { CallTonePlayer, cabinPresenceVolume } from '@/calls/sound/tonePlayer'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
-import { cabinContact } from '@/music/session/cabinPeople'
 import { cabinStay } from '@/music/session/cabinSession'
 
 /* Short tones that tell who came into the cabin's voice and who left it. */
@@ -35,7 +35,7 @@ export function stopCues(): void {
 export function feedCues(): void {
   const stay = cabinStay()
   if (!stay) return
-  const { mucNick = '', callNicks = [], callPreparingNicks = [] } = cabinContact(stay.room) ?? {}
+  const { mucNick = '', callNicks = [], callPreparingNicks = [] } = contactOf(stay.room) ?? {}
   roster.update({
     room: stay.room,
     self: mucNick,

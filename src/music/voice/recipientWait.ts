@@ -1,9 +1,9 @@
 import { signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { MEMBER_KEYS_NOTICE, RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
+import { contactOf } from '@/core/session/contactOf'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { useSession } from '@/core/session/sessionStore'
-import { cabinContact } from '@/music/session/cabinPeople'
 import type { CabinStay } from '@/music/session/cabinSession'
 
 export const CABIN_RECONNECT_NOTICE = 'Восстанавливаем связь с каютой – затем подключим голос'
@@ -17,7 +17,7 @@ export const WAITING_NOTICES: readonly (string | null)[] = [
 /** What must be known before anything sealed can go to the cabin's people; null when nothing is missing. */
 export function recipientWaitNotice({ room, account }: Pick<CabinStay, 'room' | 'account'>): string | null {
   const { jid, getMucMemberBareJids, resolveMucOccupantJid } = useSession.getState()
-  const { mucJoined, mucNick, mucOccupants = [] } = cabinContact(room) ?? {}
+  const { mucJoined, mucNick, mucOccupants = [] } = contactOf(room) ?? {}
   if (!jid || !mucJoined || !mucNick) return CABIN_RECONNECT_NOTICE
   if (mucOccupants.some((nick) => nick !== mucNick && !resolveMucOccupantJid(room, nick))) return MEMBER_KEYS_NOTICE
   const isKnown = unconfirmedRoomRecipients(account, room, getMucMemberBareJids(room)).length === 0

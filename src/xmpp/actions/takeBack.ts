@@ -1,7 +1,7 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
@@ -11,7 +11,7 @@ import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 
 /** Whether the chat's count of unread messages, which are its newest received ones, includes this one. */
 function isCounted(peer: string, message: ChatMessage): boolean {
-  const unread = findContact(useSession.getState().contacts, peer)?.unread ?? 0
+  const unread = contactOf(peer)?.unread ?? 0
   if (message.retracted || message.omemoError || !countsAsUnread(message, useChatPrefs.getState().get(peer)))
     return false
   const list = messagesWith(peer)

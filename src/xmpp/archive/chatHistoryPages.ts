@@ -101,7 +101,7 @@ async function parsePage(
 ): Promise<PageContent> {
   const { defer, queue } = replacementQueue()
   const page: PageContent = { messages: [], actions: [], moderated: [], others: [], replacements: queue }
-  const mucNick = useSession.getState().contacts.find(({ jid }) => jid === chat)?.mucNick
+  const mucNick = contactOf(chat)?.mucNick
   const archive = group ? chat : account
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))

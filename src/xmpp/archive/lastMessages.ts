@@ -1,6 +1,6 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
@@ -14,9 +14,7 @@ export async function readLastMessages(stillWanted: () => boolean): Promise<void
   const lastTs = (chat: string) => useChatPrefs.getState().get(chat).lastTs ?? 0
   const chats = rememberedChats(bareJid(useSession.getState().jid)).toSorted((a, b) => lastTs(b) - lastTs(a))
   const isWanted = (chat: string) =>
-    messagesWith(chat).every(({ callEvent }) => callEvent) &&
-    findContact(useSession.getState().contacts, chat) &&
-    stillWanted()
+    messagesWith(chat).every(({ callEvent }) => callEvent) && contactOf(chat) && stillWanted()
   for (const chat of chats) {
     if (isWanted(chat)) await ensureChatHistoryLoaded(chat)
     for (let pages = 0; pages < FURTHER_PAGES && isWanted(chat); pages++) if (!(await loadOlderChatHistory(chat))) break

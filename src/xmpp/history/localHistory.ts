@@ -1,3 +1,4 @@
+import { contactOf } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
@@ -9,7 +10,6 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
-import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/tellChatPrefs'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
@@ -303,7 +303,7 @@ export function listStoredChats(): void {
     const peer = peerOf(account, chatKey)
     const last = list.at(-1)
     if (!last || !isChatOf(account, chatKey) || isRoomJid(peer)) continue
-    if (!findContact(useSession.getState().contacts, peer)) touchContact(peer, messagePreviewText(last), last.ts)
+    if (!contactOf(peer)) touchContact(peer, messagePreviewText(last), last.ts)
   }
   for (const peer of rememberedChats(account)) ensureContact(peer)
 }
@@ -316,7 +316,7 @@ export function listStoredGroups(): void {
     const room = peerOf(account, chatKey)
     const last = list.at(-1)
     if (!account || !last || !isChatOf(account, chatKey) || !isRoomJid(room) || isCabinRoom(room)) continue
-    if (findContact(useSession.getState().contacts, room)) continue
+    if (contactOf(room)) continue
     ensureContact(room, { kind: 'group' })
     touchContact(room, messagePreviewText(last), last.ts)
   }

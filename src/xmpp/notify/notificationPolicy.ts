@@ -6,6 +6,7 @@ import { playMessageSound } from '@/core/notify/sounds'
 import { closeWorkerNotices } from '@/core/notify/systemNotice'
 import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
@@ -89,7 +90,7 @@ function burstPause(peer: string): number | undefined {
 }
 
 function chatTitle(peer: string, peerName: string | undefined): string {
-  const contact = useSession.getState().contacts.find(({ jid }) => jid === peer)
+  const contact = contactOf(peer)
   return peerName || useChatPrefs.getState().displayName(contact ?? { jid: peer, name: localPart(peer) }) || peer
 }
 

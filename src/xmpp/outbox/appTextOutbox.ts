@@ -4,7 +4,7 @@ import { calmly } from '@/core/calmly'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -77,7 +77,7 @@ function create(): TextOutbox {
         return
       }
       // The bookmarks come later, and the bubble alone would make a person of its room.
-      if (isRoomJid(item.to) && !findContact(session().contacts, item.to)) ensureContact(item.to, { kind: 'group' })
+      if (isRoomJid(item.to) && !contactOf(item.to)) ensureContact(item.to, { kind: 'group' })
       session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
     },
     onGone(item, left) {

@@ -9,7 +9,7 @@ import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signal
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { noteOpening, placeAtEnd, placedOnce, placeOfArrival } from '@/core/session/messagePlaces'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -72,7 +72,7 @@ function applyChatState(message: Element, sender: string, me: string): boolean {
 /** Nobody types for ever, and not every program says when it is over. */
 function endChatState(sender: string, state: 'composing' | 'paused', after: number): void {
   setTimeout(() => {
-    const contact = session().contacts.find(({ jid }) => jid === sender)
+    const contact = contactOf(sender)
     if (contact?.chatState !== state || Date.now() - (contact.chatStateAt ?? 0) < after - 50) return
     session().setChatState(sender, state === 'composing' ? 'paused' : 'active')
     if (state === 'composing') endChatState(sender, 'paused', PAUSED_MS)
@@ -111,7 +111,7 @@ async function answerAndNotify(
   inserted: boolean,
   roomHistory: boolean,
 ): Promise<void> {
-  const contact = session().contacts.find(({ jid }) => jid === peer)
+  const contact = contactOf(peer)
   const group = isRoom(contact)
   const signal = isSignalModeMessage(message)
   const prefs = useChatPrefs.getState()
@@ -155,7 +155,7 @@ function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   const sender = bareJid(from)
   if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return true
   // A person who passed for a room could remove our texts, and name anybody as the author of his own.
-  if (type === 'groupchat' && !isRoom(findContact(session().contacts, sender))) {
+  if (type === 'groupchat' && !isRoom(contactOf(sender))) {
     log.warn('msg', 'group message from no room rejected', { from: sender })
     return true
   }
@@ -210,7 +210,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const replayedAt = group ? noteRoomReplay(message) : undefined
   const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
   if (carbonSent) followOtherDevice(chat)
-  const mucNick = group ? session().contacts.find(({ jid }) => jid === sender)?.mucNick : undefined
+  const mucNick = group ? contactOf(sender)?.mucNick : undefined
   // Other own devices speak under the same name.
   const isWrittenHere = () => messagesWith(chat).some(({ mine, id }) => mine && id === message.attrs.id)
   const isEcho = group && replayedAt === undefined && jidResource(message.attrs.from) === mucNick && isWrittenHere()
@@ -262,7 +262,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   if (group) noteRoomMessageKept(message)
   else if (!msg.mine) noteHeard(me, [assignedId(msg, me) ?? ''])
   // Names and kinds that are known already stay: a message tells nothing better.
-  const known = session().contacts.find(({ jid }) => jid === peer)
+  const known = contactOf(peer)
   ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
   await answerAndNotify(msg, parsed, peer, inserted, roomHistory)
   applyPendingMdsOf(peer) // another device may have read it before it came here

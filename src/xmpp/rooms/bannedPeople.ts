@@ -2,6 +2,7 @@ import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -33,6 +34,6 @@ export function takeRemovalNews(message: Element): boolean {
   const removed = x?.getChild('item')?.attrs.jid
   const codes = new Set(x?.getChildren('status').map(({ attrs }) => attrs.code ?? ''))
   if (type !== 'normal' || from.includes('/') || !removed || !isRemoval(codes)) return false
-  if (isRoom(findContact(useSession.getState().contacts, from))) forgetRecipients(bareJid(from), [removed])
+  if (isRoom(contactOf(from))) forgetRecipients(bareJid(from), [removed])
   return true
 }

@@ -5,6 +5,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { type Contact, isChat, isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -119,7 +120,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   const isRepeat = listedFor === client
   listedFor = client
   // The first time also where he is already: a call enters before the keys are there to open what was missed.
-  const isDue = ({ jid }: Bookmark) => !isRepeat || !findContact(useSession.getState().contacts, jid)?.mucJoined
+  const isDue = ({ jid }: Bookmark) => !isRepeat || !contactOf(jid)?.mucJoined
   // Side by side: a group on a silent server holds up no other.
   await Promise.all([...bookmarks.values()].filter(isDue).map(takeBookmark))
   if (!isWanted()) return
@@ -199,7 +200,7 @@ export const addBookmarkIfMissing = (room: string, name: string, autojoin: boole
 /** Back into a room of the list, and to stay: another device may have removed its bookmark. */
 export async function enterAgain({ jid, name, mucNick }: Contact): Promise<void> {
   await joinMuc(jid, { nick: mucNick })
-  if (!findContact(useSession.getState().contacts, jid)?.mucJoined) return
+  if (!contactOf(jid)?.mucJoined) return
   await addBookmarkIfMissing(jid, name, true).catch((error: unknown) =>
     log.warn('room', 'bookmark save failed', { jid, error }),
   )

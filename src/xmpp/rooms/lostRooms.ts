@@ -1,7 +1,6 @@
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { mucLost } from '@/xmpp/rooms/roomState'
@@ -17,7 +16,7 @@ export const isLoss = (codes: ReadonlySet<string | undefined>): boolean => LOST_
 export function returnWhenLineStands(room: string): void {
   const { sameConnection } = captureSession()
   setTimeout(() => {
-    const contact = findContact(useSession.getState().contacts, room)
+    const contact = contactOf(room)
     if (!sameConnection() || !contact || contact.mucJoined) return
     log.info('room', 'the service lost us – entering again', { room })
     mucLost.tell(room)

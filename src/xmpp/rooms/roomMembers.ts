@@ -3,7 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import type { MucMember } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -52,7 +52,7 @@ export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]>
   const members = lists.flatMap((list) => list ?? [])
   const listed = new Set(members.map((member) => member.jid))
   const untold = new Set<string>(AFFILIATIONS.filter((_, index) => lists[index] === null))
-  const before = findContact(useSession.getState().contacts, room)?.mucMembers ?? []
+  const before = contactOf(room)?.mucMembers ?? []
   members.push(...before.filter((member) => untold.has(member.affiliation) && !listed.has(member.jid)))
   if (members.length === 0) {
     log.info('room', 'muc roster empty or denied', { room })

@@ -2,7 +2,6 @@ import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isRoom, type RoomAbsence } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -65,7 +64,7 @@ function readRoomPresence(presence: Element): RoomPresence | undefined {
   const room = bareJid(from)
   const x = presence.getChild('x', NS.MUC_USER)
   // Anybody can name his server like a group service: joining makes the contact before a room has anything to say.
-  if (!from.includes('/') || !isRoom(findContact(useSession.getState().contacts, room))) return undefined
+  if (!from.includes('/') || !isRoom(contactOf(room))) return undefined
   const items = x?.getChildren('item') ?? []
   const [item] = items
   const codes = new Set(x?.getChildren('status').map((status) => status.attrs.code ?? ''))
@@ -104,7 +103,7 @@ function isForeignCabinExit({ presence, room, nick, devices }: RoomPresence): bo
   if (presence.getChild('delay', NS.DELAY) || presence.getChild('x', 'jabber:x:delay')) return true
   const localJid = getLocalJid() ?? ''
   if (devices.some(jidResource) && jidResource(localJid)) return !devices.includes(localJid)
-  const ownNick = findContact(useSession.getState().contacts, room)?.mucNick
+  const ownNick = contactOf(room)?.mucNick
   return ownNick !== undefined && ownNick !== nick
 }
 
@@ -124,7 +123,7 @@ function onUnavailable(event: RoomPresence): void {
   const { presence, room, nick, realJid, codes, self, destroyed } = event
   if (self && isCabinRoom(room) && isForeignCabinExit(event)) return
   // The room also confirms that the user left by his own wish.
-  const wasIn = findContact(useSession.getState().contacts, room)?.mucJoined
+  const wasIn = contactOf(room)?.mucJoined
   cabinPresence.handle(presence)
   useSession.getState().setMucOccupant(room, nick, false)
   if (!self && realJid && isRemoval(codes)) forgetRecipients(room, [realJid])

@@ -5,6 +5,7 @@ import { log } from '@/core/log/logger'
 import { wireText } from '@/core/protocol/wireText'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -21,7 +22,7 @@ export async function addContact(jid: string, typedName?: string): Promise<void>
     xml('iq', { type: 'set', id: makeId('roster') }, xml('query', { xmlns: NS_ROSTER }, item)),
   )
   await client.send(xml('presence', { to: bare, type: 'subscribe' }))
-  if (!findContact(useSession.getState().contacts, bare)) ensureContact(bare, name ? { name } : undefined)
+  if (!contactOf(bare)) ensureContact(bare, name ? { name } : undefined)
 }
 
 /** Only other people are in the roster: no rooms, no cabins, not the account itself. */

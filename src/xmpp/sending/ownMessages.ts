@@ -1,6 +1,7 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { inOneChange } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
+import { contactOf } from '@/core/session/contactOf'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
@@ -30,9 +31,7 @@ export function findOwnMessage(id: string, peer?: string): ChatMessage | undefin
 /** The bubble of a queued text. */
 export function ownMessageRecord(account: string, item: OutboxItem, receipt: Receipt, sendError?: string): ChatMessage {
   const mediaKind = isFileLink(item.body) ? detectMediaKind(item.body) : 'text'
-  const room = isRoomJid(item.to)
-    ? useSession.getState().contacts.find((contact) => contact.jid === bareJid(item.to))
-    : undefined
+  const room = isRoomJid(item.to) ? contactOf(bareJid(item.to)) : undefined
   return {
     id: item.id,
     from: bareJid(account),
