@@ -10,7 +10,7 @@ import {
   stopRestartTimer,
 } from '@/calls/recovery/ownRestart'
 import { movePeer, resourcesOf } from '@/calls/recovery/peerAddress'
-import { stopAwaiting } from '@/calls/recovery/restartState'
+import { giveUpTurn } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { choosePeerResource } from '@/calls/sdp/restartRules'
 import { sendModify } from '@/calls/video/videoDirection'
@@ -48,7 +48,7 @@ function onStreamBack(call: Call): void {
   const reason = 'переподключение XMPP'
   if (!restart.recoveringSince) beginRecovery(call, reason, call.media?.pc.iceConnectionState ?? 'failed')
   if (restart.wanted) callReport('info', 'отложенный перезапуск ICE – отправляем')
-  stopAwaiting(restart)
+  giveUpTurn(restart)
   restart.wanted = false
   restart.ownRestarts = Math.min(restart.ownRestarts, MAX_ICE_RESTARTS - 1) // the line's fault: one more try
   stopRestartTimer(call)

@@ -9,14 +9,16 @@ import { isGoing } from '@/calls/lifecycle/currentCall'
 import { guessAlternatives, markPeerGone } from '@/calls/recovery/peerAddress'
 import {
   beginOwnRestart,
+  endGathering,
+  giveUpTurn,
   dropRestartOffer,
   isRestartBusy,
   isRestartOnItsWay,
   noteRestartAnswered,
   noteRestartOffered,
   noteRestartRepeated,
-  noteRestartTaken,
-  stopAwaiting,
+  noteRestartAcked,
+  type RestartState,
 } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { jingleCandidateKeys } from '@/calls/sdp/candidates'
@@ -25,6 +27,7 @@ import { firstJingleCredentials, jingleTransports } from '@/calls/sdp/jingleToSd
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { recoveryDelay, actionUnsupported, restartSetup, sdpUfrags, sessionGone } from '@/calls/sdp/restartRules'
 import { sdpToTransportContents } from '@/calls/sdp/sdpToJingle'
+import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { cancelContentAdd, endOwnOffer } from '@/calls/video/addVideoContent'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -66,22 +69,23 @@ function armRetry(call: Call, reason: string): void {
   const { restart } = call
   armRestart(call, RETRY_MS, () => {
     if (!isGoing(call) || iceAlive(call)) return
+    // It would get lost the same way, and only three may leave.
     if (isRestartOnItsWay(restart) && restart.turn === 'ours') return armRetry(call, reason)
-    stopAwaiting(restart)
+    giveUpTurn(restart)
     void attemptIceRestart(call, `${reason}, повтор`)
   })
 }
 
 /**
- * The peer restarts too, and is to answer our offer first. If it doesn't even hear of it, a line that broke has taken the
- * offer along: it gets a new one.
+ * The peer restarts too, though ours goes first. If nobody has acknowledged ours by then, it got lost, and a new one
+ * leaves.
  */
 export function repeatIfLost(call: Call): void {
   const { restart } = call
   const { token } = restart
   callTimer(call, CROSSING_MS, () => {
     if (restart.token !== token || !isRestartOnItsWay(restart)) return
-    stopAwaiting(restart)
+    giveUpTurn(restart)
     void attemptIceRestart(call, 'прошлый не дошёл')
   })
 }
@@ -107,34 +111,34 @@ async function attemptIceRestart(call: Call, reason: string): Promise<void> {
   if (video.negotiating || isRestartBusy(restart)) return armRetry(call, reason)
 
   const gathering = beginOwnRestart(restart)
-  const { token } = gathering
   const action = restart.dialect === 'replace' ? 'transport-replace' : 'transport-info'
   callReport('warn', `перезапуск ICE (${reason}), попытка ${restart.ownRestarts}, ${action}`)
   armRetry(call, reason)
-  const sameCall = () => isGoing(call) && call.media === media
-  const busyWithPeer = () => restart.turn === 'peers' || restart.pendingRemoteUfrag !== ''
   try {
-    const { sdp } = await media.restartIceAndOffer(RESTART_GATHER_MS)
-    if (gathering.recovered) {
-      const isOurs = sdpUfrags(media.pc.localDescription?.sdp).includes(sdpIceCredentials(sdp).ufrag)
-      if (sameCall() && !busyWithPeer() && media.pc.signalingState === 'have-local-offer' && isOurs)
-        await endOwnOffer(call, media)
-      return
-    }
-    if (restart.gathering === gathering) restart.gathering = undefined
-    if (restart.token === token && sameCall()) await sendRestart(call, sdp, token)
+    await offerNewWay(call, media, gathering)
   } catch (error) {
     callReport('warn', 'перезапуск ICE не вышел', errorText(error))
   } finally {
-    if (restart.gathering === gathering) {
-      restart.gathering = undefined
-      if (gathering.recovered && sameCall() && !busyWithPeer()) {
-        stopAwaiting(restart)
-        restart.holdLocalIce = false
-      }
-    }
-    if (restart.token === token) restart.holdLocalIce = false
+    endGathering(restart, gathering)
+    if (restart.token === gathering.token) restart.holdLocalIce = false
   }
+}
+
+/** Looks for new addresses, and sends them unless the old way came back or the peer was faster. */
+async function offerNewWay(
+  call: Call,
+  media: PeerMediaSession,
+  gathering: NonNullable<RestartState['gathering']>,
+): Promise<void> {
+  const { restart } = call
+  const { sdp } = await media.restartIceAndOffer(RESTART_GATHER_MS)
+  if (!isGoing(call) || call.media !== media) return
+  if (restart.token === gathering.token) return sendRestart(call, sdp, gathering.token)
+
+  const isPeersDone = restart.turn !== 'peers' && restart.pendingRemoteUfrag === ''
+  const isOurs = sdpUfrags(media.pc.localDescription?.sdp).includes(sdpIceCredentials(sdp).ufrag) // not a camera's
+  if (gathering.recovered && isPeersDone && media.pc.signalingState === 'have-local-offer' && isOurs)
+    await endOwnOffer(call, media)
 }
 
 const refused = (answer: JingleAnswer): answer is Exclude<JingleAnswer, { ok: true }> => !answer.ok && !answer.tieBreak
@@ -146,7 +150,7 @@ async function sendRestart(call: Call, sdp: string, token: number): Promise<void
   const contents = restartContents(call, sdp)
   const action = restart.dialect === 'replace' ? 'transport-replace' : 'transport-info'
   const peer = call.peerFullJid!
-  const asked = requestJingle(peer, session.id, action, contents, () => noteRestartTaken(restart, token))
+  const asked = requestJingle(peer, session.id, action, contents, () => noteRestartAcked(restart, token))
   if (restart.peerGuessed)
     for (const other of guessAlternatives(call))
       void requestJingle(other, session.id, action, restartContents(call, sdp))
@@ -175,8 +179,8 @@ async function repeatAsInfo(call: Call, sdp: string): Promise<void> {
   const { token } = restart
   noteRestartRepeated(restart)
   const contents = restartContents(call, sdp)
-  const onTaken = () => noteRestartTaken(restart, token)
-  const answer = await requestJingle(call.peerFullJid!, session.id, 'transport-info', contents, onTaken)
+  const onAcked = () => noteRestartAcked(restart, token)
+  const answer = await requestJingle(call.peerFullJid!, session.id, 'transport-info', contents, onAcked)
   if (restart.token === token && refused(answer))
     callReport('warn', `собеседник не принял перезапуск ICE (${answer.cond})`)
 }
@@ -189,13 +193,13 @@ export async function resendRestartAsInfo(call: Call): Promise<void> {
   const sdp = media?.pc.localDescription?.sdp
   const isOut = restart.offer && !video.contentAdd && media?.pc.signalingState === 'have-local-offer'
   if (sdp && call.peerFullJid && isOut) await repeatAsInfo(call, sdp)
-  else stopAwaiting(restart)
+  else giveUpTurn(restart)
 }
 
 /** The peer is reached under another address now: what was sent to the old one is lost. */
 export function restartAfterMove(call: Call): void {
   if (!call.restart.recoveringSince || iceAlive(call)) return
-  stopAwaiting(call.restart)
+  giveUpTurn(call.restart)
   stopRestartTimer(call)
   scheduleRestart(call, 'собеседник переподключился', 'failed')
 }
@@ -230,7 +234,7 @@ export async function applyRestartAnswer(call: Call, action: string, jingle: Ele
   } catch (error) {
     callReport('warn', 'ответ на перезапуск ICE не применился', errorText(error))
   } finally {
-    if (isCurrent()) restart.pendingRemoteUfrag = ''
+    if (restart.pendingRemoteUfrag === ufrag) restart.pendingRemoteUfrag = ''
   }
 }
 

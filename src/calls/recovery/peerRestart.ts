@@ -47,7 +47,7 @@ export async function takeTransportAction(call: Call, action: string, jingle: El
       !known.includes(credentials.ufrag) &&
       !isAddressAlone(call, action, jingle),
     offerPending: negotiation.remoteSet && media?.pc.signalingState === 'have-local-offer',
-    acknowledged: restart.offer?.taken === true,
+    acknowledged: restart.offer?.delivery === 'acked',
     dialect: restart.offer?.dialect ?? restart.dialect,
     setup: jingleSetup(jingle),
     answerNeedsAck: restart.offer?.replacesUnanswered,
@@ -110,6 +110,7 @@ async function answerRestart(call: Call, action: string, jingle: Element): Promi
     const reply = action === 'transport-replace' ? 'transport-accept' : 'transport-info'
     const sent = requestJingle(peerFullJid, session.id, reply, contents)
     releaseLocalIce(call)
+    endPeersRestart(restart, ufrag)
     const answer = await sent
     if (answer.ok) callReport('info', 'ответ на перезапуск ICE отправлен')
     else callReport('warn', `ответ на перезапуск ICE отклонён (${answer.cond})`)

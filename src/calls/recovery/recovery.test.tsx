@@ -244,3 +244,21 @@ test('the answer to the peer’s restart still leaves when the connection is bac
   await vi.advanceTimersByTimeAsync(2000)
   expect([sent(), call.restart.turn]).toEqual([['transport-accept'], undefined])
 })
+
+test('the peer’s next restart is answered, too, when the reply to our last answer got lost with his line', async () => {
+  talk('responder')
+  vi.mocked(requestJingle).mockReturnValueOnce(new Promise(() => {}))
+  void takeTransportAction(call, 'transport-replace', transport('first'))
+  await vi.advanceTimersByTimeAsync(5000)
+  await takeTransportAction(call, 'transport-replace', transport('second'))
+  expect(sent()).toEqual(['transport-accept', 'transport-accept'])
+})
+
+test('a search for addresses that fails costs no later try', async () => {
+  talk('initiator')
+  onConnectionTrouble(call, 'ice failed', 'failed')
+  await vi.advanceTimersByTimeAsync(100)
+  vi.spyOn(call.media!, 'restartIceAndOffer').mockRejectedValueOnce(new Error('closed'))
+  await vi.advanceTimersByTimeAsync(16_000)
+  expect(sent()).toEqual(['transport-replace', 'transport-replace'])
+})

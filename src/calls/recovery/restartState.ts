@@ -4,13 +4,13 @@ import type { RestartDialect } from '@/calls/sdp/restartRules'
 /*
  * A broken connection is mended by a restart: one side offers new addresses, the other one answers with its own.
  *
- *   nobody's turn ──beginOwn──▶ ours: we look for addresses ──offer──▶ it is out ──answered──▶ whole
- *         │                                                              │ taken: the peer has it
- *         │                                                              └─dropped──▶ whole: the old way came back
- *         └────────beginPeers─▶ the peer's: we answer its restart ──end──▶ whole
+ *   nobody's turn ─ beginOwnRestart ─▶ ours: we look for addresses ─ noteRestartOffered ─▶ ours: the offer is out
+ *   nobody's turn ─ beginPeersRestart ─▶ the peer's: we look for our answer
  *
- * The peer's restart can end ours, and ours can be given up for a new one. Only the steps below change whose turn it is
- * and what is out.
+ * Each way leads back to nobody's turn: the answer came (noteRestartAnswered) or left (endPeersRestart), the old way
+ * came back by itself (noteRecovered, dropRestartOffer), or ours takes too long (giveUpTurn). Then the offer is still
+ * out, and an answer to it still counts, but a new one may leave, and the peer's goes first. Only these steps change
+ * whose turn it is and what is out.
  */
 
 /** How long the answer to our restart may take once both hear each other again. */
@@ -23,8 +23,8 @@ export interface RestartOffer {
   before: IceCredentials | undefined
   /** It took the place of one that was never answered. */
   replacesUnanswered: boolean
-  /** The peer's device has it. */
-  taken: boolean
+  /** "acked": some reply came, or nobody waits for one any more. "replaced": we look for addresses for the next one. */
+  delivery: 'on its way' | 'acked' | 'replaced'
 }
 
 /** How the mending of a broken connection stands. */
@@ -33,10 +33,10 @@ export interface RestartState {
   recoveringSince: number
   ownRestarts: number
   peerRestarts: number
-  /** Whose restart is under way. */
+  /** Whose restart is under way. Outside this file, this and the next two are only read. */
   readonly turn?: 'ours' | 'peers'
   readonly offer?: Readonly<RestartOffer>
-  /** Moves with each new step: whoever waited for an older one drops its result. */
+  /** Moves when what is under way is replaced or dropped: whoever waited for that drops its result. */
   readonly token: number
   /** Our new offer looks for addresses; `recovered`: the connection came back meanwhile. */
   gathering?: { token: number; recovered: boolean }
@@ -48,6 +48,7 @@ export interface RestartState {
   dialect: RestartDialect
   /** The peer's new credentials while they are being applied. */
   pendingRemoteUfrag: string
+  /** Of restarts of the peer's that gave way to ours. */
   ignoredUfrags: Set<string>
   /** Devices of the peer that said that they don't know the call. */
   deadResources: Set<string>
@@ -74,7 +75,7 @@ export const newRestartState = (): RestartState => ({
 
 type Changeable = { -readonly [Field in keyof RestartState]: RestartState[Field] }
 
-/** We begin to look for new addresses. An offer that is still out counts until the next one leaves, but not as taken. */
+/** We begin to look for new addresses. An offer that is still out can be answered until the next one leaves. */
 export function beginOwnRestart(restart: Changeable): { token: number; recovered: boolean } {
   const gathering = { token: ++restart.token, recovered: false }
   restart.gathering = gathering
@@ -82,7 +83,7 @@ export function beginOwnRestart(restart: Changeable): { token: number; recovered
   restart.turn = 'ours'
   restart.wanted = false
   restart.holdLocalIce = true
-  if (restart.offer) restart.offer = { ...restart.offer, taken: false }
+  if (restart.offer) restart.offer = { ...restart.offer, delivery: 'replaced' }
   return gathering
 }
 
@@ -91,41 +92,51 @@ export function noteRecovered(restart: Changeable): void {
   const { gathering, token } = restart
   if (!gathering || gathering.recovered) return
   gathering.recovered = true
-  // Our answer to the peer's restart may be under way by now: it must still leave.
+  // Only our own search stops: an answer to the peer's restart must still leave.
   if (gathering.token === token) restart.token++
+}
+
+/** The search is over. Unless its offer has left, ours no longer counts as under way. */
+export function endGathering(restart: Changeable, gathering: RestartState['gathering']): void {
+  if (restart.gathering !== gathering) return
+  restart.gathering = undefined
+  if (restart.turn === 'peers') return
+  restart.turn = undefined
+  restart.holdLocalIce = false
 }
 
 /** Our new addresses leave. `known`: the credentials that the peer knows us by. */
 export function noteRestartOffered(restart: Changeable, known: IceCredentials | undefined): void {
   const { offer: former, dialect } = restart
   const before = former ? former.before : known
-  restart.offer = { dialect, before, replacesUnanswered: former !== undefined, taken: false }
+  restart.gathering = undefined
+  restart.turn = 'ours' // it may have been given up during the search
+  restart.offer = { dialect, before, replacesUnanswered: former !== undefined, delivery: 'on its way' }
 }
 
 /** The same offer leaves once more, in the way that every program understands. */
 export function noteRestartRepeated(restart: Changeable): void {
-  if (restart.offer) restart.offer = { ...restart.offer, dialect: 'info', taken: false }
+  if (restart.offer) restart.offer = { ...restart.offer, dialect: 'info', delivery: 'on its way' }
 }
 
-/** The peer's device said that it has it. */
-export function noteRestartTaken(restart: Changeable, token: number): void {
-  if (restart.token === token && restart.offer) restart.offer = { ...restart.offer, taken: true }
+export function noteRestartAcked(restart: Changeable, token: number): void {
+  if (restart.token === token && restart.offer) restart.offer = { ...restart.offer, delivery: 'acked' }
 }
 
 /** A new restart of ours has to wait for what is under way. */
 export const isRestartBusy = ({ gathering, turn }: RestartState): boolean => gathering !== undefined || turn === 'peers'
 
 /** It is on its way, and nobody knows yet whether it arrives. */
-export const isRestartOnItsWay = ({ offer }: RestartState): boolean => offer?.taken === false
+export const isRestartOnItsWay = ({ offer }: RestartState): boolean => offer?.delivery === 'on its way'
 
-/** The peer's answer is in force. */
+/** The peer's answer is in force: nothing is out any more. */
 export function noteRestartAnswered(restart: Changeable): void {
   restart.offer = undefined
-  stopAwaiting(restart)
+  giveUpTurn(restart)
 }
 
-/** Ours no longer counts as under way: the next look sends a new one, and the peer's goes first. */
-export function stopAwaiting(restart: Changeable): void {
+/** We may send a new one, and the peer's would go first. An answer to the old one still counts. */
+export function giveUpTurn(restart: Changeable): void {
   if (restart.turn === 'ours') restart.turn = undefined
 }
 
@@ -135,7 +146,7 @@ export function dropRestartOffer(restart: Changeable): IceCredentials | undefine
   restart.token++
   restart.offer = undefined
   restart.holdLocalIce = false
-  stopAwaiting(restart)
+  giveUpTurn(restart)
   return offer?.before
 }
 
@@ -148,7 +159,7 @@ export function beginPeersRestart(restart: Changeable, ufrag: string): number {
   return ++restart.token
 }
 
-/** Our answer has left, or couldn't. */
+/** Our answer has left, or couldn't. Its reply may get lost, and the peer's next restart must find us free. */
 export function endPeersRestart(restart: Changeable, ufrag: string): void {
   restart.turn = undefined
   restart.holdLocalIce = false

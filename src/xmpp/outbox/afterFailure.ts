@@ -29,7 +29,7 @@ export interface Outcome {
   tells?: 'onTrustPending' | 'onRetryLater' | 'onFailed'
 }
 
-/** The text left, so that another try is a second copy. */
+/** It may have got there: the try counts although the line is down. */
 const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || error instanceof DeliveryRefused
 
 function holdAfter(error: unknown): Hold | undefined {
@@ -46,7 +46,7 @@ export function afterFailure(before: OutboxItem, failure: unknown, circumstances
   const error = failure instanceof Error ? failure.message : String(failure)
   const item = { ...before, omemoBlocked: failure instanceof TextOmemoUnavailable, held: holdAfter(failure) }
 
-  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // that tab sends it
+  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // it is sent there
   if (failure instanceof TextOmemoTrustRequired)
     return hasNews
       ? { item: { ...item, held: undefined, nextAt: now } }
@@ -61,6 +61,6 @@ export function afterFailure(before: OutboxItem, failure: unknown, circumstances
     return { item: { ...item, error, failed: true, nextAt: Infinity }, tells: 'onFailed' }
   const noted = noteFailure(item, error, now, rand)
   if (noted.failed) return { item: noted, tells: 'onFailed' }
-  // Due at once, or the next text would overtake this one.
+  // The next connection begins with it, without a pause.
   return { item: failure instanceof DeliveryUnconfirmed ? { ...noted, nextAt: now } : noted, tells: 'onRetryLater' }
 }

@@ -4,7 +4,7 @@ export class TextOmemoUnavailable extends Error {}
 /** Nobody has keys to read it, or may read it yet. It isn't the text's fault, nor the user's. */
 export class NoReadersYet extends TextOmemoUnavailable {}
 
-/** The keys can't be saved, so nothing is sealed. Nothing is wrong with encryption: no text goes without it. */
+/** The keys can't be saved, so nothing is sealed. Encryption itself works: nobody is offered to send in the clear. */
 export class KeysNotSaved extends Error {
   constructor() {
     super('Проверьте место на диске.')

@@ -26,7 +26,7 @@ export interface OutboxItem {
   replyTo?: ReplyTarget
   /** Failed attempts counted so far. */
   attempts: number
-  /** Milliseconds; infinity once the item has failed. */
+  /** Milliseconds; infinity once the item has failed, or while another tab is to send it. */
   nextAt: number
   failed?: boolean
   /** The last failure was one of encryption. */
@@ -83,7 +83,10 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
   }
 }
 
-/** The user must decide about the recipient's devices first. Until then nobody tries it, and it holds up no other. */
+/**
+ * The user must decide about the recipient's devices first. Until then nobody tries it, and it holds up no other: what
+ * the program says by itself needs no decision. A group's text that waits for one member is tried again and again.
+ */
 export const isParked = ({ held }: OutboxItem): boolean => held?.for === 'trust' && held.member === undefined
 
 /** What people write to each other goes to confirmed devices only; what the program says by itself may go to others. */
@@ -112,7 +115,8 @@ export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): Outb
 }
 
 export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
-  if (item.held && (online || isParked(item))) return item.held.for // also while it is tried: mostly that changes nothing
+  // Also while it is tried: mostly that changes nothing.
+  if (item.held && (online || isParked(item))) return item.held.for
   if (inflight) return 'inflight'
   if (item.failed) return 'failed'
   return online && item.attempts > 0 ? 'retrying' : 'waiting'

@@ -23,9 +23,10 @@ import { textTurns } from '@/xmpp/outbox/textTurns'
 
 /*
  * A text leaves when
- *   1. it is kept on the disk (keptTexts.ts),
- *   2. it is the oldest one of its chat that doesn't wait for the user, and due (textTurns.ts),
- *   3. it is sealed, and right before it is written all whom it was sealed for may still read it (attempt, below).
+ *   1. there is a line, the keys are open and its room is entered (`online` and `defer`),
+ *   2. it is the next one of its chat, and due (textTurns.ts),
+ *   3. it is sealed, and on the disk unless that fails (keptTexts.ts),
+ *   4. the line is free, and right before it is written all whom it was sealed for may still read it (`mayBeWritten`).
  * What fails waits for what it lacks (afterFailure.ts). News of devices and decisions only wake what waits.
  */
 
@@ -34,8 +35,8 @@ const RESUME_MS = 300
 const RESUME_SPREAD_MS = 1200
 
 /**
- * To be called right before a text is written. Answers whether it may be: `mayStillGo` is what the sealing says to
- * that, after every wait.
+ * To be called once, right before a text is written. Answers whether it may be: `mayStillGo` is what the sealing says
+ * to that, after every wait. After a "no" the attempt must fail with `ConnectionChanged`, and the text is sealed anew.
  */
 export type MarkWireAttempted = (mayStillGo: () => boolean) => Promise<boolean>
 
@@ -44,7 +45,7 @@ export interface OutboxHooks {
   account(): string | null | undefined
   /** Whether a text may be sent now. */
   online(): boolean
-  /** One attempt. Gives up when `markWireAttempted` answers false. */
+  /** One attempt. Resolves when the server has the text. */
   transmit(item: OutboxItem, markWireAttempted: MarkWireAttempted): Promise<void>
   /** Makes sure that a loaded item has its bubble. */
   ensureBubble(item: OutboxItem): void
@@ -79,20 +80,20 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Of the current account. */
   let texts: KeptTexts | undefined
   /** The texts that are being tried. `hasNews`: somebody's devices changed, or were decided about, since it began. */
-  const attempts = new Map<string, { hasNews: boolean }>()
+  const trials = new Map<string, { hasNews: boolean }>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
   let wasOnline = false
 
   const items = () => texts?.items() ?? []
   const mayHaveLeft = (item: OutboxItem) =>
-    attempts.has(item.id) || item.wireAttempted !== false || texts?.isDoubtful(item)
+    trials.has(item.id) || item.wireAttempted !== false || texts?.isDoubtful(item)
 
   const turns = textTurns({
     account: () => texts?.account ?? '',
     online: () => hooks.online(),
     now,
-    next: () => nextItems(items()).filter(({ id }) => !attempts.has(id)),
-    hold: () => texts?.reading(),
+    next: () => nextItems(items()).filter(({ id }) => !trials.has(id)),
+    reading: () => texts?.reading(),
     attempt,
   })
 
@@ -100,7 +101,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const online = hooks.online()
     const first = new Map(nextItems(items()).map((item) => [item.to, item]))
     const phaseOf = (item: OutboxItem) => {
-      const phase = outboxPhase(item, attempts.has(item.id), online)
+      const phase = outboxPhase(item, trials.has(item.id), online)
       // Behind another one it waits for the same.
       return phase === 'waiting' && online ? (first.get(item.to)?.held?.for ?? phase) : phase
     }
@@ -132,13 +133,14 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const account = bareJid(hooks.account())
     if (account === (texts?.account ?? '')) return texts
     texts = account ? keepTexts(account, storage, database) : undefined
-    if (texts) void takeNewest(texts)
+    if (texts) void showNewest(texts)
     for (const item of items()) hooks.ensureBubble(item)
     publish()
     return texts
   }
 
-  async function takeNewest(opened: KeptTexts): Promise<void> {
+  /** The database knew better than local storage what waits. */
+  async function showNewest(opened: KeptTexts): Promise<void> {
     const gone = await opened.reading()
     if (!gone || texts !== opened) return
     tellGone(gone)
@@ -147,37 +149,40 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (hooks.online()) resumeTrust()
   }
 
+  /** Asked when the line is free: whether a sealed text may be written now. */
+  function mayBeWritten(item: OutboxItem, kept: KeptTexts): boolean {
+    // Its readers are confirmed by now, and so are those of the older texts that were parked for just that.
+    if (needsConfirmedReaders(item, kept.account))
+      kept.replace(items().map((other) => (isParked(other) && other.to === item.to ? unpark(other, now()) : other)))
+    if (!nextItems(items()).some(({ id }) => id === item.id)) return false
+    kept.put({ ...kept.find(item.id)!, held: undefined, omemoBlocked: false, wireAttempted: true })
+    return true
+  }
+
   /** One try of a text, from sealing it until the server has it. */
   async function attempt(item: OutboxItem): Promise<void> {
-    const mine = texts!
+    const begunWith = texts!
     /** Whoever signs out and in again has opened his texts anew. */
-    const owner = () => (texts?.account === mine.account ? texts : mine)
-    const isGone = () => texts?.account !== mine.account || !texts.find(item.id)
+    const kept = () => (texts?.account === begunWith.account ? texts : begunWith)
+    const isStillWanted = () => kept() === texts && texts.find(item.id) !== undefined
     const trial = { hasNews: false }
     let leaveTheLine = () => {}
-    attempts.set(item.id, trial)
+    trials.set(item.id, trial)
     publish()
     try {
-      if (hooks.defer?.(item)) return mine.put({ ...item, nextAt: now() + DEFER_MS })
+      if (hooks.defer?.(item)) return begunWith.put({ ...item, nextAt: now() + DEFER_MS })
       await hooks.transmit(item, async (mayStillGo) => {
-        await mine.saved()
+        await begunWith.saved()
         leaveTheLine = await turns.takeTheLine() // a dead line holds it up for half a minute
-        if (isGone() || !hooks.online() || !mayStillGo()) return false
-        const kept = owner()
-        // Its readers are confirmed by now, and so are those of the older texts that were parked for just that.
-        if (needsConfirmedReaders(item, kept.account))
-          kept.replace(items().map((other) => (isParked(other) && other.to === item.to ? unpark(other, now()) : other)))
-        if (!nextItems(items()).some(({ id }) => id === item.id)) return false
-        kept.put({ ...kept.find(item.id)!, held: undefined, omemoBlocked: false, wireAttempted: true })
-        return true
+        return isStillWanted() && hooks.online() && mayStillGo() && mayBeWritten(item, kept())
       })
-      while (owner().reading()) await owner().reading()
-      owner().noteLeft(item.id)
+      while (kept().reading()) await kept().reading()
+      kept().noteLeft(item.id)
     } catch (error) {
-      if (!isGone()) settleFailure(item.id, error, trial.hasNews)
+      if (isStillWanted()) settleFailure(item.id, error, trial.hasNews)
     } finally {
       leaveTheLine()
-      attempts.delete(item.id)
+      trials.delete(item.id)
       publish()
     }
   }
@@ -194,16 +199,16 @@ export function createTextOutbox(hooks: OutboxHooks) {
     await turns.begin(chat)
   }
 
-  /** Items that wait for a decision or a reader, of all peers or one, become due. So does what another tab was to send. */
+  /** What waits for a decision, a reader or another tab becomes due: of all peers, or of one. */
   function resumeTrust(peer?: string): void {
     const kept = current()
     const isMeant = ({ to }: OutboxItem) => peer === undefined || bareJid(to) === bareJid(peer)
     for (const item of items().filter(isMeant)) {
-      const trial = attempts.get(item.id)
+      const trial = trials.get(item.id)
       if (trial) trial.hasNews = true
     }
     const resumes = (item: OutboxItem) =>
-      (item.held || item.nextAt === Infinity) && !item.failed && !attempts.has(item.id) && isMeant(item)
+      (item.held || item.nextAt === Infinity) && !item.failed && !trials.has(item.id) && isMeant(item)
     if (!items().some(resumes)) return
     const resume = (item: OutboxItem) => (isParked(item) ? unpark(item, now()) : { ...item, nextAt: now() })
     kept?.replace(items().map((item) => (resumes(item) ? resume(item) : item)))
@@ -252,7 +257,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     retryNow(id: string): void {
       const kept = current()
       const item = kept?.find(id)
-      if (!kept || !item || attempts.has(id)) return
+      if (!kept || !item || trials.has(id)) return
       kept.claim(id)
       kept.put(resetItem(item, now()))
       publish()
@@ -263,6 +268,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const gone = current()?.follow() ?? []
       publish()
       tellGone(gone)
+      turns.wakeForNext()
     },
     /** Hands one text that encryption held back to a sender that writes it in the clear. */
     async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
@@ -270,10 +276,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       while (mine?.reading()) await mine.reading()
       await turns.over(mine?.find(id)?.to ?? '') // a text that waits for its reader is tried again and again
       const item = mine?.find(id)
-      if (!mine || mine !== texts || !item || !isPlaintextCandidate(item) || attempts.has(id))
+      if (!mine || mine !== texts || !item || !isPlaintextCandidate(item) || trials.has(id))
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
+      // After a crash the user decides anew.
       const handedOver = { ...item, failed: true, held: undefined, nextAt: Infinity }
-      attempts.set(id, { hasNews: false })
+      trials.set(id, { hasNews: false })
       mine.put(handedOver)
       publish()
       try {
@@ -281,7 +288,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
         const owner = texts?.account === mine.account ? texts : mine
         owner.noteLeft(id)
       } finally {
-        attempts.delete(id)
+        trials.delete(id)
         publish()
         turns.wakeForNext()
       }
@@ -304,16 +311,17 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const answer = mayHaveLeft(item) ? 'inflight' : 'queued'
       kept.replace(items().filter((item) => item.id !== id))
       publish()
+      turns.wakeForNext() // the ones behind it needn't wait for its pause
       return answer
     },
     /** Answers how many texts were dropped. */
     dropChat(peer: string): number {
       const before = current()?.items() ?? []
-      const left = before.filter((item) => bareJid(item.to) !== bareJid(peer))
-      if (left.length === before.length) return 0
-      texts?.replace(left)
+      const remaining = before.filter((item) => bareJid(item.to) !== bareJid(peer))
+      if (remaining.length === before.length) return 0
+      texts?.replace(remaining)
       publish()
-      return before.length - left.length
+      return before.length - remaining.length
     },
     /** How many texts would go with `clear`, which also empties what other tabs wait with. */
     countInAllTabs(): number {

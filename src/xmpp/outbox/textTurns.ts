@@ -8,8 +8,8 @@ export interface TurnHooks {
   now(): number
   /** The texts that are next in their chats, oldest first. */
   next(): readonly OutboxItem[]
-  /** Until it settles, nobody's turn comes. */
-  hold(): Promise<unknown> | undefined
+  /** The stored queue is still being read: until that settles, nobody's turn comes. */
+  reading(): Promise<unknown> | undefined
   /** One try. Afterwards the text is gone, or waits for something. */
   attempt(item: OutboxItem): Promise<void>
 }
@@ -32,7 +32,7 @@ export function textTurns(hooks: TurnHooks) {
     const owner = hooks.account()
     try {
       for (;;) {
-        while (hooks.hold()) await hooks.hold()
+        while (hooks.reading()) await hooks.reading()
         const item = hooks.account() === owner ? due().find(({ to }) => to === chat) : undefined
         if (!item || !hooks.online()) return
         await hooks.attempt(item)
@@ -53,7 +53,7 @@ export function textTurns(hooks: TurnHooks) {
 
   /** Tries what is due. Settles once nothing more is: in that chat, or in all of them. */
   async function begin(chat?: string): Promise<void> {
-    while (hooks.hold()) await hooks.hold()
+    while (hooks.reading()) await hooks.reading()
     for (const { to } of hooks.online() ? due() : []) {
       const key = keyOf(to)
       // It begins after it is noted, or whatever it touches could begin a second one.
