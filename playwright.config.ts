@@ -1,13 +1,17 @@
+import { availableParallelism } from 'node:os'
 import { defineConfig } from '@playwright/test'
 import { launchOptions } from './e2e/support/browser'
 
 const VOICES = /(?:cabin|call|music|voice)[^/]*\.spec\.ts$/i
 
+/** As many as the machine carries: six where it has eight cores. */
+const workers = Number(process.env.WORKERS ?? Math.max(4, Math.floor(availableParallelism() * 0.75)))
+
 export default defineConfig({
   testDir: 'e2e',
   globalSetup: './e2e/support/buildPages.ts',
   fullyParallel: true,
-  workers: Number(process.env.WORKERS ?? 4), // WORKERS=8 npm test
+  workers,
   timeout: 90_000, // a busy machine is no failure
   expect: { timeout: 15_000 },
   forbidOnly: Boolean(process.env.CI),
@@ -19,7 +23,7 @@ export default defineConfig({
   projects: [
     { name: 'soak', testMatch: 'soak.spec.ts' },
     // Talks between up to four pages, which need their processor time to be heard.
-    { name: 'voices', testMatch: VOICES, workers: 2 },
+    { name: 'voices', testMatch: VOICES, workers: Math.ceil(workers / 2) },
     { name: 'journeys', testIgnore: ['soak.spec.ts', VOICES] },
   ],
 })

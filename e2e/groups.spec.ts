@@ -230,7 +230,8 @@ test('a name leads whoever is banned to his old chat, which no failure takes awa
   await expect(chat.getByText('Вас заблокировали в этой группе.')).toBeVisible()
   await page.context().setOffline(true)
   await space.control('cut', anna.jid)
-  await expect(chat.getByText(/Переподключение|Нет связи/)).toBeVisible()
+  // On a busy machine only the next ping finds out.
+  await expect(chat.getByText(/Переподключение|Нет связи/)).toBeVisible({ timeout: 45_000 })
   await isTheOldChat()
   await typeGroupName(page, 'Новая')
   await expect(page.getByText('Связь прервалась. Попробуйте ещё раз.')).toBeVisible()

@@ -37,6 +37,7 @@ test('a page without a history of its own shows the same chat list after every r
     lastId: expect.any(String),
     lastTs: expect.any(Number),
     archiveOnly: true,
+    device: expect.any(Number),
   })
 })
 

@@ -77,7 +77,8 @@ export function decisionCopy<Value extends object>(
   /** Settles once local storage has the newest decisions. False: nobody knows, and what it has counts. */
   const restored = (): Promise<boolean> =>
     (restoring ??= takeNewer(numberInStorage()).then((isKnown) => (isNewest = isKnown)))
-  copies.add(() => (isNeeded() ? restored() : Promise.resolve(true)))
+  const restoredIfNeeded = () => (isNeeded() ? restored() : Promise.resolve(true))
+  copies.add(restoredIfNeeded)
 
   /** What changes before the first look at the copy must not replace a newer one. */
   async function write(): Promise<boolean> {
@@ -97,6 +98,8 @@ export function decisionCopy<Value extends object>(
   }
 
   return {
+    /** `decisionsRestored` for this copy alone. */
+    restored: restoredIfNeeded,
     /** Whether local storage has the newest decisions; undefined until that was looked at. */
     isNewest: () => isNewest,
     /** To be called after each change. */

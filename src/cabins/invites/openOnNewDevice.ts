@@ -4,8 +4,7 @@ import { chatName } from '@/chat/menus/chatName'
 import { onAnnounced } from '@/core/appBus'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf } from '@/core/session/contactOf'
 import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
@@ -19,7 +18,7 @@ export function openOnNewDevice(room: string, guest: string, sendAgain: () => Pr
   const { sameAccount } = captureSession()
   const again = async () => {
     const listed = await fetchMucRoster(room)
-    const mucMembers = listed.length > 0 ? listed : findContact(useSession.getState().contacts, room)?.mucMembers
+    const mucMembers = listed.length > 0 ? listed : contactOf(room)?.mucMembers
     // It names the PIN, and he may have been put out since.
     if (sameAccount() && BELONGING.includes(affiliationIn({ mucMembers }, guest))) await sendAgain()
   }

@@ -1,7 +1,6 @@
-import { microphoneConstraints } from '@/calls/devices/captureConstraints'
+import { microphoneConstraints, microphoneErrorText } from '@/calls/devices/captureConstraints'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { replaceInMix } from '@/calls/peer/screenShare'
-import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 
@@ -57,7 +56,7 @@ async function replaceMicrophoneNow(session: PeerMediaSession): Promise<boolean>
   try {
     track = await reopen(old)
   } catch (error) {
-    if (!session.isClosed) showToast(userErrorText(error, 'Нет доступа к микрофону'))
+    if (!session.isClosed) showToast(microphoneErrorText(error))
     return false
   }
   const giveUp = () => {

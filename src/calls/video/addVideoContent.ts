@@ -148,6 +148,7 @@ function takePending(call: Call): PendingContentAdd | undefined {
   contentAdd?.stopTimer()
   call.video.contentAdd = undefined
   if (contentAdd) setState(call, { videoPending: false })
+  call.video.stepEnds.tell()
   return contentAdd
 }
 
@@ -161,7 +162,6 @@ async function failAdd(call: Call, line: string, notice?: string, unsupported = 
   if (track) await stopVideoTrack(call, media, track)
   if (unsupported) video.unsupported = true
   if (notice) toast(notice)
-  video.stepEnds.tell()
   return true
 }
 
@@ -192,7 +192,6 @@ export async function yieldAdd(call: Call, remember: boolean): Promise<void> {
   if (!pending || !media) return
   if (remember) video.yielded.add(pending.name)
   await takeBack(call, media, pending.transceiver)
-  video.stepEnds.tell()
 }
 
 function retrySoon(call: Call): void {

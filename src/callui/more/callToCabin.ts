@@ -151,6 +151,7 @@ export async function talkOnInCabin(call: CallSession): Promise<void> {
     keepMicrophone(micOn)
     await joinVoice()
   } catch (error) {
+    showMissingPart(error)
     log.warn('call', 'the talk doesn’t go on in the cabin', error)
   }
 }

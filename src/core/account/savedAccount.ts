@@ -1,7 +1,7 @@
 import { profileBridge } from '@/core/account/profileFolder'
 import { openSecret, sealSecret } from '@/core/account/secretSeal'
 import { pickDomain } from '@/core/config'
-import { decisionCopy, decisionsRestored } from '@/core/decisionCopy'
+import { decisionCopy } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { readStoredState } from '@/core/observableStore'
 import type { PlatformBridge, SavedAccountRecord } from '@/core/platform/bridgeTypes'
@@ -44,7 +44,7 @@ const copy = decisionCopy<{ text: string | null }>(
 )
 
 async function readAccount(): Promise<SavedAccountRecord | null> {
-  await decisionsRestored()
+  await copy.restored()
   const text = localStorage.getItem(ACCOUNT_KEY)
   const stored = JSON.parse(text ?? 'null') as StoredAccount | null
   if (!stored) return null

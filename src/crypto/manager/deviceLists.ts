@@ -74,18 +74,17 @@ export interface VerifiedRecipientRoster {
 
 const verifiedRosters = new Map<string, VerifiedRecipientRoster>()
 
+/** Whether the contact still has just these devices, as far as anybody told us. */
+export function isRosterUnchanged(peer: string, { account, xmpp, ids }: VerifiedRecipientRoster): boolean {
+  const list = lists.get(peer)
+  return account === omemo.account && xmpp === getXmpp() && ids === list?.ids && !list.unreadable
+}
+
 /** None as soon as the devices changed or can't be read, or after half a minute. */
 export function currentRecipientRoster(peer: string): VerifiedRecipientRoster | undefined {
   const roster = verifiedRosters.get(peer)
-  const list = lists.get(peer)
-  const current =
-    roster &&
-    roster.account === omemo.account &&
-    roster.xmpp === getXmpp() &&
-    roster.ids === list?.ids &&
-    !list.unreadable &&
-    Date.now() - roster.checkedAt < VERIFIED_ROSTER_TTL_MS
-  return current ? roster : undefined
+  const isCurrent = roster && isRosterUnchanged(peer, roster) && Date.now() - roster.checkedAt < VERIFIED_ROSTER_TTL_MS
+  return isCurrent ? roster : undefined
 }
 
 export async function getVerifiedRecipientRoster(peer: string): Promise<VerifiedRecipientRoster | undefined> {

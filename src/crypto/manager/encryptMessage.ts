@@ -153,7 +153,7 @@ async function encryptFor(
     payloadBytes: sealed.payload.length,
   })
   const elements = [encryptedElement(thisDevice, [...keys.values()], ivB64, payloadB64), ...companionElements()]
-  return { ok: true, elements, mayStillGo: () => holds(check) }
+  return { ok: true, elements, mayStillGo: () => holds(() => check(true)) }
 }
 
 /** The devices that have a session, or got one now. */
@@ -214,14 +214,14 @@ function recipientCheck(
   audience: Audience,
   recipients: readonly DeviceRef[],
   verified?: VerifiedRecipients,
-): () => void {
+): (isSealed?: boolean) => void {
   const { account, thisDevice, peer } = audience
   const trusted = recipients.filter(
     ({ jid, deviceId }) => !(jid === account && deviceId === thisDevice) && !(verified && jid === peer),
   )
-  return () => {
+  return (isSealed) => {
     capture.check()
-    if (verified) demandStillVerified(verified)
+    if (verified) demandStillVerified(verified, isSealed)
     demandConfirmedPeople(audience, 'Список участников изменился. Проверьте комнату перед отправкой.')
     if (trusted.some(({ jid, deviceId }) => !resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt))
       throw new EncryptRefused('no_trusted', 'Доверие к устройству изменилось. Сообщение осталось на устройстве.')

@@ -18,7 +18,7 @@ export class DeviceListOutdated extends EncryptRefused {
   }
 }
 
-/** The peer's devices must be confirmed before a text may go. Lower folders know it by its name. */
+/** The peer's devices must be confirmed before a text may go. */
 export class OmemoRecipientTrustRequired extends Error {
   override name = 'OmemoRecipientTrustRequired'
   readonly peer: string

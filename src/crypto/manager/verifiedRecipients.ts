@@ -3,6 +3,7 @@ import {
   currentRecipientRoster,
   getVerifiedRecipientRoster,
   isDeviceListUnreadable,
+  isRosterUnchanged,
   type VerifiedRecipientRoster,
 } from '@/crypto/manager/deviceLists'
 import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
@@ -38,9 +39,9 @@ export async function verifyRecipients(peer: string): Promise<VerifiedRecipients
   return { peer, roster, fingerprints }
 }
 
-/** Throws when the list or a decision changed since. */
-export function demandStillVerified({ peer, roster, fingerprints }: VerifiedRecipients): void {
-  if (currentRecipientRoster(peer) !== roster)
+/** Throws when the list or a decision changed since. What is sealed may wait for the line, while the list grows old. */
+export function demandStillVerified({ peer, roster, fingerprints }: VerifiedRecipients, isSealed = false): void {
+  if (isSealed ? !isRosterUnchanged(peer, roster) : currentRecipientRoster(peer) !== roster)
     throw new DeviceListOutdated('Список устройств изменился. Подготовим отправку заново.')
   for (const [id, fingerprint] of fingerprints)
     if (verifiedDevice(peer, id)?.fingerprint !== fingerprint) throw new OmemoRecipientTrustRequired(peer)

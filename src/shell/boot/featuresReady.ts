@@ -1,3 +1,4 @@
+import { decisionsRestored } from '@/core/decisionCopy'
 import { loadPart } from '@/core/partMissing'
 import type * as wiring from '@/shell/wiring'
 
@@ -7,6 +8,7 @@ let features: Promise<Features> | undefined
 
 async function startFeatures(): Promise<Features> {
   const started = await loadPart(import('@/shell/wiring'))
+  await decisionsRestored() // what came along has decisions of its own
   started.connectPorts()
   started.followSession()
   return started

@@ -28,7 +28,7 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
 
   /** What both copies say replaces what local storage held. What the user did in the meantime stays done. */
   function takeNewest(stored: readonly OutboxItem[] | undefined): Gone[] {
-    if (!reading) return [] // emptied meanwhile
+    if (!reading) return [] // emptied or closed meanwhile
     reading = undefined
     if (!stored) return []
     const before = items
@@ -65,6 +65,8 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
       items = copies.follow(items)
       return withoutThem(before, ({ wireAttempted }) => wireAttempted === true)
     },
+    /** Another account's texts, or these ones opened anew, take their place: what is read late changes nothing. */
+    close: () => void (reading = undefined),
     /** Takes out everything, also what other tabs put in. */
     empty(): void {
       reading = undefined

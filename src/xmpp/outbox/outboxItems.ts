@@ -134,7 +134,8 @@ interface EarlierItem extends OutboxItem {
 
 function loadHold({ held, awaitingTrust, waitsFor, member }: EarlierItem): Hold | undefined {
   if (waitsFor) return { for: waitsFor, ...(member && { member }) }
-  return awaitingTrust ? { for: 'trust' } : held
+  if (awaitingTrust === undefined) return held
+  return awaitingTrust ? { for: 'trust' } : undefined
 }
 
 function loadItem(entry: unknown): OutboxItem[] {
@@ -174,7 +175,8 @@ const byId = (items: readonly OutboxItem[]) => new Map(items.map((item) => [item
 function isAlike(item: OutboxItem, other: OutboxItem | undefined): boolean {
   if (item === other || !other) return item === other
   const fields = Object.keys({ ...item, ...other }) as (keyof OutboxItem)[]
-  return fields.every((field) => field === 'nextAt' || item[field] === other[field])
+  const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+  return fields.every((field) => field === 'nextAt' || isSame(item[field], other[field]))
 }
 
 export const isSameQueue = (items: readonly OutboxItem[], others: readonly OutboxItem[]): boolean =>

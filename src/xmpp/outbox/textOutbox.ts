@@ -132,6 +132,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   function current(): KeptTexts | undefined {
     const account = bareJid(hooks.account())
     if (account === (texts?.account ?? '')) return texts
+    texts?.close()
     texts = account ? keepTexts(account, storage, database) : undefined
     if (texts) void showNewest(texts)
     for (const item of items()) hooks.ensureBubble(item)
@@ -173,8 +174,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       if (hooks.defer?.(item)) return begunWith.put({ ...item, nextAt: now() + DEFER_MS })
       await hooks.transmit(item, async (mayStillGo) => {
         await begunWith.saved()
+        trial.hasNews = false
         leaveTheLine = await turns.takeTheLine() // a dead line holds it up for half a minute
-        return isStillWanted() && hooks.online() && mayStillGo() && mayBeWritten(item, kept())
+        // Whoever was allowed to read meanwhile has no key to it yet.
+        const isUpToDate = !trial.hasNews && mayStillGo()
+        return isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
       })
       while (kept().reading()) await kept().reading()
       kept().noteLeft(item.id)

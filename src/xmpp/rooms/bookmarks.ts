@@ -23,8 +23,6 @@ interface Bookmark {
   nick: string
 }
 
-/** What the server says instead of an answer; nothing when it said nothing. */
-
 const REPEAT_MS = 30_000
 
 async function request(type: 'get' | 'set', prefix: string, child: Element): Promise<Element | undefined> {
