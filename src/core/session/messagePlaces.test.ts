@@ -56,6 +56,18 @@ test('a page that is read backwards ends before the one that was read last', () 
   expect(placePage(known, [], { before: 1000 * PLACE_STEP })).toEqual([]) // it held read marks alone
 })
 
+test.each([
+  ['nothing', []],
+  ['much older ones', [text('1', 1000, 1000)]],
+])(
+  'a text without room in its second stays near it, so that others can be placed by their times: %s above',
+  (_, older) => {
+    const known = [...older, text('9', 9000, 9000)]
+    const placed = placePage(known, [text('8', 9000)], { before: 9000 * PLACE_STEP })
+    expect([...placed, text('7', 7000, 7000)].toSorted(compareMessages).map(({ id }) => id)).toEqual(['7', '8'])
+  },
+)
+
 test('a page that repeats what was said in the same second lies below it', () => {
   const entry = (message: ChatMessage, id: string) => ({ ...message, stanzaIds: [{ by: 'anna@a.test', id }] })
   const known = [text('1', 2000, 2000), entry(text('2', 2100, 2100), 'first'), entry(text('3', 2300, 2300), 'second')]

@@ -95,7 +95,8 @@ function longestRise(values: readonly (number | undefined)[]): number[] {
 /**
  * Gives the messages of one archive page, oldest first, their places in the chat. Of those that are known already, the
  * longest run in the archive's order stays. Where one that was sent twice stands says nothing about its other entry.
- * The whole page lies between the places `after` and `before`.
+ * The whole page lies between the places `after` and `before`. Texts without room in their second stay near it, or
+ * what is placed by its time alone would stand on their wrong side.
  */
 export function placePage(
   list: readonly ChatMessage[],
@@ -135,7 +136,7 @@ export function placePage(
     if (wanted + (end - n) * PLACE_STEP < next) last = wanted
     else {
       const neighbour = list.findLast((other) => placeOf(other) < next && isOther(other))
-      const from = Math.max(last, neighbour ? placeOf(neighbour) : 0)
+      const from = Math.max(last, neighbour ? placeOf(neighbour) : 0, next - SECOND_MS * PLACE_STEP)
       last = from + (next - from) / (end - n + 1)
     }
     return { ...message, place: last }
