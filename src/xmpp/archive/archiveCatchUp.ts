@@ -20,6 +20,7 @@ import {
   archivePeerOf,
   type ArchivedAction,
   asArchived,
+  atEntry,
   replacementQueue,
   storeReplacement,
   takePeersReceipt,
@@ -153,6 +154,7 @@ async function readItem(
   if (msg.attrs.type === 'groupchat') return { item, parsed: null, lost: false }
   let consumed = false
   let blocked = false
+  let ownCopy: ChatMessage | undefined
   const parsed = await parseChatMessageEl(msg, {
     meBare: account,
     archiveTs: ts,
@@ -160,11 +162,15 @@ async function readItem(
     historyReplay: false,
     preserveSessionOnFailure: run.preserveSessions,
     onControlConsumed: () => (consumed = true),
-    onKnownOwnCopy: () => (consumed = true),
+    onKnownOwnCopy: (copy) => (ownCopy = copy),
     onSignalBlocked: () => (blocked = true),
     deferRecoveryReplacement: defer,
   })
   owner.check()
+  if (ownCopy) {
+    const known = atEntry(ownCopy, { by: account, id: archiveId }, ts)
+    return { item, parsed: { msg: known, wantsReceipt: false, wantsMarkable: false, fullFrom: account }, lost: false }
+  }
   const closed = !parsed && !isSignalChatMessage(msg) && !consumed && encryptedPayload(msg) && hasKeyForThisDevice(msg)
   return { item, parsed, lost: blocked || Boolean(closed) }
 }

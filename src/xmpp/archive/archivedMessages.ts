@@ -1,6 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { bareJid } from '@/core/jid'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { isOtherText, isSameMessage } from '@/core/session/sameMessage'
@@ -45,6 +45,17 @@ export const asArchived = (msg: ChatMessage, archiveId: string, receipt: ChatMes
   id: msg.id || archiveId || makeId('m'),
   fromArchive: true,
   receipt,
+})
+
+/**
+ * What the chat has already stands for an entry that doesn't open again. An own text that left twice, since the program
+ * died in between, may open only once here: it still belongs where it came first, as for everybody else.
+ */
+export const atEntry = (known: ChatMessage, entry: StanzaId, ts = known.ts): ChatMessage => ({
+  ...known,
+  ts,
+  ...(entry.id && { stanzaIds: [entry] }),
+  fromArchive: true,
 })
 
 export type Replacement = () => Promise<ParsedMessage | null>

@@ -119,6 +119,22 @@ test('a text that was edited twice keeps its newest words for whoever heard both
   expect(bodies()).toEqual(['second'])
 })
 
+test.each([
+  ['is read backwards', readBackwards, []],
+  [
+    'was written here',
+    catchUpArchive,
+    [{ id: 'own', from: anna, to: boris, body: 'own', ts: NOON + 500_000, mine: true }],
+  ],
+])('an own text that left twice and opens only once stands where it came first when it %s', async (_, read, here) => {
+  const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
+  plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
+  archive.messages = [said(anna, 'own', 'closed'), said(boris, 'a'), ...receipts(40), said(anna, 'own')]
+  for (const message of here) session().addMessage({ ...message, encrypted: true })
+  await read()
+  expect(bodies()).toEqual(['own', 'a'])
+})
+
 test('a text that waits for the confirmation of its device keeps its place among the others', async () => {
   const textOf = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
   plug(encryption.decryptMessage, (message) => Promise.resolve(textOf(message) === 'locked' ? null : textOf(message)))

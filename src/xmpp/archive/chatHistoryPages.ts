@@ -20,6 +20,7 @@ import {
   archivePeerOf,
   type ArchivedAction,
   asArchived,
+  atEntry,
   replacementQueue,
   storeReplacement,
   takePeersReceipt,
@@ -117,6 +118,7 @@ async function parsePage(
       page.moderated.push(moderated)
       continue
     }
+    let ownCopy: ChatMessage | undefined
     const parsed = await parseChatMessageEl(msg, {
       meBare: account,
       archiveTs: ts,
@@ -124,12 +126,14 @@ async function parsePage(
       ...(group && { mucNick }),
       historyReplay: true,
       deferRecoveryReplacement: defer,
+      onKnownOwnCopy: (copy) => (ownCopy = copy),
     })
     owner.check()
     if (!parsed) {
       // A text that is here and doesn't open again still has its place among the others.
-      const known = findByAnyId(messagesWith(chat), archiveId).find((each) => assignedId(each, archive) === archiveId)
-      if (known) page.messages.push({ ...known, ts: ts ?? known.ts, fromArchive: true })
+      const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
+      const known = ownCopy ?? findByAnyId(messagesWith(chat), archiveId).find(isHere)
+      if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
       if (!group) page.others.push(msg)
       continue
     }

@@ -2,6 +2,7 @@ import type { Element } from '@xmpp/client-core'
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIds } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
 import { messageStableId, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
@@ -74,12 +75,13 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
   }
 }
 
-/** Whether the own message stands in the chat already, opened: another device's copy of it may then fail unseen. */
-export function hasReadableOwnCopy({ message, me, group, sender, recipient, nick, mine }: Envelope): boolean {
-  if (!mine) return false
+/** The own message as it stands in the chat already, opened: another copy of it may then fail unseen. */
+export function findReadableOwnCopy(envelope: Envelope): ChatMessage | undefined {
+  const { message, me, group, sender, recipient, nick, mine } = envelope
+  if (!mine) return undefined
   const peer = group ? sender : recipient
   const known = new Set([message.attrs.id, originId(message), ...stanzaIdsOf(message).map(({ id }) => id)])
-  return messagesWith(peer).some(
+  return messagesWith(peer).find(
     (own) =>
       own.mine &&
       own.encrypted === true &&

@@ -15,7 +15,7 @@ import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { DEVICE_APPROVAL, encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
 import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
-import { authorOf, type Envelope, hasReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
+import { authorOf, type Envelope, findReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
 import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
@@ -69,12 +69,12 @@ function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefin
 /** What becomes of a message that didn't open. */
 function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure): Content {
   const replay = options.historyReplay === true
-  const copy = hasReadableOwnCopy(envelope)
+  const copy = findReadableOwnCopy(envelope)
   // A key counts as spent only where repeats are expected.
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return 'drop'
-  if (isSilentDecryptFailure({ mine: envelope.mine, copy, replay, spent })) {
-    if (copy) options.onKnownOwnCopy?.()
+  if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent })) {
+    if (copy) options.onKnownOwnCopy?.(copy)
     return 'drop'
   }
   const { mine, sender } = envelope

@@ -23,8 +23,8 @@ export interface ParseOptions {
   deferRecoveryReplacement?(parseAgain: () => Promise<ParsedMessage | null>): boolean
   /** The message was for the program and did its work. */
   onControlConsumed?(): void
-  /** An own copy that didn't open is already there, readable. */
-  onKnownOwnCopy?(): void
+  /** An own text that didn't open is already there, readable. */
+  onKnownOwnCopy?(copy: ChatMessage): void
   onSignalBlocked?(): void
 }
 
