@@ -21,6 +21,7 @@ const boris = 'boris@kavinta.test'
 const vera = 'vera@kavinta.test'
 const STEPS = 70
 const BURST = 50
+const CLOSED = 'closed'
 
 /** What a day of this device is like: shares of its moments, and its clock. */
 interface Day {
@@ -40,7 +41,7 @@ interface Day {
   restarts?: number
   /** That history is one of an earlier version, where texts had no places. */
   upgrade?: boolean
-  /** Own texts whose confirmation is lost leave once more. */
+  /** Own texts whose confirmation is lost leave once more. Of some only the later copy opens here. */
   repeats?: number
   /** What a broken line lost comes again later, after newer texts, before the archive is read. */
   resent?: number
@@ -130,10 +131,12 @@ async function live(day: Day, seed: number): Promise<string[]> {
         pass(below(5000))
         hear()
       }
-    service.keep(textOf(anna, id))
+    const first = service.keep(textOf(anna, id))
     pass(below(30))
     const isRepeated = chance(repeats)
     if (isRepeated) {
+      if (chance(0.5))
+        service.archive.messages[Number(first)] = xml('message', textOf(anna, id).attrs, ...sealed(CLOSED))
       pass(below(30_000))
       if (chance(0.5)) hear()
       await takeArriving()
@@ -235,7 +238,8 @@ beforeEach(() => {
   plugMessaging()
   plug(encryption.decryptMessage, async (message) => {
     for (let left = turnsToOpen(); left > 0; left--) await nextTask()
-    return message.getChild('encrypted')?.getChildText('payload') ?? null
+    const text = message.getChild('encrypted')?.getChildText('payload')
+    return text === undefined || text === CLOSED ? null : text
   })
 })
 afterEach(() => void vi.useRealTimers())
