@@ -38,6 +38,7 @@ import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { requestScrollToBottom } from '@/chat/text/chatEvents'
 import type { AssistantDraftRequest } from '@/core/appBus'
 import { userErrorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
 import { sameBareJid } from '@/core/jid'
 import { hapticMedium } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
@@ -160,7 +161,10 @@ export function MessageForm({
     setSending('files')
     const refused = await sendAttachments(place, attachments)
     if (refused && field.current) setOffer(refused)
-    else if (refused) addPendingAttachments([makePendingAttachment(refused.file, refused.name)])
+    else if (refused) {
+      const back = makePendingAttachment(refused.file, refused.name)
+      addPendingAttachments([{ ...back, refused: { chat: to, messageId: makeId('m') } }])
+    }
     if (!written) hapticMedium()
     setSending(undefined)
   }

@@ -87,6 +87,7 @@ describe('a send of several files', () => {
     await flushFileOutbox()
     expect(files()).toEqual(['one', 'two'])
     expect(pack()).toEqual(['three'])
+    expect(takePendingAttachments(clara)).toEqual([]) // refused while another chat was open
   })
 
   test('takes a waiting file along, and the outbox forgets it', async () => {
@@ -122,6 +123,7 @@ describe('a send of several files', () => {
     useSession.getState().setMucOccupant(inRoom.chat, 'b', true, boris)
     expect(await sendAttachments(inRoom, [pick('one'), pick('two')])).toBeUndefined()
     expect(pack()).toEqual(['one', 'two'])
+    expect(takePendingAttachments(clara)).toEqual([])
   })
 })
 

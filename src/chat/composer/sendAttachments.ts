@@ -81,18 +81,22 @@ function sendLater(route: Route, left: readonly Outgoing[], error: string): void
 
 /** Puts what can't go now where the user or the connection can send it later. */
 function keepUnsent(route: Route, left: readonly Outgoing[], error: unknown): DirectTransferOffer | undefined {
-  const [first, ...others] = left
+  const [first] = left
   if (!isPermanentUploadError(error)) {
     sendLater(route, left, userErrorText(error))
     return undefined
   }
   for (const outgoing of left) leaveToUser(route, outgoing)
+  const back = left.map((outgoing) => ({
+    ...unsent(outgoing),
+    refused: { chat: route.chat, messageId: outgoing.messageId },
+  }))
   if (error.tooLarge && first && !isRoomJid(route.chat)) {
-    addPendingAttachments(others.map(unsent))
+    addPendingAttachments(back.slice(1))
     showToast('Файл больше лимита сервера – можно отправить напрямую (P2P)')
     return { file: first.attachment.file, name: first.attachment.name, reason: error.message }
   }
-  addPendingAttachments(left.map(unsent))
+  addPendingAttachments(back)
   showToast(error.message)
   return undefined
 }

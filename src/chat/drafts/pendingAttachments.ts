@@ -19,6 +19,8 @@ export interface PendingAttachment {
   kind?: 'sticker'
   /** It also waits in the file outbox, which sends it when the line is back. */
   queued?: Destined & { id: string }
+  /** It was sent there and refused. Nobody else may get it because another chat is open by then. */
+  refused?: Destined
 }
 
 /** Where an attachment goes, whatever chat is open. */
@@ -59,7 +61,8 @@ export function removePendingAttachment(removed: PendingAttachment): void {
   keep((attachment) => attachment !== removed)
 }
 
-export const destinationOf = ({ queued, spoken }: PendingAttachment): Destined | undefined => queued ?? spoken
+export const destinationOf = ({ queued, spoken, refused }: PendingAttachment): Destined | undefined =>
+  queued ?? spoken ?? refused
 
 /** Whether the next send in that chat takes the attachment along: one that is meant for another chat stays. */
 export function goesWith(chat: string, attachment: PendingAttachment): boolean {
@@ -87,7 +90,7 @@ export function settleQueuedAttachment(id: string, sent: boolean): void {
   else if (getPendingAttachments().some(({ queued }) => queued?.id === id))
     pack.setState({
       attachments: getPendingAttachments().map((attachment) =>
-        attachment.queued?.id === id ? { ...attachment, queued: undefined } : attachment,
+        attachment.queued?.id === id ? { ...attachment, queued: undefined, refused: attachment.queued } : attachment,
       ),
     })
 }
