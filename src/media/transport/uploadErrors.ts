@@ -1,4 +1,3 @@
-import { userErrorText } from '@/core/errorText'
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
@@ -54,9 +53,9 @@ export function uploadErrorFromIq(error: unknown): UploadError | undefined {
         )
       : tooLarge('Сервер считает файл слишком большим.')
   }
-  // Its own words mostly are English.
-  const refused = (message: string) =>
-    new UploadError(userErrorText(element.getChildText('text')?.trim() ?? '', message), { permanent: true })
+  // Its own words mostly are English, and speak of the server: "quota" isn't this device's disk.
+  const said = element.getChildText('text')?.trim() ?? ''
+  const refused = (message: string) => new UploadError(/[а-яё]/i.test(said) ? said : message, { permanent: true })
   if (element.getChild('resource-constraint')) return new UploadError('На сервере сейчас нет места для файлов.')
   if (element.getChild('not-acceptable')) return refused('Сервер отказался принимать этот файл.')
   if (element.getChild('not-allowed') ?? element.getChild('forbidden'))
