@@ -23,9 +23,10 @@ export function openOnNewDevice(room: string, guest: string, sendAgain: () => Pr
     if (sameAccount() && BELONGING.includes(affiliationIn({ mucMembers }, guest))) await sendAgain()
   }
   const stop = onAnnounced('tremzor-omemo-device-verified', ({ peer }) => {
-    if (sameAccount() && peer !== guest) return
-    if (!sameAccount() || !hasUnconfirmedDevice(guest)) stop()
-    if (sameAccount()) again().catch((error: unknown) => log.warn('room', 'invitation not sent to a new device', error))
+    if (!sameAccount()) return stop()
+    if (peer !== guest) return
+    if (!hasUnconfirmedDevice(guest)) stop()
+    again().catch((error: unknown) => log.warn('room', 'invitation not sent to a new device', error))
   })
   showToast(`Новое устройство: ${chatName(guest)}. Приглашение откроется там, когда вы сверите отпечаток.`, {
     sticky: true,

@@ -9,15 +9,15 @@ import { isGoing } from '@/calls/lifecycle/currentCall'
 import { guessAlternatives, markPeerGone } from '@/calls/recovery/peerAddress'
 import {
   beginOwnRestart,
+  dropRestartOffer,
   endGathering,
   giveUpTurn,
-  dropRestartOffer,
   isRestartBusy,
   isRestartOnItsWay,
+  noteRestartAcked,
   noteRestartAnswered,
   noteRestartOffered,
   noteRestartRepeated,
-  noteRestartAcked,
   type RestartState,
 } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'

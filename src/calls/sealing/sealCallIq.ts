@@ -79,7 +79,8 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
       const target = await cabinDeviceAt(roomRoute!, to, cabinDevice)
       elements = target && (await encryptCabinCall(target, text))
     } else {
-      const sealed = await encryptMessage(identity, text, { readOnce: true, readers: 'all' }) // for the device that is in the call
+      // For the device that is in the call.
+      const sealed = await encryptMessage(identity, text, { readOnce: true, readers: 'all' })
       if (sealed.ok) elements = sealed.elements
     }
   } catch (error) {

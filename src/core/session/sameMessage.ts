@@ -102,7 +102,10 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
 
 // Who has only an id
 
-/** The message of a chat that a receipt, a mark or a change means by the id. In a group anybody can give his text the id of another one. */
+/**
+ * The message of a chat that a receipt, a mark or a change means by the id. In a group anybody can give his text the id
+ * of another one.
+ */
 export function findMeant(list: readonly ChatMessage[], chat: string, id: string): ChatMessage | undefined {
   const named = findByAnyId(list, id)
   const archive = bareJid(chat)
@@ -118,7 +121,10 @@ export function isAuthor(author: string, from: string | undefined, jid: string |
   return from === author || from === bare || (nick !== '' && from === nick) || (from === 'me' && bareJid(jid) === bare)
 }
 
-/** The message that a quote means, as long as it is loaded. In a group anybody can take its id, and name himself at will. */
+/**
+ * The message that a quote means, as long as it is loaded. In a group anybody can take its id, and name himself at
+ * will.
+ */
 export function findQuoted(messages: readonly ChatMessage[], id: string, author = ''): ChatMessage | undefined {
   const found = findByAnyId(messages, id)
   const assigned = found.find((message) => isAssigned(message, message.to, id))
@@ -127,7 +133,9 @@ export function findQuoted(messages: readonly ChatMessage[], id: string, author 
   return assigned ?? found.find(byAuthor) ?? found[0]
 }
 
-/** The stored copy of what a room tells again. An own one may lack the room's id, when the line broke before its echo. */
+/**
+ * The stored copy of what a room tells again. An own one may lack the room's id, when the line broke before its echo.
+ */
 export function findReplayed(
   list: readonly ChatMessage[],
   room: string,
