@@ -15,6 +15,8 @@ export interface CallView {
   /** Both could talk at some time. */
   everActive: boolean
   micOn: boolean
+  /** Switching it off closed that of cabins and groups too, and the next press takes that back. */
+  silencesRooms: boolean
   camOn: boolean
   sharing: boolean
   /** Each event brings a new record, also for the same stream. */
@@ -41,6 +43,7 @@ export const newCallView = (): CallView => ({
   lingering: false,
   everActive: false,
   micOn: true,
+  silencesRooms: false,
   camOn: false,
   sharing: false,
   local: null,

@@ -31,7 +31,8 @@ export const roomCallManager = {
   join: (room: string, options?: JoinOptions): Promise<void> => joinVoice(room, options),
   /** Settles when the others were told, after a second at the latest. */
   leave: leaveVoice,
-  toggle: (room: string): Promise<void> => (enteredStay()?.room === bareJid(room) ? leaveVoice() : joinVoice(room)),
+  toggle: (room: string, options?: JoinOptions): Promise<void> =>
+    enteredStay()?.room === bareJid(room) ? leaveVoice() : joinVoice(room, options),
   /** For another voice; the cabin of this one closes. */
   leaveForPersonalCall,
   /** The account ends, or the user signs out. */

@@ -20,10 +20,17 @@ import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { detectPlatform } from '@/core/platform/detect'
+import { useSettings } from '@/core/settings/settingsStore'
 import { useSession } from '@/core/session/sessionStore'
 import { Overlay } from '@/look/overlay/Overlay'
 
 const shrink = (minimized: boolean) => useGroupCall.setState({ minimized })
+
+/** As in a cabin, he is silent until he wants to be heard, also when he comes back. */
+function switchMic(on: boolean): void {
+  useSettings.getState().patch({ cabinMicMuted: !on })
+  roomCallManager.setMicOn(on)
+}
 
 /** The two things that a call can always be asked for, in full and as a bar. */
 export function GroupVoiceButtons({ micOn, small }: { micOn: boolean; small?: boolean }) {
@@ -39,7 +46,7 @@ export function GroupVoiceButtons({ micOn, small }: { micOn: boolean; small?: bo
         label={`${micOn ? off : on} микрофон`}
         off={!micOn}
         small={small}
-        onClick={() => roomCallManager.setMicOn(!micOn)}
+        onClick={() => switchMic(!micOn)}
       />
       {isCallAudioSupported() && hasChoice && (
         <CallButton

@@ -7,6 +7,7 @@ import { GroupCallOverlay } from '@/callui/group/GroupCallOverlay'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { VoicePlayer } from '@/callui/voicePlayer'
 import { isCabinRoom } from '@/core/jid'
+import { useSettings } from '@/core/settings/settingsStore'
 
 /** By nick. */
 const players = new Map<string, VoicePlayer>()
@@ -48,5 +49,6 @@ function follow(voice: RoomCallManager): void {
 export async function toggleGroupCall(room: string): Promise<void> {
   const voice = await loadRoomCalls()
   follow(voice)
-  await voice.toggle(room)
+  const { cabinMicMuted, cabinPtt } = useSettings.getState()
+  await voice.toggle(room, { startMuted: cabinMicMuted || cabinPtt })
 }

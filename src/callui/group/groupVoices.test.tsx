@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { playVoices } from '@/callui/group/followGroupCall'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { playVoices, toggleGroupCall } from '@/callui/group/followGroupCall'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useSettings } from '@/core/settings/settingsStore'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
@@ -51,4 +52,15 @@ test('whoever is called like something that every record has is only a name', ()
   const contact = { jid: room, name: 'Поход', kind: 'group' as const, mucOccupantJids: {}, mucOccupantColors: {} }
   const [, other] = groupCallPeople(call, [contact], 'anna@kavinta.test', 1)
   expect(other).toMatchObject({ name: 'constructor', jid: '', color: undefined })
+})
+
+test.each([
+  [{ cabinMicMuted: true }, true],
+  [{ cabinPtt: true }, true],
+  [{}, false],
+])('nobody is heard by surprise in a group’s call: %o', async (settings, startMuted) => {
+  const toggle = vi.spyOn(roomCallManager, 'toggle').mockResolvedValue()
+  useSettings.getState().patch({ cabinMicMuted: false, cabinPtt: false, ...settings })
+  await toggleGroupCall('group@kavinta.test')
+  expect(toggle).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
 })

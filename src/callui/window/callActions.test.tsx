@@ -5,6 +5,7 @@ import { newCallView, patchCallView, useCallView } from '@/callui/callView'
 import type { ScreenShareChoice } from '@/callui/pickers/screenChoice'
 import { callActions } from '@/callui/window/callActions'
 import { startCallScreenShare } from '@/callui/window/shareScreen'
+import { useSettings } from '@/core/settings/settingsStore'
 import { wait } from '@/core/wait'
 
 /** How long the camera takes to open. */
@@ -54,4 +55,14 @@ test('a screen that doesn’t come says so, unless the call ended meanwhile', as
   }
   expect(await toastAfter(null)).toBeUndefined()
   expect(await toastAfter(call)).toContain('Экран не показан')
+})
+
+test.each([
+  ['is silent at the end', false, 1, true],
+  ['was silent for a while', false, 2, false],
+  ['was silent in the cabin before', true, 2, true],
+])('whoever %s begins like that in the next cabin or group', (_who, before, presses, muted) => {
+  useSettings.getState().patch({ cabinMicMuted: before })
+  for (let press = 0; press < presses; press++) callActions.toggleMic()
+  expect(useSettings.getState().cabinMicMuted).toBe(muted)
 })

@@ -4,6 +4,7 @@ import { playVoice } from '@/callui/window/remoteVoice'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
+import { useSettings } from '@/core/settings/settingsStore'
 
 const view = useCallView.getState
 const toggle = (panel: 'fanOpen' | 'reportOpen' | 'inviteOpen') => () => patchCallView({ [panel]: !view()[panel] })
@@ -42,9 +43,12 @@ export const callActions = {
   hangUp: (): void => void callController.hangup(),
   close: (): void => void closeFailed(),
 
+  /** Whoever is silent here is silent in the cabin or group where he goes next: nobody is heard by surprise. */
   toggleMic: (): void => {
     const micOn = !view().micOn
-    patchCallView({ micOn })
+    const { cabinMicMuted, patch } = useSettings.getState()
+    if (!micOn || view().silencesRooms) patch({ cabinMicMuted: !micOn })
+    patchCallView({ micOn, silencesRooms: !micOn && !cabinMicMuted })
     callController.setMicOn(micOn)
   },
   toggleCam: async (): Promise<void> => {

@@ -16,6 +16,7 @@ import {
   setCabinStay,
 } from '@/music/session/cabinSession'
 import { leaveCabinVoice } from '@/music/voice/joinVoice'
+import { keepDeafSilence } from '@/music/voice/microphoneRules'
 import { distrustRoster } from '@/music/voice/presenceCues'
 
 /** The others would press dead buttons until the host counts as gone; but nobody wants to wait for them for long. */
@@ -55,6 +56,7 @@ async function close(stay: CabinStay, next?: string): Promise<void> {
 
 /** Nothing of the stay sounds, listens or ticks any more. */
 function endStay(stay: CabinStay, next?: string): void {
+  keepDeafSilence(stay)
   for (const undo of stay.cleanUps.splice(0)) undo()
   for (const music of musicsOf(stay)) music.end(next)
   setCabinStay(null)

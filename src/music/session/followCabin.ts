@@ -21,7 +21,13 @@ import { type CabinStay, changed, isCabinOpen, musicsOf } from '@/music/session/
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
 import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
-import { followModerator, giveMicBack, keepMicClosed, syncCabinPresence } from '@/music/voice/microphoneRules'
+import {
+  followModerator,
+  giveMicBack,
+  keepDeafSilence,
+  keepMicClosed,
+  syncCabinPresence,
+} from '@/music/voice/microphoneRules'
 import { distrustRoster, feedCues, setPageAsleep, stopCues } from '@/music/voice/presenceCues'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -74,6 +80,7 @@ function followPageCache(stay: CabinStay): () => void {
   const onHide = ({ persisted }: PageTransitionEvent) => {
     trusted = persisted && stay.rosterReady ? place() : undefined
     setPageAsleep(true)
+    keepDeafSilence(stay)
     distrustRoster()
   }
   const onShow = ({ persisted }: PageTransitionEvent) => {

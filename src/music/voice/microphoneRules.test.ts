@@ -4,7 +4,16 @@ import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { setModeration } from '@/cabins/moderation/moderationState'
 import { useSettings } from '@/core/settings/settingsStore'
 import { type CabinStay, setCabinStay } from '@/music/session/cabinSession'
-import { followModerator, giveMicBack, pttDown, pttUp, setDeafened, setMicOn } from '@/music/voice/microphoneRules'
+import {
+  followModerator,
+  giveMicBack,
+  keepDeafSilence,
+  pttDown,
+  pttUp,
+  setDeafened,
+  setMicOn,
+  startsMuted,
+} from '@/music/voice/microphoneRules'
 
 const room = 'music-1@groups.test'
 let cabin: CabinStay
@@ -78,4 +87,11 @@ test('a microphone that is switched on before the voice is back comes on with it
   expect(roomCallManager.isMicOn).toBe(false)
   voiceIsBack()
   expect(roomCallManager.isMicOn).toBe(true)
+})
+
+test('whoever heard nobody when his stay ended is silent in the next one', () => {
+  enter()
+  setDeafened(true)
+  keepDeafSilence(cabin)
+  expect(startsMuted({ ...cabin, deafened: false })).toBe(true)
 })

@@ -23,6 +23,11 @@ export function keepModeratorMute({ room, account }: CabinStay): void {
   if (isVoiceMutedByModerator(room, account) && !settings().cabinMicMuted) settings().patch({ cabinMicMuted: true })
 }
 
+/** The stay or its page ends: whoever heard nobody isn't heard by surprise at the next one. */
+export function keepDeafSilence({ deafened }: CabinStay): void {
+  if (deafened) settings().patch({ cabinMicMuted: true })
+}
+
 function isMutedByUser({ deafened }: CabinStay): boolean {
   const { cabinMicMuted, cabinPtt } = settings()
   return cabinMicMuted || cabinPtt || deafened
