@@ -61,10 +61,12 @@ test('a call that nobody takes stays in both chats; one whose caller is gone end
   await expect(there.getByRole('button', { name: 'Ответить' })).toBeVisible()
   await here.close()
   await there.getByRole('button', { name: 'Ответить' }).click()
-  // His other devices hear of it first, then the caller; the minute begins.
+  // His other devices hear of it first, then the caller; the minute begins, or a little later with a slow microphone.
   await expect.poll(() => told.includes(boris.jid) && told.at(-1) !== boris.jid).toBe(true)
-  await there.clock.fastForward(61_000)
-  await expect(there.getByText('Связь потеряна (нет ответа)').first()).toBeVisible()
+  await expect(async () => {
+    await there.clock.fastForward(61_000)
+    await expect(there.getByText('Связь потеряна (нет ответа)').first()).toBeVisible({ timeout: 1000 })
+  }).toPass()
   expect(await openTracks(there)).toBe(0)
 
   await there.setViewportSize(PHONE)

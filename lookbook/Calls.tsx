@@ -49,6 +49,8 @@ const STATES: State[] = [
     call: { note: 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы' },
   },
   { title: 'Там звонит', call: { state: 'ringing' }, view: { micOn: false } },
+  { title: 'Там ответили', call: { state: 'ringing', answeredAt: 1 } },
+  { title: 'Там ответили, полоса', call: { state: 'ringing', answeredAt: 1 }, bar: true },
   { title: 'У него новое устройство', call: { state: 'ringing', silentDevice: true } },
   { title: 'Звонят нам', call: { state: 'ringing', direction: 'incoming' } },
   { title: 'Звонят с видео', call: { state: 'ringing', direction: 'incoming', media: ['audio', 'video'] } },

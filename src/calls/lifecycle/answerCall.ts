@@ -6,7 +6,7 @@ import { untilSession } from '@/core/session/untilSession'
 import { answerOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
-import { callStep, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
@@ -27,7 +27,10 @@ async function untilLineIsThere(call: Call): Promise<void> {
 }
 
 async function openMicrophone(call: Call): Promise<void> {
-  const stopHint = callTimer(call, HINT_AFTER_MS, () => setState(call, { note: MIC_PROMPT_NOTE }))
+  const stopHint = callTimer(call, HINT_AFTER_MS, () => {
+    setState(call, { note: MIC_PROMPT_NOTE })
+    void sendCallNotice(peerAddress(call), callStep('accept', call.session.id)) // the caller would give up
+  })
   await prepareMedia(call)
   stopHint()
   if (isGoing(call) && call.session.note) setState(call, { note: undefined })
@@ -39,13 +42,17 @@ export async function acceptIncoming(): Promise<void> {
   if (!call || !isGoing(call) || call.session.direction !== 'incoming' || call.acceptedHere) return
   const { id } = call.session
   const caller = peerAddress(call)
+  let refusal = callStep('reject', id)
   call.acceptedHere = true
   setState(call, { state: 'connecting' })
   void sendCallNotice(bareJid(getLocalJid()), callStep('accept', id)) // the own other devices fall silent
   try {
     await untilLineIsThere(call)
     if (!isGoing(call) || !(await takeVoice(call))) return
-    await openMicrophone(call)
+    await openMicrophone(call).catch((error: unknown) => {
+      refusal = microphoneRefusal(id)
+      throw error
+    })
     if (!isGoing(call)) return
     const { parkedInitiate } = call
     call.parkedInitiate = undefined
@@ -55,7 +62,7 @@ export async function acceptIncoming(): Promise<void> {
   } catch (error) {
     if (!isGoing(call)) return
     log.error('call', 'acceptIncoming failed', error)
-    void sendCallNotice(caller, callStep('reject', id))
+    void sendCallNotice(caller, refusal)
     endLocally(call, 'failed', userErrorText(error))
   }
 }

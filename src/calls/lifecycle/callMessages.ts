@@ -19,6 +19,13 @@ export const callStep = (name: CallStep, id: string, ...children: Element[]): El
 export const proposal = (id: string, media: readonly CallMedia[]): Element =>
   callStep('propose', id, ...media.map((kind) => xml('description', { xmlns: NS.JINGLE_RTP, media: kind })))
 
+/** Turns down a call that was answered, as the microphone stayed shut. Earlier versions read it as any refusal. */
+export const microphoneRefusal = (id: string): Element =>
+  callStep('reject', id, xml('reason', { xmlns: NS.JINGLE }, xml('media-error')))
+
+export const isMicrophoneRefusal = (step: Element): boolean =>
+  step.name === 'reject' && step.getChild('reason', NS.JINGLE)?.getChild('media-error') !== undefined
+
 /**
  * Sealing takes its time, and a hangup must not overtake the answer before it. Each person has an order of his own: one
  * whose server is silent holds up no call to another.

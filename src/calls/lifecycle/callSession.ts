@@ -16,6 +16,8 @@ export interface CallSession {
   readonly error?: string
   /** A hint while it waits for the microphone, or for somebody to ring. */
   readonly note?: string
+  /** When the peer answered; his microphone isn't open yet, and he may still be asked for it. */
+  readonly answeredAt?: number
   /** A device of the peer can't ring before the user has compared its fingerprint. */
   readonly silentDevice?: boolean
   readonly iceState?: RTCIceConnectionState

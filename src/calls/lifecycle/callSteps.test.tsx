@@ -86,6 +86,13 @@ test.each<Case>([
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
 })
 
+test('whoever answered and hangs up before his microphone is open ends the call', () => {
+  begin('outgoing ringing')
+  for (const step of ['accept', 'finish'] as const)
+    takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep(step, 'c1')))
+  expect(currentCall()).toBeNull()
+})
+
 test('a goodbye counts from any device while it is only guessed which one is in the call', () => {
   const call = begin('outgoing active')
   call.restart.peerGuessed = true

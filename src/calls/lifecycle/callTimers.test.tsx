@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newCall } from '@/calls/lifecycle/call'
+import { callStep } from '@/calls/lifecycle/callMessages'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { currentCall, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { armNoAnswer, dropStaleRinging } from '@/calls/lifecycle/noAnswer'
+import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { armConnecting, onConnectionTrouble } from '@/calls/recovery/callRecovery'
 import { useSession } from '@/core/session/sessionStore'
+import { xml } from '@/xmpp/client/createXmppClient'
 
 const PEER = 'boris@kavinta.test'
 
@@ -39,6 +42,20 @@ test.each([
   await vi.advanceTimersByTimeAsync(1)
   expect(ended()).toBe('ended: Не ответили')
   expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ callEvent: 'no-answer', mine: true }])
+})
+
+test('whoever answered has a minute for his microphone, however often he says so', async () => {
+  const { call, ended } = begin('outgoing', 'ringing')
+  const answers = () => takeCallMessage(xml('message', { from: `${PEER}/a` }, callStep('accept', 'c1')))
+  armNoAnswer(call)
+  await vi.advanceTimersByTimeAsync(44_000)
+  answers()
+  await vi.advanceTimersByTimeAsync(59_999)
+  answers()
+  dropStaleRinging() // the caller looks at the page again
+  expect(ended()).toBe('still there')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(ended()).toBe('ended: Собеседник ответил, но его микрофон не включился')
 })
 
 test('a page that slept doesn’t ring on for a call that is long over', () => {

@@ -96,6 +96,20 @@ test('who answers while his line comes back talks once it is there', async () =>
   expect(boris.calls.current?.note).toBeUndefined()
 })
 
+test('who answers and is asked for his microphone isn’t given up, and when it stays shut, the caller reads that', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  await calls(anna, boris)
+  await boris.rings()
+  let refuse = (_reason: Error) => {}
+  const question = new Promise<object>((_resolve, reject) => (refuse = reject))
+  vi.spyOn(FakePeerMedia.prototype, 'getLocalMedia').mockReturnValueOnce(question)
+  void boris.calls.acceptIncoming()
+  await vi.waitUntil(() => anna.calls.current?.answeredAt, 10_000)
+  refuse(new Error('Нет доступа к микрофону'))
+  await anna.isFree()
+  expect(anna.states.at(-1)).toBe('failed: Собеседник ответил, но его микрофон не включился')
+})
+
 test('two people who call each other at once are connected', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   await Promise.all([calls(anna, boris), calls(boris, anna)])

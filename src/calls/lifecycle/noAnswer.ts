@@ -13,7 +13,11 @@ const OUTGOING_MS = 25_000
 const OUTGOING_LONG_MS = 45_000
 const INCOMING_MS = 30_000
 const INCOMING_WEB_MS = 55_000
+/** From the answer until the microphone there is open: the permission may lie deep in a system's settings. */
+const ANSWERED_MS = 60_000
 const STALE_GRACE_MS = 20_000
+
+export const NO_MICROPHONE = 'Собеседник ответил, но его микрофон не включился'
 
 const SILENT_DEVICE = '📞 Не ответили. Новое устройство собеседника не зазвонит, пока вы не сверите его отпечаток.'
 
@@ -25,23 +29,28 @@ export function outgoingNoAnswerMs(peer: string): number {
 
 export const incomingNoAnswerMs = (): number => (detectPlatform() === 'web' ? INCOMING_WEB_MS : INCOMING_MS)
 
-const waitOf = ({ direction, peerJid }: CallSession) =>
-  direction === 'outgoing' ? outgoingNoAnswerMs(peerJid) : incomingNoAnswerMs()
+function waitOf({ direction, peerJid, answeredAt }: CallSession): number {
+  if (answeredAt) return ANSWERED_MS
+  return direction === 'outgoing' ? outgoingNoAnswerMs(peerJid) : incomingNoAnswerMs()
+}
 
 export const isUnanswered = ({ state }: CallSession): boolean => state === 'proposing' || state === 'ringing'
 
-/** Ends the call when nobody answers it in time. */
+/** Ends the call when nobody answers it in time. Once more: the time begins anew. */
 export function armNoAnswer(call: Call): void {
   const ms = waitOf(call.session)
-  callTimer(call, ms, () => {
-    const { id, peerJid, direction, silentDevice } = call.session
+  call.stopNoAnswer?.()
+  call.stopNoAnswer = callTimer(call, ms, () => {
+    const { id, peerJid, direction, silentDevice, answeredAt } = call.session
     if (!isGoing(call) || !isUnanswered(call.session)) return
     if (direction === 'outgoing') {
       log.info('call', 'никто не ответил, отзываем приглашение', { id, ms })
-      callReport('warn', `не ответили за ${Math.round(ms / 1000)} секунд – звонок отозван`)
+      const missing = answeredAt ? 'микрофон собеседника не включился' : 'не ответили'
+      callReport('warn', `${missing} за ${Math.round(ms / 1000)} секунд – звонок отозван`)
       void sendCallNotice(peerJid, callStep('retract', id))
-      noteCallEvent(peerJid, 'no-answer', silentDevice ? { body: SILENT_DEVICE } : {})
-      endLocally(call, 'ended', 'Не ответили')
+      const body = answeredAt ? `📞 ${NO_MICROPHONE}` : silentDevice && SILENT_DEVICE
+      noteCallEvent(peerJid, 'no-answer', body ? { body } : {})
+      endLocally(call, 'ended', answeredAt ? NO_MICROPHONE : 'Не ответили')
     } else {
       log.info('call', 'входящий звонок никто не взял', { id })
       callReport('warn', 'звонок не взяли – гасим')
@@ -55,8 +64,8 @@ export function armNoAnswer(call: Call): void {
 export function dropStaleRinging(): void {
   const call = currentCall()
   if (!call || !isUnanswered(call.session)) return
-  const { id, startedAt } = call.session
-  const age = Date.now() - startedAt
+  const { id, startedAt, answeredAt } = call.session
+  const age = Date.now() - (answeredAt ?? startedAt)
   if (age <= waitOf(call.session) + STALE_GRACE_MS) return
   log.info('call', 'звонок протух, пока нас не было', { id, seconds: Math.round(age / 1000) })
   callReport('warn', 'звонок отменён: никто не ответил')

@@ -2,11 +2,11 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { callElementOf } from '@/calls/callElements'
 import type { Call } from '@/calls/lifecycle/call'
-import { callStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { callStep, isMicrophoneRefusal, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { currentCall, endLocally, isOver, setState } from '@/calls/lifecycle/currentCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
-import { isUnanswered } from '@/calls/lifecycle/noAnswer'
+import { armNoAnswer, isUnanswered, NO_MICROPHONE } from '@/calls/lifecycle/noAnswer'
 import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
 import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { callReport } from '@/calls/report/callReport'
@@ -37,7 +37,7 @@ export function takeCallMessage(message: Element): void {
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
   } else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
-  else if (sender === call.session.peerJid) onPeer(call, step.name, from)
+  else if (sender === call.session.peerJid) onPeer(call, step, from)
 }
 
 /** Another device of the account has answered or declined. */
@@ -63,14 +63,18 @@ export function isOtherDevice(call: Call, from: string): boolean {
   return everConnected && from !== peerFullJid && peerFullJid !== undefined && resources.includes(peerFullJid)
 }
 
-function onPeer(call: Call, step: string, from: string): void {
+function onPeer(call: Call, element: Element, from: string): void {
+  const step = element.name
   const { session } = call
   const { id, peerJid, direction, state } = session
   const calling = direction === 'outgoing' && isUnanswered(session)
   if (step === 'proceed') onProceed(call, from).catch(warnOf('authenticated call proceed failed'))
   else if (step === 'reject' && !isUnanswered(session) && from !== call.peerFullJid)
     callReport('info', 'отбой с другого устройства собеседника – разговор продолжается', from)
-  else if (step === 'reject' || step === 'retract') {
+  else if (calling && isMicrophoneRefusal(element)) {
+    callReport('warn', 'микрофон собеседника не включился')
+    endLocally(call, 'failed', NO_MICROPHONE)
+  } else if (step === 'reject' || step === 'retract') {
     log.info('call', '[call] peer reject/retract')
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
     if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteCallEvent(peerJid, 'missed')
@@ -81,7 +85,7 @@ function onPeer(call: Call, step: string, from: string): void {
     void sendCallNotice(peerJid, callStep('retract', id)) // the other devices still ring
     endLocally(call, 'failed', 'Собеседник сейчас в другом звонке')
   } else if (step === 'finish') {
-    const runs = state === 'active' || state === 'connecting'
+    const runs = state === 'active' || state === 'connecting' || session.answeredAt !== undefined
     log.info('call', runs ? '[call] peer finish' : '[call] ignore early finish in state', state)
     if (runs && !isOtherDevice(call, from)) endLocally(call, 'ended')
   } else if (step === 'ringing' && calling) {
@@ -89,7 +93,17 @@ function onPeer(call: Call, step: string, from: string): void {
     setState(call, { state: 'ringing' })
     endSilence(call)
     requireSupport(from).catch(() => {}) // known by the time of the answer
-  } else if (step === 'accept') log.info('call', '[call] JMI accept (media via jingle)')
+  } else if (step === 'accept' && calling) onAnswered(call)
+  else if (step === 'accept') log.info('call', '[call] JMI accept (media via jingle)')
+}
+
+/** He is still asked for his microphone, or it opens slowly: no time to give up. */
+function onAnswered(call: Call): void {
+  if (call.session.answeredAt) return
+  callReport('ok', 'собеседник ответил, его микрофон включается')
+  setState(call, { state: 'ringing', answeredAt: Date.now() })
+  endSilence(call)
+  armNoAnswer(call)
 }
 
 /** A device that a push has woken missed the invitation. */

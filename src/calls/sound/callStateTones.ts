@@ -6,8 +6,8 @@ const active = new Set<CallStateTones>()
 /** The browser keeps the page asleep, to show it again on a step back. */
 let pageKept = false
 
-function waitingTone({ state, direction }: CallSession): WaitingTone | undefined {
-  if (state === 'connecting' || state === 'active') return 'connecting'
+function waitingTone({ state, direction, answeredAt }: CallSession): WaitingTone | undefined {
+  if (state === 'connecting' || state === 'active' || answeredAt) return 'connecting'
   if (direction === 'incoming') return undefined
   return state === 'proposing' ? 'dialing' : state === 'ringing' ? 'ringback' : undefined
 }

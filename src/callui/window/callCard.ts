@@ -74,7 +74,8 @@ export const hasVideo = ({ call, camOn, sharing, remotePicture }: CallView): boo
     remoteTracks: [{ readyState: 'live', muted: !remotePicture }],
   })
 
-function stateOf({ state }: CallSession, scene: CallScene): string {
+function stateOf({ state, answeredAt }: CallSession, scene: CallScene): string {
+  if (state === 'ringing' && answeredAt) return 'Ответили, включают микрофон…'
   if (scene === 'ripple') return 'Восстанавливаем связь…'
   return scene === 'nebula' ? 'Связь слабая' : callStateLabel(state)
 }
