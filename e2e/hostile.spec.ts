@@ -1,10 +1,12 @@
-import type { Page } from '@playwright/test'
+import type { ConsoleMessage, Page } from '@playwright/test'
 import { domain } from '../space/server'
 import { damagedRecord, damagedStanza, damagedValue, fuzz } from './support/damage'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { react } from './support/reactions'
 import { signIn } from './support/signIn'
+
+test.describe.configure({ timeout: 90_000 * fuzz.times })
 
 /** The smallest picture. */
 const dot = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
@@ -24,7 +26,13 @@ function watchCrashes(page: Page): string[] {
 
 const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение', exact: true })
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
-const logged = (page: Page, text: RegExp) => page.waitForEvent('console', (line) => text.test(line.text()))
+
+/** Until the program has read the archive. What keeps it from that is told. */
+async function started(page: Page, load: () => Promise<unknown>, crashes: readonly string[]): Promise<void> {
+  const isRead = (line: ConsoleMessage) => line.text().includes('MAM_CATCHUP_DONE')
+  const done = page.waitForEvent('console', { predicate: isRead, timeout: 60_000 })
+  await Promise.all([done, load()]).finally(() => expect(crashes).toEqual([]))
+}
 
 async function write(page: Page, text: string): Promise<void> {
   await field(page).fill(text)
@@ -79,13 +87,13 @@ test('a server that garbles its answers breaks nothing for longer than it does s
 
   garbling = true
   for (let round = 0; round < 2 * fuzz.times; round++) {
-    await Promise.all([logged(here, /MAM_CATCHUP_DONE/), here.reload()])
+    await started(here, () => here.reload(), crashes)
     await write(there, `Помехи ${round}`)
     for (const row of (await here.locator('.chat-row').all()).slice(0, 4)) await row.click()
     expect(crashes).toEqual([])
   }
   garbling = false
-  await Promise.all([logged(here, /MAM_CATCHUP_DONE/), here.reload()])
+  await started(here, () => here.reload(), crashes)
   await openChat(here, boris.name)
   await write(there, 'Теперь слышно')
   await expect(here.locator('.msg-text', { hasText: 'Теперь слышно' })).toBeVisible()
@@ -120,7 +128,7 @@ test('with any of its records damaged, the program starts and a text gets throug
     const { xmppDomain, xmppWsUrl } = profile.settings
     const settings = { ...(damagedValue(profile.settings, 0.15, random) as object), xmppDomain, xmppWsUrl }
     shell.answers.set('profileLoad', { ...profile, settings })
-    await Promise.all([logged(here, /MAM_CATCHUP_DONE/), here.goto(shell.address)])
+    await started(here, () => here.goto(shell.address), crashes)
     const text = `Слышно ${round}`
     bare.send(
       `<message xmlns="jabber:client" type="chat" to="${anna.jid}" id="g${round}"><body>${text}</body></message>`,

@@ -12,7 +12,7 @@ const root = join(import.meta.dirname, '..')
 const env = { ...process.env, FUZZ_SEED: seed, FUZZ_TIMES: times }
 const failed = [
   ['vitest', 'run', 'hostile', 'simulated', '--testTimeout=0'],
-  ['playwright', 'test', 'hostile', '--timeout=0'],
+  ['playwright', 'test', 'hostile'],
 ].filter(([program = '', ...args]) => {
   const { status } = spawnSync(join(root, 'node_modules', '.bin', program), args, { cwd: root, env, stdio: 'inherit' })
   return status !== 0

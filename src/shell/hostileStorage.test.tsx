@@ -66,10 +66,11 @@ const awkward = fc.constantFrom(
   '__proto__',
   [null],
   { a: null },
+  { toString: 0 },
   'x'.repeat(10_000),
 )
 const names =
-  'id to body ts attempts nextAt failed replyTo at ids dev lastId lastTs archiveOnly by order unread pinned muted folders omemoDeviceTrust user domain password state steps title'.split(
+  'id to body byJid ts attempts nextAt failed replyTo at ids dev lastId lastTs archiveOnly by order unread pinned muted folders omemoDeviceTrust user domain password state steps title'.split(
     ' ',
   )
 const json = fc.letrec<{ value: unknown }>((tie) => ({

@@ -23,6 +23,29 @@ export interface ChatPrefEntry {
   wroteTo?: boolean
 }
 
+const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean'>> = {
+  lastTs: 'number',
+  unread: 'number',
+  readUpToId: 'string',
+  readUpToTs: 'number',
+  peerReadUpToTs: 'number',
+  pinned: 'boolean',
+  pinOrder: 'number',
+  muteUntil: 'number',
+  nickname: 'string',
+  wallpaper: 'string',
+  archived: 'boolean',
+  wroteTo: 'boolean',
+}
+
+/** A stored entry without the fields that hold something else than they should. */
+export const soundEntry = (stored: object): ChatPrefEntry =>
+  Object.fromEntries(
+    Object.entries(stored).filter(
+      ([name, value]) => !Object.hasOwn(KINDS, name) || typeof value === KINDS[name as keyof ChatPrefEntry],
+    ),
+  )
+
 /** What a server's whole seconds and a device's clock may differ by. */
 const NEARLY_NOW_MS = 60_000
 const RISING_TIMES = ['lastTs', 'readUpToTs', 'peerReadUpToTs'] as const

@@ -179,7 +179,7 @@ test('stored chats and folders are mended, a record of another version is left a
     null,
     { id: 'b', name: 'Б', order: 9 },
   ]
-  const byJid = { 'a@a.test': null, 'b@a.test': 5, 'c@a.test': { unread: 1 } }
+  const byJid = { 'a@a.test': null, 'b@a.test': 5, 'c@a.test': { unread: 1, readUpToTs: { toString: 0 }, nickname: 5 } }
   localStorage.setItem(KEY, JSON.stringify({ state: { byJid, folders, vpnBannerHideUntil: 0 }, version: 0 }))
   const prefs = await startedPrefs()
   prefs().endFuture(NOW)

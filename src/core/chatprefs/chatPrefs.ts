@@ -4,6 +4,7 @@ import {
   isChatPinned,
   type ChatFolder,
   type ChatPrefEntry,
+  soundEntry,
   withoutFuture,
 } from '@/core/chatprefs/chatPrefEntry'
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
@@ -35,8 +36,9 @@ export interface ChatPrefsFields {
 /** Leaves out what is no entry. A text with a forged date was read once: nothing after it would ever count as unread. */
 const soundEntries = (byJid: Record<string, ChatPrefEntry | null>): ChatPrefsFields['byJid'] =>
   Object.fromEntries(
-    Object.entries(byJid).flatMap(([jid, entry]) => {
-      if (!entry || typeof entry !== 'object') return []
+    Object.entries(byJid).flatMap(([jid, stored]) => {
+      if (!stored || typeof stored !== 'object') return []
+      const entry = soundEntry(stored)
       const future = (entry.readUpToTs ?? 0) > Date.now() + 48 * HOUR
       return [[jid, future ? { ...entry, readUpToTs: undefined } : entry]]
     }),
