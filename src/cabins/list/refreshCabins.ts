@@ -2,6 +2,7 @@ import { loadRoomCatalog, pinIn } from '@/cabins/catalog/roomCatalog'
 import type { RoomCatalog } from '@/cabins/catalog/sealedCatalog'
 import type { DeviceSession } from '@/cabins/deviceSession'
 import { isOwnCabin } from '@/cabins/invites/inviteEnvelope'
+import { readCabinNames } from '@/cabins/invites/ownCabinNames'
 import { isDoorClosed, noteRefused } from '@/cabins/list/closedDoors'
 import { forgetCabin } from '@/cabins/list/forgetCabin'
 import { knownCabins, nameCabins, setCircles } from '@/cabins/list/knownCabins'
@@ -93,6 +94,7 @@ async function readSources(pass: Pass): Promise<Set<string>> {
   pass.catalog = await orIncomplete(loadRoomCatalog())
   nameCabins(list(pass.catalog?.rooms ?? []), () => true)
   nameCabins(list(knownMusicRooms()), (known) => known === NAMELESS_CABIN)
+  void readCabinNames([...rooms].filter((room) => knownCabins.getState().names.get(room) === NAMELESS_CABIN))
   const listed = await orIncomplete(asked)
   if (listed !== undefined) {
     const privateRooms = [...(listed ?? [])].filter((room) => isOwnCabin(room) && !isUnfinishedRoom(room))

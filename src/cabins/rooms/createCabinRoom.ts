@@ -1,5 +1,6 @@
 import { rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
+import { noteCabinName } from '@/cabins/invites/ownCabinNames'
 import { bookmarkCabin } from '@/cabins/rooms/bookmarkCabin'
 import { CabinEntryError, joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { abandonRoom, destroyMusicRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
@@ -93,7 +94,10 @@ export async function createMusicRoom(
   forgetUnfinished(account, room)
   if (!sameAccount()) throw new Error('Сеанс сменился')
   setRoomContactName(room, name)
-  void bookmarkCabin(room, () => upsertBookmark(room, NAMELESS_CABIN, true))
+  void bookmarkCabin(room, async () => {
+    await noteCabinName(room, name, pin) // the user's other devices look for it once they see the bookmark
+    await upsertBookmark(room, NAMELESS_CABIN, true)
+  })
   log.info('room', 'каюта создана', { jid: room, locked: Boolean(pin) })
   return room
 }

@@ -92,7 +92,7 @@ const encryptedPayload = (message: Element) =>
  * A text that was never encrypted for this device won't open, however often it is read. Nor does one that this very
  * device sent, when the program died before it had saved how to read it again.
  */
-function hasKeyForThisDevice(message: Element): boolean {
+export function hasKeyForThisDevice(message: Element): boolean {
   const deviceId = encryption.getDeviceId()
   const header = encryptedPayload(message)?.getChild('header')
   const keys = header?.getChildren('key') ?? []
