@@ -95,7 +95,7 @@ test('contacts who show their place see each other on the people map; a stranger
   expect(sent.filter((stanza) => stanza.includes(stranger.jid))).toEqual([])
 })
 
-test('whoever hides on one device is hidden on all of them', async ({ people }) => {
+test('whoever hides on one device, from somebody or from all, is hidden on all of them', async ({ people }) => {
   test.slow() // three browsers, and a place is told every 15 seconds
   const [anna, boris] = await people('anna', 'boris')
   const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
@@ -114,6 +114,23 @@ test('whoever hides on one device is hidden on all of them', async ({ people }) 
   const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
   await expect(row).toContainText('сейчас')
   await expect(maps.desk).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
+
+  const openList = async (page: Page) => {
+    await page.getByRole('dialog').getByRole('button', { name: 'Закрыть', exact: true }).click()
+    await page.getByRole('button', { name: 'Паспорт' }).click()
+    await page.getByRole('button', { name: 'Параметры' }).click()
+    await page.getByRole('button', { name: 'GPS' }).click()
+    return page.getByRole('dialog', { name: 'Параметры' })
+  }
+  const [onPhone, onDesk] = [await openList(phone), await openList(desk)]
+  await onDesk.getByRole('checkbox', { name: boris.name }).uncheck()
+  await expect(onDesk.getByText('возможно, ещё видит', { exact: true })).toBeVisible()
+  await expect(row).toContainText('Место скрыто')
+  await onPhone.getByRole('checkbox', { name: boris.name, checked: false }).check()
+  await expect(row).toContainText('сейчас')
+  await expect(onDesk.getByRole('checkbox', { name: boris.name })).toBeChecked()
+  for (const list of [onPhone, onDesk]) await list.getByRole('button', { name: 'Открыть карту' }).click()
+
   await maps.desk.getByRole('button', { name: 'Скрыть моё место' }).click()
   await expect(row).toContainText('Место скрыто')
   for (const map of [maps.phone, maps.desk]) await expect(map).toContainText('Ваше место сейчас никому не видно')

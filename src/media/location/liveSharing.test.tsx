@@ -27,6 +27,8 @@ let sealing: number
 let gps: ReturnType<typeof testGps>
 /** When the user hid himself, as the server has it; or "silence". */
 let noted: string | undefined
+/** Whom he hides from on another device, as the server has it. */
+let hiddenFrom: Element[]
 const undo: (() => void)[] = []
 beforeEach(() => {
   vi.useFakeTimers()
@@ -49,12 +51,14 @@ beforeEach(() => {
     return Promise.resolve(void sent.push(`${stanza.attrs.to!.split('@')[0]} ${name} ${attrs.lat ?? ''}`.trim()))
   }
   noted = undefined
+  hiddenFrom = []
   const request = async (iq: Element, timeoutMs: number) => {
     if (noted === 'silence')
       return new Promise((_resolve, reject) => setTimeout(reject, timeoutMs, new Error('Timeout')))
+    const answer = (items: Element[]) => xml('iq', {}, xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', {}, ...items)))
+    if (String(iq).includes('geo:people')) return answer(hiddenFrom)
     if (iq.attrs.type === 'set') noted = /hidden:0" at="(\d+)"/.exec(String(iq))?.[1]
-    const item = noted && xml('item', {}, xml('hidden', { xmlns: 'urn:tremzor:geo:hidden:0', at: noted }))
-    return xml('iq', {}, xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', {}, item)))
+    return answer(noted ? [xml('item', {}, xml('hidden', { xmlns: 'urn:tremzor:geo:hidden:0', at: noted }))] : [])
   }
   const noEvents = { on: () => {}, removeListener: () => {} }
   setXmpp({ send, iqCaller: { request }, ...noEvents } as unknown as XmppClient)
@@ -68,7 +72,7 @@ beforeEach(() => {
   undo.push(startLiveGeoSharing())
 })
 afterEach(async () => {
-  useSettings.getState().patch({ geoShare: false })
+  useSettings.getState().patch({ geoShare: false, geoDeny: [] })
   await later(5000) // everybody is told
   for (const stop of undo.splice(0)) stop()
   setXmpp(null)
@@ -251,6 +255,35 @@ test('a hiding is noted for the devices that are away, with the next line if the
   useSession.getState().setOnline('anna@kavinta.test/here')
   await later(1000)
   expect(noted).toBe(String(hidden + 5000))
+})
+
+test('somebody denied on another device is told no place here, and the last one is gone from his map', async () => {
+  const decide = (hidden: boolean, at: number) => {
+    const person = xml('person', { xmlns: 'urn:tremzor:geo:people:0', hidden: String(hidden), at: String(at) })
+    hiddenFrom = [xml('item', { id: 'boris@kavinta.test' }, person)]
+  }
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(1000)
+  told()
+  decide(true, 1)
+  gps.moveTo({ latitude: 51, longitude: 30 })
+  await later(10_000)
+  expect(new Set(told())).toEqual(new Set(['boris geo-off', ...reached('geo-pos 51').slice(1)]))
+  decide(false, 2)
+  gps.moveTo({ latitude: 52, longitude: 30 })
+  await later(1000)
+  expect(new Set(told())).toEqual(new Set(reached('geo-pos 52')))
+})
+
+test('a round that is under way passes by whoever is denied meanwhile', async () => {
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(50) // it is being sealed for him
+  useSettings.getState().patch({ geoDeny: ['boris@kavinta.test'] })
+  await later(5000)
+  expect(sent.filter((line) => line.startsWith('boris'))).toEqual(['boris geo-off'])
+  expect(new Set(sent)).toEqual(new Set(['boris geo-off', ...reached('geo-pos 50').slice(1)]))
 })
 
 test('who signs in next is seen by nobody until he decides so himself; the first one still is', () => {

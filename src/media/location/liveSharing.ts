@@ -11,8 +11,15 @@ import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
+import { compareExceptions, readExceptions } from '@/media/location/hiddenFrom'
 import { noteHiding, readHiding } from '@/media/location/hidingNote'
-import { followLine, forgetOwnSharer, hideOnOwnDevices, tellOwnDevicesOfEnd } from '@/media/location/ownDevices'
+import {
+  followLine,
+  forgetOwnSharer,
+  hideOnOwnDevices,
+  tellOwnDevicesOfEnd,
+  useOwnSharers,
+} from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { geoIcon } from '@/media/map/mapIcons'
@@ -73,39 +80,52 @@ function updateOwnDomvaraPin({ lat, lon, speed, heading, accuracy }: Fix): void 
   })
 }
 
+const hiddenElement = (): Element => geoElement('geo-off', { session: LIVE_SESSION })
 const liveElement = (): Element =>
   isSharing()
     ? geoElement('geo-pos', { session: LIVE_SESSION, ...positionAttributes(lastFix!, ownIcon(), ownNick()) })
-    : geoElement('geo-off', { session: LIVE_SESSION })
+    : hiddenElement()
 
 /** Whom the last attempt didn't reach: logged once, not every time. */
 const unreached = perAccount(() => new Set<string>())
 
-async function sendToAll(): Promise<void> {
-  const { client, account: own, sameConnection } = captureSession()
-  if (!client || !own || !encryption.canEncrypt()) return // the next round comes soon
-  if (isSharing() && !(await mayStillShow(client, sameConnection))) return
-  const sharing = isSharing()
-  const stillMeant = () => sameConnection() && isSharing() === sharing
+const recipientsWithout = (denied: readonly string[]): GeoRecipient[] =>
+  geoRecipients({ own: ownJid(), contacts: useSession.getState().contacts, denied, cabin: currentCabin() })
 
+/** Tells each of them where the user is, or what `element` makes, for as long as that is meant. */
+async function sendLive(
+  recipients: readonly GeoRecipient[],
+  element: () => Element,
+  stillMeant: () => boolean,
+): Promise<void> {
+  const { client } = captureSession()
   const sendTo = async ({ jid, type }: GeoRecipient) => {
     try {
-      const sealed = await control.seal('geo', jid, type, liveElement())
+      const sealed = await control.seal('geo', jid, type, element())
       if (!stillMeant()) return
-      await client.send(geoMessage(jid, type, sealed))
+      await client?.send(geoMessage(jid, type, sealed))
       unreached().delete(jid)
     } catch (error) {
       if (!unreached().has(jid)) log.warn('ui', 'geo live encrypted send', { to: jid, error })
       unreached().add(jid)
     }
   }
-  const { contacts } = useSession.getState()
-  const denied = useSettings.getState().geoDeny
-  const waiting = geoRecipients({ own, contacts, denied, cabin: currentCabin() }).values()
+  const waiting = recipients.values()
   const sendOneByOne = async () => {
     for (const recipient of waiting) if (stillMeant()) await sendTo(recipient)
   }
   await Promise.all(Array.from({ length: AT_ONCE }, sendOneByOne))
+}
+
+async function sendToAll(): Promise<void> {
+  const { client, account, sameConnection } = captureSession()
+  if (!client || !account || !encryption.canEncrypt()) return // the next round comes soon
+  if (isSharing() && !(await mayStillShow(client, sameConnection))) return
+  const sharing = isSharing()
+  const { geoDeny } = useSettings.getState()
+  const sameAudience = () => !sharing || useSettings.getState().geoDeny === geoDeny
+  const stillMeant = () => sameConnection() && isSharing() === sharing && sameAudience()
+  await sendLive(recipientsWithout(geoDeny), liveElement, stillMeant)
   lastBroadcast = Date.now()
 }
 
@@ -127,6 +147,21 @@ async function sendUntilNewest(): Promise<void> {
 function broadcastGeoPosition(): Promise<void> {
   outdated = true
   return (rounds ??= sendUntilNewest())
+}
+
+/**
+ * Whom the user denies his place from now on would see the last one for a while. Where another own device shows him, it
+ * may be away, and this one says it.
+ */
+async function changeAudience(deniedBefore: readonly string[]): Promise<void> {
+  await rounds // whatever is being sealed isn't sent any more
+  const { sameConnection } = captureSession()
+  if (isSharing() || Object.keys(useOwnSharers.getState()).length > 0) {
+    const others = new Set(recipientsWithout(useSettings.getState().geoDeny).map(({ jid }) => jid))
+    const leaving = recipientsWithout(deniedBefore).filter(({ jid }) => !others.has(jid))
+    await sendLive(leaving, hiddenElement, sameConnection)
+  }
+  if (isSharing()) void broadcastGeoPosition()
 }
 
 function takeFix(fix: Fix): void {
@@ -165,7 +200,7 @@ export function takeHiding(device: string, time: number): void {
  */
 async function mayStillShow(client: XmppClient, sameConnection: SameConnection): Promise<boolean> {
   try {
-    const hidden = await readHiding(client)
+    const [hidden] = await Promise.all([readHiding(client), readExceptions(client, sameConnection)])
     if (sameConnection()) obeyHiding(hidden)
     return sameConnection() && isSharing()
   } catch {
@@ -256,6 +291,7 @@ function repeatPosition(): void {
 function takeLine(): void {
   followLine(useSession.getState().conn === 'online')
   void noteForAbsent()
+  void compareExceptions()
 }
 
 let started = false
@@ -265,7 +301,8 @@ export function startLiveGeoSharing(): () => void {
   if (started) return () => {}
   started = true
   const undo = [
-    useSettings.subscribe(({ geoShare }, before) => {
+    useSettings.subscribe(({ geoShare, geoDeny }, before) => {
+      if (geoDeny !== before.geoDeny) void changeAudience(before.geoDeny)
       if (geoShare === before.geoShare) return
       if (geoShare && ownJid()) decide(SHARER_KEY)
       if (!geoShare && isOwnDecision()) void hideAndTell()

@@ -5,41 +5,59 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
+import { Notice } from '@/look/controls/Notice'
 import { CheckRow } from '@/look/controls/Row'
 import { SettingRow } from '@/look/controls/SettingRow'
+import { hidePlaceFrom, isDecidedHereAlone } from '@/media/location/hiddenFrom'
 import { hideElsewhere, useGeoShareStatus } from '@/media/location/liveSharing'
+import { ownSharersTo, useOwnSharers } from '@/media/location/ownDevices'
 import { openDomvaraMap } from '@/media/map/peopleMap'
 import { ShownElsewhere } from '@/media/map/ShownElsewhere'
+import { useNow } from '@/media/map/useNow'
 import { useOwnSharerNames } from '@/media/map/useOwnSharerNames'
 import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 
+/** What another own device does isn't known here until it has had its time, or there is a line to it. */
 function Audience() {
   const contacts = useSession((session) => session.contacts)
-  const denied = useSettings((settings) => settings.geoDeny)
+  const isOffline = useSession(({ conn }) => conn !== 'online')
+  const denied = useSettings((settings) => settings.geoDeny).map(bareJid)
+  const sharers = useOwnSharers()
+  const now = useNow()
   const people = contacts.filter(isRosterContact)
   if (people.length === 0)
     return <p className="settings-note">В списке пока никого. Когда появятся, им будет видно вас на карте.</p>
-  const allow = (jid: string, allowed: boolean) => {
-    const others = useSettings.getState().geoDeny.filter((entry) => bareJid(entry) !== jid)
-    useSettings.getState().patch({ geoDeny: allowed ? others : [...others, jid] })
-  }
+  const showing = new Set(isOffline ? [] : denied.flatMap((jid) => ownSharersTo(sharers, jid, now)))
+  const maySee = (jid: string) => (isOffline ? isDecidedHereAlone(jid) : ownSharersTo(sharers, jid, now).length > 0)
   return (
-    <div>
-      {people.map(({ jid: address, name }) => {
-        const jid = bareJid(address)
-        const title = name || localPart(jid)
-        return (
-          <CheckRow
-            key={jid}
-            leading={<ProfileAvatar jid={jid} name={title} size={32} />}
-            title={title}
-            label={title}
-            checked={!denied.some((entry) => bareJid(entry) === jid)}
-            onChange={(allowed) => allow(jid, allowed)}
-          />
-        )
-      })}
-    </div>
+    <>
+      <div>
+        {people.map(({ jid: address, name }) => {
+          const jid = bareJid(address)
+          const title = name || localPart(jid)
+          const isDenied = denied.includes(jid)
+          return (
+            <CheckRow
+              key={jid}
+              leading={<ProfileAvatar jid={jid} name={title} size={32} />}
+              title={title}
+              detail={isDenied && maySee(jid) && 'возможно, ещё видит'}
+              label={title}
+              checked={!isDenied}
+              onChange={(allowed) => hidePlaceFrom(jid, !allowed)}
+            />
+          )
+        })}
+      </div>
+      {showing.size > 0 && (
+        <Notice>
+          {`Если «возможно, ещё видит» не исчезнет за минуту, снимите галочку и на другом вашем устройстве: ${[...showing].join('; ')}.`}
+        </Notice>
+      )}
+      {isOffline && people.some(({ jid }) => isDecidedHereAlone(bareJid(jid))) && (
+        <Notice>Связи нет. Когда она вернётся, новые галочки подействуют и на других ваших устройствах.</Notice>
+      )}
+    </>
   )
 }
 
