@@ -138,6 +138,12 @@ export const isInCall = (): boolean => isLiveCall(loaded?.callController.current
 /** Whether the other side hears the user. */
 export const isCallMicOn = (): boolean => isInCall() && Boolean(loaded?.callController.isMicOn())
 
+/** Also while its connection is being mended. */
+export function isCallAnswered(): boolean {
+  const state = loaded?.callController.current?.state
+  return state === 'connecting' || state === 'active'
+}
+
 /** On a back step: the call shrinks to its bar. One that rings here stays as it is. */
 export function minimizeCall(): boolean {
   const calls = loaded?.callController

@@ -1,3 +1,4 @@
+import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { isHeardElsewhere } from '@/core/otherTabTalks'
 import { port } from '@/core/ports'
@@ -31,3 +32,10 @@ export const isOverheard = port((): boolean => false)
 /** Says so, and what he can do to record, or whatever he wanted. */
 export const overheardText = (then = 'записывайте'): string =>
   `Вас слышат в разговоре${isHeardElsewhere() ? ' в другой вкладке' : ''}. Выключите там микрофон – и ${then}.`
+
+/** Whether others are heard here: without headphones a recording has their words in it, too. */
+export const areOthersHeard = port((): boolean => false)
+/** Whoever records meanwhile knows it before he sends. */
+export function tellOfOthers(): void {
+  if (areOthersHeard()) showToast('Идёт разговор: без наушников в запись могут попасть и слова других.')
+}

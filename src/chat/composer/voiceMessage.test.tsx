@@ -1,12 +1,18 @@
 import { act, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
-import { recordVoiceMessage, runningVoice, showComposer, stopAndSendVoice } from '@/chat/composer/voiceMessage'
+import {
+  cancelVoice,
+  recordVoiceMessage,
+  runningVoice,
+  showComposer,
+  stopAndSendVoice,
+} from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { clearPendingAttachments, getPendingAttachments, goesWith } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
-import { interruptRecordings, isOverheard } from '@/core/recordings'
+import { areOthersHeard, interruptRecordings, isOverheard } from '@/core/recordings'
 import { useSession } from '@/core/session/sessionStore'
 import { mount } from '@/look/testMount'
 
@@ -75,6 +81,17 @@ test('nobody records for one person while others hear him', async () => {
   const hangUp = isOverheard.connect(() => true)
   await recordVoiceMessage(anna, boris, { locked: true })
   expect(startVoiceRecording).not.toHaveBeenCalled()
+  hangUp()
+})
+
+test('whoever records while he hears others reads that they may be in it', async () => {
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard: () => {} })
+  useSession.getState().setOnline(`${anna}/here`)
+  const hangUp = areOthersHeard.connect(() => true)
+  await recordVoiceMessage(anna, boris, { locked: true })
+  expect([runningVoice()?.chat, toastRoot().textContent]).toEqual([boris, expect.stringContaining('слова других')])
+  cancelVoice()
+  clearToasts()
   hangUp()
 })
 

@@ -11,7 +11,7 @@ import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
-import { isOverheard, noteRecording, overheardText } from '@/core/recordings'
+import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 
@@ -66,6 +66,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
       letPageGo()
     }
     useVoice.setState({ running: { owner, chat, locked, seconds: 0 } })
+    tellOfOthers()
     counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
   } catch (error) {
     log.warn('media', 'microphone did not open', { error })

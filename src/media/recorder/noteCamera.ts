@@ -1,6 +1,7 @@
 import { wait } from '@/core/wait'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
+import { areOthersHeard } from '@/core/recordings'
 import { keepStreamIfCurrent, requestGeneration } from '@/core/requestGeneration'
 import { ensureAndroidCamPermission, keepMusicPlaying } from '@/media/ports'
 import { cameraErrorText } from '@/media/recorder/cameraErrorText'
@@ -22,8 +23,8 @@ export interface NoteCameraState extends CameraFeatures {
 
 const SIZE = { width: { ideal: 1280 }, height: { ideal: 720 } }
 const RATE = { frameRate: { ideal: 30 } }
-/** As the room sounds: music and voices from afar belong into a note. */
-const SOUND = { echoCancellation: false, noiseSuppression: false, autoGainControl: false }
+/** As the room sounds: music and voices from afar belong into a note, but not those of a talk from the loudspeaker. */
+const roomSound = () => ({ echoCancellation: areOthersHeard(), noiseSuppression: false, autoGainControl: false })
 /** Phones refuse a camera that follows too closely on another one. */
 const BETWEEN_CAMERAS_MS = 350
 const ZOOM_SHOWN_MS = 900
@@ -35,7 +36,7 @@ const stopAll = (tracks: readonly MediaStreamTrack[]) => tracks.forEach((track) 
 /** Without a microphone, or while another program has it, there is still a picture. */
 async function openCamera(video: MediaTrackConstraints, withSound: boolean): Promise<MediaStream> {
   try {
-    return await navigator.mediaDevices.getUserMedia({ video, audio: withSound && SOUND })
+    return await navigator.mediaDevices.getUserMedia({ video, audio: withSound && roomSound() })
   } catch (error) {
     if (!withSound || (error as DOMException).name === 'NotAllowedError') throw error
     return navigator.mediaDevices.getUserMedia({ video })
@@ -173,7 +174,7 @@ export function createNoteCamera() {
     const current = isCurrent
     set({ micOpening: true })
     try {
-      const stream = await navigator.mediaDevices.getUserMedia({ audio: SOUND })
+      const stream = await navigator.mediaDevices.getUserMedia({ audio: roomSound() })
       if (!keepStreamIfCurrent(stream, current)) return
       takeSound(stream.getAudioTracks())
       keepMusic(0, 200)

@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
-import { isOverheard, noteRecording, overheardText } from '@/core/recordings'
+import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
 
 export const VIDEO_NOTE_MAX_SECONDS = 60
@@ -80,9 +80,10 @@ export function createNoteRecording() {
 
   /** What is said for one person would be said to others, too. */
   function mustWait(stream: MediaStream): boolean {
-    const overheard = isOverheard() && stream.getAudioTracks().length > 0
-    if (overheard) showToast(overheardText())
-    return overheard
+    if (stream.getAudioTracks().length === 0) return false
+    if (isOverheard()) showToast(overheardText())
+    else tellOfOthers()
+    return isOverheard()
   }
 
   function startNoteRecording(stream: MediaStream, onRecorded: (note: Blob) => void): void {

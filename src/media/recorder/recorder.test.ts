@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { interruptRecordings, isOverheard, isRecording } from '@/core/recordings'
+import { showToast } from '@/core/notify/toast'
+import { areOthersHeard, interruptRecordings, isOverheard, isRecording } from '@/core/recordings'
 import { cameraErrorText } from '@/media/recorder/cameraErrorText'
 import type { ZoomRange } from '@/media/recorder/cameraFeatures'
 import { createNoteCamera } from '@/media/recorder/noteCamera'
 import { createNoteRecording } from '@/media/recorder/noteRecording'
 import { stageGestures } from '@/media/recorder/stageGestures'
+
+vi.mock('@/core/notify/toast')
 
 /** Gives out a slice of two bytes for every slice of time. */
 class FakeRecorder extends EventTarget {
@@ -108,6 +111,19 @@ test('a talk with others pauses a note, which goes on once nobody there hears it
   hangUp()
   togglePause()
   expect([store.getState().phase, isRecording()]).toEqual(['running', true])
+})
+
+test('whoever hears others reads that a note may have them in it, at its start and whenever it goes on', () => {
+  const hangUp = areOthersHeard.connect(() => true)
+  const { togglePause, store } = record([new FakeTrack('audio')])
+  expect(showToast).toHaveBeenLastCalledWith(expect.stringContaining('слова других'))
+  vi.mocked(showToast).mockClear()
+  togglePause()
+  expect(showToast).not.toHaveBeenCalled()
+  togglePause()
+  expect(showToast).toHaveBeenCalledOnce()
+  expect(store.getState().phase).toBe('running')
+  hangUp()
 })
 
 test('a recording that was called off goes nowhere', async () => {

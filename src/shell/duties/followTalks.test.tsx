@@ -8,6 +8,7 @@ import { followTalks } from '@/shell/duties/followTalks'
 vi.mock('@/calls/engineDoor', () => ({
   isInCall: vi.fn(() => true),
   isCallMicOn: vi.fn(() => false),
+  isCallAnswered: vi.fn(() => true),
   onCallChange: vi.fn(),
 }))
 vi.mock('@/link/desk/voice', () => ({ setLinkVoice: vi.fn(() => Promise.resolve(null)) }))

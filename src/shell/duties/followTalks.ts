@@ -1,7 +1,7 @@
 import { isInRoomVoice, isRoomMicOn, onRoomVoiceChange } from '@/cabinmedia/meshDoor'
 import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld } from '@/calls/capture/captureHold'
-import { isCallMicOn, isInCall, onCallChange } from '@/calls/engineDoor'
+import { isCallAnswered, isCallMicOn, isInCall, onCallChange } from '@/calls/engineDoor'
 import { showToast } from '@/core/notify/toast'
 import {
   followOtherTabTalks,
@@ -10,15 +10,21 @@ import {
   onHeardElsewhere,
   tellTalkBegins,
 } from '@/core/otherTabTalks'
-import { interruptRecordings, isOverheard } from '@/core/recordings'
+import { areOthersHeard, interruptRecordings, isOverheard } from '@/core/recordings'
 import { getDeskState, useDeskState } from '@/link/desk/deskState'
 import { isScreenShown } from '@/xmpp/ports'
 
 const isHeardInTalk = () => isCallMicOn() || isRoomMicOn()
 const isHeardHere = () => isHeardInTalk() || getDeskState().micOn
+const isHearingOthers = () => isCallAnswered() || (isInRoomVoice() && !cabinSession.snapshot().deafened)
 
 /** Each of them ends what is being recorded, also in the middle of another one. A call that only rings does, too. */
-const beginnings = () => [isInCall(), cabinSession.snapshot().voice !== 'off' || isInRoomVoice(), isHeardHere()]
+const beginnings = () => [
+  isInCall(),
+  cabinSession.snapshot().voice !== 'off' || isInRoomVoice(),
+  isHeardHere(),
+  isHearingOthers(),
+]
 
 /** What is said in a call or cabin isn't meant for whoever sees the computer, or shows his. */
 const isHeardTwice = () => getDeskState().micOn && (isHeardInTalk() || isHeardElsewhere())
@@ -47,6 +53,7 @@ export function followTalks(): void {
     if (leavesDesk) void leaveDeskVoice()
   }
   isOverheard.connect(() => isHeardHere() || isHeardElsewhere())
+  areOthersHeard.connect(isHearingOthers)
   isScreenShown.connect(desktopCaptureHeld)
   followOtherTabTalks(interruptRecordings)
   onHeardElsewhere(look)
