@@ -5,7 +5,7 @@ import { placeOf } from '@/core/session/messageOrder'
 import { isOtherEntry, isSameEntry, isSameMessage } from '@/core/session/sameMessage'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
-function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
+export function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
   const readable = incoming.encrypted && !incoming.omemoError && incoming.body && !isHiddenMessage(incoming)
   if (!stored.omemoError || !readable || !isSameMessage(stored, incoming)) return false
   const proven = incoming.authenticatedSender

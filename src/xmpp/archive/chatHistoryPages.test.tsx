@@ -18,6 +18,7 @@ import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
+const room = 'club@groups.kavinta.test'
 const NOON = Date.parse('2026-05-01T12:00:00Z')
 
 let archive: FakeArchive
@@ -32,9 +33,9 @@ const receipts = (length: number) =>
   Array.from({ length }, () => xml('message', { from: boris }, xml('received', { xmlns: NS.RECEIPTS, id: 'x' })))
 const bodies = () => messagesWith(boris).map(({ body }) => body)
 
-async function readBackwards(): Promise<void> {
-  await ensureChatHistoryLoaded(boris)
-  while (await loadOlderChatHistory(boris));
+async function readBackwards(chat = boris): Promise<void> {
+  await ensureChatHistoryLoaded(chat)
+  while (await loadOlderChatHistory(chat));
 }
 
 beforeEach(() => {
@@ -134,6 +135,39 @@ test.each([
   await read()
   expect(bodies()).toEqual(['own', 'a'])
 })
+
+test.each([
+  ['stands where it came first', boris, 0, true, ['twice', 'a']],
+  ['stands there too when its copies are in two pages', boris, 40, true, ['twice', 'a']],
+  ['stands there too in a group', room, 40, true, ['twice', 'a']],
+  ['may be another text where ids are counted anew', boris, 40, false, ['a', 'twice']],
+])(
+  'somebody’s text that left twice and opens only once, since this device was new in between, %s',
+  async (_, chat, between, hasOrigin, order) => {
+    const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
+    plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
+    session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+    const says = (id: string, text = id) => {
+      const message = said(boris, id, text)
+      if (hasOrigin) message.append(xml('origin-id', { xmlns: NS.SID, id }))
+      if (chat === room) {
+        Object.assign(message.attrs, { type: 'groupchat', from: `${room}/boris` })
+        message.append(xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid: boris })))
+      }
+      return message
+    }
+    archive.messages = [
+      says('never', 'closed'),
+      says('twice', 'closed'),
+      says('a'),
+      ...receipts(between),
+      says('twice'),
+    ]
+    await readBackwards(chat)
+    await fetchMamHistory(chat, { group: chat === room })
+    expect(messagesWith(chat).map(({ body }) => body)).toEqual(order)
+  },
+)
 
 test('a text that waits for the confirmation of its device keeps its place among the others', async () => {
   const textOf = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null

@@ -8,6 +8,7 @@ import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
 import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
+import { repairs } from '@/core/session/messageMerge'
 import { compareMessages } from '@/core/session/messageOrder'
 import { placePage } from '@/core/session/messagePlaces'
 import { asItself, assignedId } from '@/core/session/sameMessage'
@@ -92,6 +93,17 @@ interface PageContent {
   replacements: ReturnType<typeof replacementQueue>['queue']
 }
 
+/**
+ * Of a text that left twice, a device that was new in between opens only the later copy. It stands where it came first,
+ * as for everybody else. Programs that count their ids anew tell no origin of them.
+ */
+function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: string): ChatMessage | undefined {
+  if (closed.originId === undefined) return undefined
+  const isCopy = (message: ChatMessage) => message.originId === closed.originId && repairs(closed, message)
+  const known = findSameIdentity(messagesWith(chat), closed)
+  return known && isCopy(known) ? known : page.find(isCopy)
+}
+
 async function parsePage(
   chat: string,
   account: string,
@@ -105,6 +117,7 @@ async function parsePage(
   const mucNick = contactOf(chat)?.mucNick
   const archive = group ? chat : account
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
+  const closed = new Set<ChatMessage>()
   if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
   for (const { msg, ts, archiveId } of items) {
     owner.check()
@@ -119,6 +132,7 @@ async function parsePage(
       continue
     }
     let ownCopy: ChatMessage | undefined
+    let closedText: ChatMessage | undefined
     const parsed = await parseChatMessageEl(msg, {
       meBare: account,
       archiveTs: ts,
@@ -127,6 +141,7 @@ async function parsePage(
       historyReplay: true,
       deferRecoveryReplacement: defer,
       onKnownOwnCopy: (copy) => (ownCopy = copy),
+      onClosed: (text) => (closedText = text),
     })
     owner.check()
     if (!parsed) {
@@ -134,6 +149,10 @@ async function parsePage(
       const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
       const known = ownCopy ?? findByAnyId(messagesWith(chat), archiveId).find(isHere)
       if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
+      else if (closedText) {
+        closed.add(closedText)
+        page.messages.push(closedText)
+      }
       if (!group) page.others.push(msg)
       continue
     }
@@ -146,6 +165,11 @@ async function parsePage(
       message.omemoError || group ? undefined : ownMessageReceiptState(message.mine, message.ts, peerReadUpToTs)
     page.messages.push(asArchived(message, archiveId, receipt))
   }
+  page.messages = page.messages.flatMap((message) => {
+    if (!closed.has(message)) return [message]
+    const copy = findLaterCopy(message, page.messages, chat)
+    return copy ? [atEntry(copy, { by: archive, id: assignedId(message, archive) ?? '' }, message.ts)] : []
+  })
   return page
 }
 

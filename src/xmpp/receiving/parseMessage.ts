@@ -75,6 +75,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   if (envelope.silent) return 'drop'
   if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent })) {
     if (copy) options.onKnownOwnCopy?.(copy)
+    else options.onClosed?.(toMessage(envelope, options, { text: '', failure }))
     return 'drop'
   }
   const { mine, sender } = envelope

@@ -25,6 +25,8 @@ export interface ParseOptions {
   onControlConsumed?(): void
   /** An own text that didn't open is already there, readable. */
   onKnownOwnCopy?(copy: ChatMessage): void
+  /** Somebody's text of the past doesn't open on this device, and gets no bubble. */
+  onClosed?(closed: ChatMessage): void
   onSignalBlocked?(): void
 }
 
