@@ -26,18 +26,27 @@ export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
 }
 
 /** By chat, where texts will stand that came and are still being opened. */
-const opening = perAccount(() => new Map<string, Set<number>>())
+const opening = perAccount(() => new Map<string, Set<{ place: number }>>())
 
 /** To be called when a text has come, and the answer once it is open. */
 export function noteOpening(peer: string, place: number): () => void {
   const chat = bareJid(peer)
-  const places = opening().get(chat) ?? new Set()
-  opening().set(chat, places.add(place))
-  return () => void places.delete(place)
+  const texts = opening().get(chat) ?? new Set()
+  const text = { place }
+  opening().set(chat, texts.add(text))
+  return () => void texts.delete(text)
+}
+
+/** The same for one that was put off: whatever is written or leaves from now on stands below it. */
+export function notePutOff(peer: string, arrivedAt: number): () => void {
+  const chat = bareJid(peer)
+  const place = arrivedAt * PLACE_STEP
+  lastPlaces().set(chat, Math.max(lastPlaces().get(chat) ?? 0, place))
+  return noteOpening(chat, place + PLACE_STEP - 1) // at most there: see `placeOfArrival`
 }
 
 export const isAnyOpeningBelow = (peer: string, place: number): boolean =>
-  [...(opening().get(bareJid(peer)) ?? [])].some((other) => other > place)
+  [...(opening().get(bareJid(peer)) ?? [])].some((other) => other.place > place)
 
 /** Where a text stands that came at that time and was put off since: above what was written meanwhile. */
 export function placeOfArrival(list: readonly ChatMessage[], arrivedAt: number): number {

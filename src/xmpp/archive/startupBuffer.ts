@@ -1,6 +1,11 @@
+import { bareJid } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
+import { notePutOff } from '@/core/session/messagePlaces'
+import { archivePeerOf } from '@/xmpp/archive/archivedMessages'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import type { StartupBuffer } from '@/xmpp/ports'
+import { unwrapCarbon } from '@/xmpp/session/carbons'
 
 const LIVE_BUFFER_MAX_STANZAS = 256
 const LIVE_BUFFER_MAX_BYTES = 2 * 1024 * 1024
@@ -9,6 +14,20 @@ const LIVE_BUFFER_MAX_BYTES = 2 * 1024 * 1024
 const liveStanzaBuffers = new WeakMap<XmppClient, Promise<boolean>>()
 
 export const liveStanzaBufferOf = (client: XmppClient): Promise<boolean> | undefined => liveStanzaBuffers.get(client)
+
+/** An own text that leaves meanwhile got to the server after it. A room's own copy of a text tells that by itself. */
+function noteWaiting(stanza: Element, arrivedAt: number): () => void {
+  if (stanza.attrs.type === 'groupchat') return () => {}
+  const me = getLocalJid()
+  return notePutOff(archivePeerOf(unwrapCarbon(stanza, me)?.message ?? stanza, bareJid(me)), arrivedAt)
+}
+
+interface Waiting {
+  stanza: Element
+  size: number
+  arrivedAt: number
+  noteHandled: () => void
+}
 
 /**
  * Holds encrypted messages back until the keys are open, then hands them on in the order of their arrival.
@@ -20,7 +39,7 @@ export function createLiveStanzaBuffer(
   handle: (stanza: Element, arrivedAt: number) => Promise<void>,
 ): StartupBuffer {
   let state: 'opening' | 'draining' | 'ready' | 'closed' = 'opening'
-  let queue: { stanza: Element; size: number; arrivedAt: number }[] = []
+  let queue: Waiting[] = []
   let bytes = 0
   let overflowed = false
   let resolve = (_ready: boolean) => {}
@@ -36,7 +55,8 @@ export function createLiveStanzaBuffer(
         overflowed = true
         return true
       }
-      queue.push({ stanza, size, arrivedAt: serverNow() })
+      const arrivedAt = serverNow()
+      queue.push({ stanza, size, arrivedAt, noteHandled: noteWaiting(stanza, arrivedAt) })
       bytes += size
       return true
     },
@@ -52,7 +72,9 @@ export function createLiveStanzaBuffer(
         } catch {
           overflowed = true
         }
+        next.noteHandled()
       }
+      for (const { noteHandled } of queue) noteHandled()
       queue = []
       state = isCurrent() ? 'ready' : 'closed'
       liveStanzaBuffers.delete(client)

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
@@ -7,12 +7,14 @@ import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
 import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
+import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 import { sendChatState } from '@/xmpp/sending/chatState'
+import { placeByConfirmation } from '@/xmpp/sending/ownMessages'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -270,15 +272,33 @@ test('a pile of marks, which would take the window for a minute, stays as low as
   expect(messagesWith(boris)).toMatchObject([{ body: `е\u0308${'\u0301'.repeat(19)} é` }])
 })
 
-test('reading what another own device wrote doesn’t mark the text as read that was on its way here', async () => {
+describe('what another own device wrote while a text is on its way here', () => {
+  const here: ChatMessage = { id: 'here', from: anna, to: boris, body: 'Отсюда', ts: 0, mine: true, receipt: 'sending' }
+  const writtenThere = () => {
+    const there = xml('message', { type: 'chat', from: `${anna}/2`, to: boris, id: 'there' }, xml('body', {}, 'Оттуда'))
+    const copy = xml('sent', { xmlns: NS.CARBONS }, xml('forwarded', { xmlns: NS.FORWARD }, there))
+    return xml('message', { from: anna, to: `${anna}/1` }, copy)
+  }
+  const receipts = () => messagesWith(boris).map(({ id, receipt }) => `${id} ${receipt}`)
   const { addMessage, updateReceipt } = useSession.getState()
-  addMessage({ id: 'here', from: anna, to: boris, body: 'Отсюда', ts: Date.now() - 50, mine: true, receipt: 'sending' })
-  const there = xml('message', { type: 'chat', from: `${anna}/2`, to: boris, id: 'there' }, xml('body', {}, 'Оттуда'))
-  const copy = xml('sent', { xmlns: NS.CARBONS }, xml('forwarded', { xmlns: NS.FORWARD }, there))
-  await handleChatMessage(xml('message', { from: anna, to: `${anna}/1` }, copy))
-  updateReceipt('here', 'sent', boris)
-  updateReceipt('there', 'displayed', boris)
-  expect(messagesWith(boris).map(({ id, receipt }) => `${id} ${receipt}`)).toEqual(['there displayed', 'here sent'])
+  beforeEach(() => void addMessage({ ...here, ts: Date.now() - 50 }))
+
+  test('is read without that text', async () => {
+    await handleChatMessage(writtenThere())
+    updateReceipt('here', 'sent', boris)
+    updateReceipt('there', 'displayed', boris)
+    expect(receipts()).toEqual(['there displayed', 'here sent'])
+  })
+
+  test('is read without that text, also when the keys were still closed as it came', async () => {
+    const buffer = createLiveStanzaBuffer({} as XmppClient, () => true, handleChatMessage)
+    buffer.defer(writtenThere())
+    placeByConfirmation('here', boris)
+    updateReceipt('here', 'sent', boris)
+    await buffer.finish(true)
+    updateReceipt('there', 'displayed', boris)
+    expect(receipts()).toEqual(['there displayed', 'here sent'])
+  })
 })
 
 test('texts that waited for the keys stand above what was written meanwhile, in the order in which they came', async () => {
