@@ -79,8 +79,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   /** Of the current account. */
   let texts: KeptTexts | undefined
-  /** The texts that are being tried. `hasNews`: somebody's devices changed, or were decided about, since it began. */
-  const trials = new Map<string, { hasNews: boolean }>()
+  /**
+   * The texts that are being tried. `hasNews`: somebody's devices changed, or were decided about, since it began.
+   * `isWritten`: it left, and the server hasn't confirmed it yet.
+   */
+  const trials = new Map<string, { hasNews: boolean; isWritten: boolean }>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
   let wasOnline = false
 
@@ -166,7 +169,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     /** Whoever signs out and in again has opened his texts anew. */
     const kept = () => (texts?.account === begunWith.account ? texts : begunWith)
     const isStillWanted = () => kept() === texts && texts.find(item.id) !== undefined
-    const trial = { hasNews: false }
+    const trial = { hasNews: false, isWritten: false }
     let leaveTheLine = () => {}
     trials.set(item.id, trial)
     publish()
@@ -178,7 +181,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
         leaveTheLine = await turns.takeTheLine() // a dead line holds it up for half a minute
         // Whoever was allowed to read meanwhile has no key to it yet.
         const isUpToDate = !trial.hasNews && mayStillGo()
-        return isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
+        trial.isWritten = isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
+        return trial.isWritten
       })
       while (kept().reading()) await kept().reading()
       kept().noteLeft(item.id)
@@ -256,6 +260,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
     },
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
+    /** The text is to leave once more: the server may have it since an earlier try. */
+    leavesAgain: (id: string): boolean => texts?.find(id)?.wireAttempted === true && !trials.get(id)?.isWritten,
     /** The server took this text, lately. */
     hasLeft: (id: string): boolean => texts?.hasLeft(id) ?? false,
     retryNow(id: string): void {
@@ -284,7 +290,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
       // After a crash the user decides anew.
       const handedOver = { ...item, failed: true, held: undefined, nextAt: Infinity }
-      trials.set(id, { hasNews: false })
+      trials.set(id, { hasNews: false, isWritten: false })
       mine.put(handedOver)
       publish()
       try {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
@@ -8,6 +8,7 @@ import { NS } from '@/core/namespaces'
 import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
+import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
@@ -298,6 +299,20 @@ describe('what another own device wrote while a text is on its way here', () => 
     await buffer.finish(true)
     updateReceipt('there', 'displayed', boris)
     expect(receipts()).toEqual(['there displayed', 'here sent'])
+  })
+
+  test('isn’t read with that text when it may have arrived before the program was closed', async () => {
+    const outbox = createTextOutbox({
+      account: () => anna,
+      online: () => false,
+      transmit: () => Promise.resolve(),
+      ensureBubble: () => {},
+    })
+    onTestFinished(() => outbox.stop())
+    outbox.enqueue({ id: 'here', to: boris, body: 'Отсюда', ts: 0, attempts: 0, nextAt: 0, wireAttempted: true })
+    await handleChatMessage(writtenThere())
+    updateReceipt('here', 'displayed', boris)
+    expect(receipts()).toEqual(['here displayed', 'there sent'])
   })
 })
 

@@ -11,6 +11,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { isFileLink } from '@/xmpp/receiving/messageMedia'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
@@ -100,10 +101,12 @@ export function placeByConfirmation(id: string, peer: string): void {
 
 /**
  * What another own device wrote is told before the server's word about texts of this one: it got there first. They
- * stand below it, or whoever reads it would seem to have read them too.
+ * stand below it, or whoever reads it would seem to have read them too. One that is to leave once more may have been
+ * there before: whoever reads that one hasn't read the other device's.
  */
 export function followOtherDevice(peer: string): void {
-  const waiting = messagesWith(peer).filter(isWaiting)
+  const outbox = activeTextOutbox()
+  const waiting = messagesWith(peer).filter((message) => isWaiting(message) && !outbox?.leavesAgain(message.id))
   if (waiting.length > 0) moveToEnd(peer, waiting)
 }
 
