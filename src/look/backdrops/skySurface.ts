@@ -1,5 +1,6 @@
 import { skyThread } from '@/look/backdrops/skyThread'
-import type { LiquidFrame, LiquidOrder, SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
+import type { LiquidOrder, SceneOrder, SkyOrder } from '@/look/backdrops/skyWorker'
+import type { GlassNews } from '@/look/liquid/liquidGlass'
 import type { MatterFrame, MatterOrder } from '@/look/splash/matterPicture'
 import { type WorkerSurface, workerSurface } from '@/look/canvas/workerSurface'
 
@@ -30,5 +31,4 @@ export const skySurface = (place: HTMLElement, order: SkyOrder | SceneOrder) => 
 export const matterSurface = (place: HTMLElement, order: MatterOrder) => surfaceIn<MatterFrame>(place, order)
 
 /** The passport's liquid is small, but it moves all day. */
-export const liquidSurface = (place: HTMLElement) =>
-  surfaceIn<LiquidFrame>(place, { liquid: true } satisfies LiquidOrder)
+export const liquidSurface = (place: HTMLElement) => surfaceIn<GlassNews>(place, { liquid: true } satisfies LiquidOrder)

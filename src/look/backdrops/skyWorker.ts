@@ -2,8 +2,7 @@ import type { SkyInks } from '@/look/backdrops/skyInks'
 import { createSky, type DrawSky, type SkyId, type SkyView } from '@/look/backdrops/skyPictures'
 import { serveSurfaces } from '@/look/canvas/serveSurfaces'
 import { type Picture, pictureSurface } from '@/look/canvas/surface'
-import { drawLiquid, type LiquidInks } from '@/look/liquid/drawLiquid'
-import { type Liquid, STILL } from '@/look/liquid/liquid'
+import { liquidGlass } from '@/look/liquid/liquidGlass'
 import { drawServiceScene } from '@/look/scenes/drawServiceScene'
 import type { SceneInks } from '@/look/scenes/scenePoints'
 import { type MatterOrder, matterPicture } from '@/look/splash/matterPicture'
@@ -23,8 +22,6 @@ export interface SceneOrder {
 export interface LiquidOrder {
   liquid: true
 }
-/** What changed. Colours rarely do, and each message takes its time. */
-export type LiquidFrame = Liquid | LiquidInks
 
 function skyPicture({ mode, inks, ...view }: SkyOrder): Picture {
   let drawSky: DrawSky | undefined
@@ -53,20 +50,8 @@ function scenePicture({ scene, inks }: SceneOrder): Picture {
   }
 }
 
-function liquidPicture(): Picture<LiquidFrame> {
-  let liquid = STILL
-  let inks: LiquidInks | undefined
-  return {
-    draw(context, frame) {
-      if (frame && 'gold' in frame) inks = frame
-      else if (frame) liquid = frame
-      if (inks) drawLiquid(context, liquid, inks)
-    },
-  }
-}
-
 serveSurfaces<SkyOrder | SceneOrder | MatterOrder | LiquidOrder, never>((context, order) => {
   if ('particles' in order) return pictureSurface(context, matterPicture(order))
-  if ('liquid' in order) return pictureSurface(context, liquidPicture())
+  if ('liquid' in order) return liquidGlass(context)
   return pictureSurface(context, 'scene' in order ? scenePicture(order) : skyPicture(order))
 })

@@ -18,10 +18,31 @@ export interface Frames {
   despite?: 'setting' | 'everything'
 }
 
-/** Draws frames for as long as the element can be seen and may move. The answer ends that. */
-export function animate(element: Element, { fps, longestStep = 0.05, draw, rest, despite }: Frames): () => void {
+/** Tells whenever the element may have begun or ceased to be seen and to move. The answer ends that. */
+export function onMotion(element: Element, tell: (moves: boolean) => void, despite?: Frames['despite']): () => void {
   const still = reducedMotion()
   let onScreen = false
+  const mayMove = () => despite === 'everything' || (!still.matches && (despite === 'setting' || !isMotionOff()))
+  const decide = () => tell(onScreen && windowMode() === 'shown' && mayMove())
+  const seen = new IntersectionObserver((entries) => {
+    onScreen = entries.at(-1)?.isIntersecting ?? false
+    decide()
+  })
+  const setting = new MutationObserver(decide)
+  const stopWindowMode = onWindowModeChange(decide)
+  seen.observe(element)
+  setting.observe(document.documentElement, { attributeFilter: ['data-motion'] })
+  still.addEventListener('change', decide)
+  return () => {
+    seen.disconnect()
+    setting.disconnect()
+    stopWindowMode()
+    still.removeEventListener('change', decide)
+  }
+}
+
+/** Draws frames for as long as the element can be seen and may move. The answer ends that. */
+export function animate(element: Element, { fps, longestStep = 0.05, draw, rest, despite }: Frames): () => void {
   /** Frames a second, 0 for the screen's own; none while it rests. */
   let rate: number | undefined
   let halt = () => {}
@@ -43,9 +64,7 @@ export function animate(element: Element, { fps, longestStep = 0.05, draw, rest,
       void elsewhere.then(() => restAfter(begin))
     } else setTimeout(() => restAfter(begin)) // by then the browser has painted
   }
-  const mayMove = () => despite === 'everything' || (!still.matches && (despite === 'setting' || !isMotionOff()))
-  const decide = () => {
-    const moves = onScreen && windowMode() === 'shown' && mayMove()
+  const decide = (moves: boolean) => {
     const wanted = moves ? (fps?.[isMotionLight() ? 'light' : 'full'] ?? 0) : undefined
     if (wanted === rate) return
     halt()
@@ -55,20 +74,9 @@ export function animate(element: Element, { fps, longestStep = 0.05, draw, rest,
     halt = wanted ? onBeat(wanted, step) : onScreenFrames(step)
   }
 
-  const seen = new IntersectionObserver((entries) => {
-    onScreen = entries.at(-1)?.isIntersecting ?? false
-    decide()
-  })
-  const setting = new MutationObserver(decide)
-  const stopWindowMode = onWindowModeChange(decide)
-  seen.observe(element)
-  setting.observe(document.documentElement, { attributeFilter: ['data-motion'] })
-  still.addEventListener('change', decide)
+  const stop = onMotion(element, decide, despite)
   return () => {
     halt()
-    seen.disconnect()
-    setting.disconnect()
-    stopWindowMode()
-    still.removeEventListener('change', decide)
+    stop()
   }
 }

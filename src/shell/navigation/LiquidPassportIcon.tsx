@@ -1,10 +1,11 @@
 import { useEffect, useRef } from 'react'
 import { liquidSurface } from '@/look/backdrops/skySurface'
 import { keepDrawn } from '@/look/backdrops/skyThread'
-import { animate } from '@/look/canvas/frameLoop'
+import { onMotion } from '@/look/canvas/frameLoop'
+import { isMotionLight } from '@/look/canvas/motion'
 import { onThemeSnapshot, type ThemeSnapshot, themeSnapshot } from '@/look/canvas/themeSnapshot'
 import { Icon } from '@/look/icons/Icon'
-import { flow, GLASS_SIDE, isCalm, kick, lean, type Liquid, STILL } from '@/look/liquid/liquid'
+import { GLASS_SIDE } from '@/look/liquid/liquid'
 import type { ConnectionStatus } from '@/settings/status/connectionStatus'
 import type { UpdateView } from '@/settings/status/updateView'
 
@@ -36,8 +37,6 @@ type Ring = Pick<UpdateView, 'phase' | 'percent'>
 
 /** In CSS pixels. */
 const SIDE = 26
-/** Only one of so many frames is drawn while nobody stirs the liquid. */
-const CALM_FRAMES = 4
 const AVAILABLE: Ring = { phase: 'available', percent: 0 }
 
 /** An orbit that fills while the update comes. */
@@ -57,7 +56,7 @@ function UpdateRing({ phase, percent }: Ring) {
 }
 
 /**
- * Moves the liquid, by itself and with the pointer on the button around it. It moves all day, so another thread draws it:
+ * Tells the liquid what the pointer does on the button around it. It moves all day, so another thread moves and draws it:
  * whatever changes in the page has it styled and composed for every frame.
  */
 function stir(glass: HTMLElement): () => void {
@@ -65,33 +64,17 @@ function stir(glass: HTMLElement): () => void {
   const picture = surface.canvas
   const side = Math.round(SIDE * Math.max(2, devicePixelRatio))
   surface.resize({ width: GLASS_SIDE, height: GLASS_SIDE, ratio: side / GLASS_SIDE })
-  let liquid: Liquid = STILL
   let moving = false
-  let unshown = 0
 
-  const show = (animated: boolean) => {
-    if (animated !== moving) picture.dataset.animate = animated ? 'on' : 'off'
-    moving = animated
-    return surface.draw(liquid)
-  }
   const colour = ({ palette: { gold, goldLight, black } }: ThemeSnapshot) =>
     void surface.draw({ gold, goldLight, black })
   picture.dataset.animate = 'off'
   colour(themeSnapshot())
   const stopLook = onThemeSnapshot(colour)
-  const stop = animate(picture, {
-    fps: { full: 30, light: 15 },
-    draw(seconds, light) {
-      liquid = flow(liquid, seconds, light)
-      // Left alone, it moves by less than anybody sees from one frame to the next.
-      if (moving && isCalm(liquid) && ++unshown < CALM_FRAMES) return undefined
-      unshown = 0
-      return show(true)
-    },
-    rest() {
-      liquid = STILL
-      void show(false)
-    },
+  const stop = onMotion(picture, (moves) => {
+    moving = moves
+    picture.dataset.animate = moves ? 'on' : 'off'
+    void surface.draw({ pace: moves ? (isMotionLight() ? 'light' : 'full') : 'still' })
   })
 
   const button = glass.closest('button')
@@ -100,16 +83,17 @@ function stir(glass: HTMLElement): () => void {
     const { left, width } = button.getBoundingClientRect()
     const pointer = event instanceof PointerEvent ? event : undefined
     const across = pointer ? Math.max(0, Math.min(1, (pointer.clientX - left) / width)) : 0.5
-    if (event.type === 'pointerenter') liquid = kick(liquid, (across - 0.5) * 16)
-    else if (event.type === 'pointermove') liquid = lean(liquid, across, pointer?.movementX ?? 0)
-    else if (event.type === 'pointerdown' || event.type === 'focus') liquid = kick(liquid, 13)
-    else liquid = { ...liquid, target: 0 }
+    if (event.type === 'pointerenter') void surface.draw({ kick: (across - 0.5) * 16 })
+    else if (event.type === 'pointermove') void surface.draw({ across, moved: pointer?.movementX ?? 0 })
+    else if (event.type === 'pointerdown' || event.type === 'focus') void surface.draw({ kick: 13 })
+    else void surface.draw({ across: 0.5, moved: 0 })
   }
   const events = ['pointerenter', 'pointermove', 'pointerdown', 'focus', 'pointerleave', 'pointercancel', 'blur']
   for (const event of events) button?.addEventListener(event, play)
   return () => {
     stop()
     stopLook()
+    void surface.draw({ pace: 'still' })
     surface.end()
     for (const event of events) button?.removeEventListener(event, play)
   }
