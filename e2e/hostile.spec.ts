@@ -6,7 +6,7 @@ import { expect, type Someone, test } from './support/journey'
 import { react } from './support/reactions'
 import { signIn } from './support/signIn'
 
-test.describe.configure({ timeout: 90_000 * fuzz.times })
+test.describe.configure({ timeout: 60_000 + 30_000 * fuzz.times })
 
 /** The smallest picture. */
 const dot = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
@@ -56,7 +56,7 @@ async function liveALittle(here: Page, anna: Someone, there: Page, boris: Someon
   await there.locator('input[type=file]').setInputFiles({ name: 'точка.gif', mimeType: 'image/gif', buffer: dot })
   await there.getByRole('button', { name: 'Отправить', exact: true }).click()
   await expect(here.locator('[data-msg-id] img[src^="blob:"]')).toBeVisible()
-  await react(there.locator('.msg').first())
+  await react(there.locator('.msg', { hasText: 'Привет' }).first())
   await expect(here.getByText('🪐 1')).toBeVisible()
   await field(here).fill('Черновик')
 }
