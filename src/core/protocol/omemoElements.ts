@@ -6,8 +6,8 @@ export const FALLBACK_BODY = "I sent you an OMEMO encrypted message but your cli
 export const OMEMO_UI_HINT = '🔒 Сообщение пока не открылось. Восстанавливаем защищённую связь.'
 /** The same, where nothing is being mended: what it waits for, or that it waits in vain. */
 export const LOCKED_HINTS = {
-  notAllowed: '🔒 Автор ещё не разрешил вам читать его сообщения.',
-  deviceUnconfirmed: '🔒 Автор ещё не подтвердил это ваше устройство.',
+  notAllowed: '🔒 Когда автор это писал, он ещё не разрешил вам читать его сообщения.',
+  deviceUnconfirmed: '🔒 Когда автор это писал, он ещё не подтвердил ваше устройство.',
   diskFull: '🔒 Сообщение откроется, когда на диске появится место.',
   lost: '🔒 Сообщение зашифровано для ключей, которых на этом устройстве нет. Само оно не откроется.',
 } as const
