@@ -153,14 +153,26 @@ test('a new device of the account gets the history by the code that it shows', a
   await expect(fresh.getByText(/Это устройство · ID/)).toBeVisible()
   await fresh.getByRole('button', { name: 'Получить историю (новое устройство)' }).click()
   await expect(fresh.getByRole('img', { name: 'QR переноса' })).toBeVisible()
-  const code = await fresh.getByLabel('Код переноса').inputValue()
+  const code = fresh.getByLabel('Код переноса')
+  const sendFor = async (text: string) => {
+    await old.getByRole('button', { name: 'Отправить историю на новое устройство' }).click()
+    await old.getByLabel('Код переноса').fill(text)
+    await old.getByRole('button', { name: 'Далее' }).click()
+    await expect(old.getByText(/это точно ваше новое устройство/)).toBeVisible()
+    await old.getByRole('button', { name: 'Передать' }).click()
+    await expect(old.getByText(/^Передано сообщений: 1\./)).toBeVisible()
+  }
 
-  await old.getByRole('button', { name: 'Отправить историю на новое устройство' }).click()
-  await old.getByLabel('Код переноса').fill(`Вот он: ${code}`)
-  await old.getByRole('button', { name: 'Далее' }).click()
-  await expect(old.getByText(/это точно ваше новое устройство/)).toBeVisible()
-  await old.getByRole('button', { name: 'Передать' }).click()
-  await expect(old.getByText(/^Передано сообщений: 1\./)).toBeVisible()
+  await fresh.route(/history-transfer/, (route) =>
+    route.fulfill({ status: 404, headers: { 'access-control-allow-origin': '*' } }),
+  )
+  const first = await code.inputValue()
+  await sendFor(first)
+  await old.getByRole('button', { name: 'Готово' }).click()
+  await expect(fresh.getByText('Не получилось. Попробуйте ещё раз.')).toBeVisible()
+  await expect(code).not.toHaveValue(first) // it has ended, and the old device asks to see the code again
+  await fresh.unrouteAll()
+  await sendFor(`Вот он: ${await code.inputValue()}`)
   await expect(
     fresh.getByText(/^История получена: чатов 1, сообщений 1\. Они в списке, пока открыта страница/),
   ).toBeVisible()

@@ -19,13 +19,21 @@ async function qrImage(text: string): Promise<string> {
   return toDataURL(text, QR)
 }
 
-/** Shows the new device's code and waits for the history. What the dialog opened ends with it. */
+/**
+ * Shows the new device's code and waits for the history. What the dialog opened ends with it. A code that failed has
+ * ended: another one takes its place, since the old device asks to see the code again.
+ */
 function useHistoryReceive() {
   const [code, setCode] = useState('')
   const [image, setImage] = useState('')
   const [status, setStatus] = useState('Ожидаю перенос со старого устройства…')
   const [failure, setFailure] = useState('')
   const [received, setReceived] = useState<{ chats: number; messages: number }>()
+
+  const tell = (text: string) => {
+    setFailure('')
+    setStatus(text)
+  }
 
   useEffect(() => {
     let closed = false
@@ -37,19 +45,24 @@ function useHistoryReceive() {
       }
     const open = async () => {
       const started = await startHistoryReceive({
-        onStatus: whileOpen(setStatus),
+        onStatus: whileOpen(tell),
         onDone: whileOpen(setReceived),
-        onError: whileOpen(setFailure),
+        onError: whileOpen((text) => {
+          setFailure(text)
+          show()
+        }),
       })
       if (closed) return closeHistoryReceive(started.id)
       session = started.id
       setCode(started.payload)
       whileOpen(setImage)(await qrImage(started.payload))
     }
-    open().catch((error: unknown) => {
-      showMissingPart(error)
-      whileOpen(setFailure)(userErrorText(error))
-    })
+    const show = () =>
+      void open().catch((error: unknown) => {
+        showMissingPart(error)
+        whileOpen(setFailure)(userErrorText(error))
+      })
+    show()
     return () => {
       closed = true
       closeHistoryReceive(session)
@@ -57,7 +70,7 @@ function useHistoryReceive() {
   }, [])
 
   const copy = async () => {
-    if (await copyTextQuietly(code)) setStatus('Код скопирован – вставьте его на старом устройстве.')
+    if (await copyTextQuietly(code)) tell('Код скопирован – вставьте его на старом устройстве.')
     else setFailure('Не удалось скопировать')
   }
   return { code, image, status, failure, received, copy }
