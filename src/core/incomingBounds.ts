@@ -2,7 +2,7 @@
 
 /** The longest id of a message, as long as an edit may name. */
 export const MAX_ID_LENGTH = 512
-/** Of another person's device list; the own one is published again and stays whole. */
+/** Of a person's device list, one's own too. */
 export const MAX_PEER_DEVICES = 256
 /** Of one person on one message: each takes a place below it. */
 export const MAX_REACTIONS = 20

@@ -11,6 +11,7 @@ import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/wor
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
 import { isConfirmedWithOtherKey, pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
+import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -40,9 +41,16 @@ export function sameDevices(a: readonly number[], b: readonly number[]): boolean
   return devices.size === new Set(b).size && b.every((id) => devices.has(id))
 }
 
-/** Too long a list doesn't count as unreadable: one member could block his group with it. */
-const bounded = (peer: string, ids: readonly number[]) =>
-  peer === omemo.account ? ids : ids.slice(0, MAX_PEER_DEVICES)
+/**
+ * Too long a list doesn't count as unreadable: one member could block his group with it. Whoever knows the password can
+ * put thousands of devices before the true ones, which therefore come first.
+ */
+function bounded(peer: string, ids: readonly number[]): readonly number[] {
+  if (ids.length <= MAX_PEER_DEVICES) return ids
+  const roster = deviceRoster(peer)
+  const isKnown = (id: number) => roster?.has(String(id)) || (peer === omemo.account && id === omemo.deviceId)
+  return [...new Set([...ids.filter(isKnown), ...ids])].slice(0, MAX_PEER_DEVICES)
+}
 
 /** Answers the list as kept: it stays the same object while the devices do. */
 function remember(peer: string, ids: readonly number[]): readonly number[] {

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { takeDeviceListPush } from '@/crypto/manager/deviceLists'
+import { omemo } from '@/crypto/manager/managerState'
+import { xml } from '@/xmpp/client/createXmppClient'
+
+const anna = 'anna@kavinta.test'
+const boris = 'boris@kavinta.test'
+
+function pushed(from: string, ids: readonly number[]): readonly number[] {
+  const list = xml('list', { xmlns: NS.OMEMO }, ...ids.map((id) => xml('device', { id: String(id) })))
+  const items = xml('items', { node: `${NS.OMEMO}.devicelist` }, xml('item', {}, list))
+  return takeDeviceListPush(xml('message', { from }, xml('event', { xmlns: `${NS.PUBSUB}#event` }, items)))!.ids!
+}
+
+test('thousands of devices on a list push out none that are known', () => {
+  Object.assign(omemo, { account: anna, deviceId: 1 })
+  useSession.setState({ jid: anna, contacts: [{ jid: boris, name: 'Боря', subscription: 'both' }] })
+  const strangers = Array.from({ length: 5000 }, (_, n) => n + 1000)
+  for (const person of [anna, boris]) {
+    pushed(person, [7, 8])
+    const ids = pushed(person, [...strangers, 8, 7, 1])
+    expect(ids).toHaveLength(MAX_PEER_DEVICES)
+    expect(ids).toEqual(expect.arrayContaining(person === anna ? [1, 7, 8] : [7, 8]))
+  }
+})
