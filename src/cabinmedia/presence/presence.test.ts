@@ -77,6 +77,17 @@ test('a presence that says nothing new moves nothing; one from before the line w
   stop()
 })
 
+test('whose device vanishes in a talk shows no screen any more, also while another one of his is in the room', () => {
+  setScreenSharing(true)
+  presence('anna', undefined, user(), mujiElement(room), cabinElement(room))
+  presence('boris', undefined, user(), cabinElement(room))
+  setScreenSharing(false)
+  expect(cabinScreenState().sharers).toEqual(['anna', 'boris'])
+  for (const nick of ['anna', 'boris']) presence(nick, undefined, user())
+  // Without voice, older programs say nothing of their screen when they tell a new colour.
+  expect(cabinScreenState().sharers).toEqual(['boris'])
+})
+
 test('whoever shows a screen is seen doing so after his return to the room, also without voice', () => {
   const said = () => voicePresenceChildren(room).map(({ name, attrs }) => `${name} ${attrs.screen ?? ''}`)
   expect(said()).toEqual([])

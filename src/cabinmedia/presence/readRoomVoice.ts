@@ -68,11 +68,14 @@ export function handleMucCallPresence(presence: Element): false {
   }
 
   const cabin = presence.getChild('cabin', CABIN_NS)
-  if (cabin) setCabinPerson(room, nick, parseCabinPresence(cabin.attrs))
-  // The own presence comes last: by then the room has named everybody who is there.
-  if (self) forgetAbsentPeople(room, contactOf(room)?.mucOccupants ?? [nick])
   const muji = childNamed(presence, 'muji', MUJI_NS)
   const inCall = muji !== undefined
+  const { mucOccupants = [nick], callNicks } = contactOf(room) ?? {}
+  if (cabin) setCabinPerson(room, nick, parseCabinPresence(cabin.attrs))
+  // A device that leaves the call says what it still shows. Here it is gone, and another one of his is left in the room.
+  else if (!inCall && callNicks?.includes(nick)) setCabinPerson(room, nick, null)
+  // The own presence comes last: by then the room has named everybody who is there.
+  if (self) forgetAbsentPeople(room, mucOccupants)
   const preparing = childNamed(muji, 'preparing', MUJI_NS) !== undefined
 
   // Only where the room shows who he is: nobody else may speak of others' links.
