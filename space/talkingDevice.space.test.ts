@@ -31,4 +31,9 @@ test('of two devices in a room the one that talks is shown and reached', async (
     other.send(`<iq xmlns="jabber:client" type="get" id="a" to="${room}/anna"><ask xmlns="${question}"/></iq>`)
     await device.receives(new RegExp(question))
   }
+
+  // The phone still talks when the computer has left the call.
+  const seen = other.received.length
+  desk.send(`<presence xmlns="jabber:client" to="${room}/anna"/>`)
+  await expect.poll(() => other.received.slice(seen).join()).toContain('<preparing')
 }, 60_000)

@@ -2,10 +2,19 @@
 -- one that came first, and names the devices in no fixed order.
 local muji = "urn:xmpp:jingle:muji:0";
 
+local function talks(presence)
+	return presence.attr.type == nil and presence:get_child("muji", muji) ~= nil;
+end
+
 local function put_first(event)
 	local stanza, occupant = event.stanza, event.dest_occupant or event.occupant;
-	if stanza.attr.type == nil and stanza:get_child("muji", muji) then
+	if talks(stanza) then
 		occupant.jid = stanza.attr.from;
+		return;
+	end
+	-- Who leaves the call on one device may talk on through another.
+	for address, presence in occupant:each_session() do
+		if address ~= stanza.attr.from and talks(presence) then occupant.jid = address; end
 	end
 end
 module:hook("muc-occupant-pre-join", put_first, -100); -- after whoever may refuse
