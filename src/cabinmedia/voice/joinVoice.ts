@@ -39,6 +39,7 @@ import { keepStreamIfCurrent } from '@/core/requestGeneration'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { mucDestroyed, mucSelfGone } from '@/xmpp/rooms/roomState'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
@@ -63,6 +64,7 @@ export async function joinVoice(jid: string, options: JoinOptions = {}): Promise
   const room = bareJid(jid)
   const before = currentStay()
   if (before?.room === room) return
+  if (keysPlace().elsewhere) throw new Error(KEYS_ELSEWHERE)
   if (before) {
     const { sameConnection } = captureSession()
     const leaving = leaveForPersonalCall()

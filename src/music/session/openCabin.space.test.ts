@@ -11,6 +11,7 @@ import { hostCabin } from '@/music/host/hostElsewhere'
 import { cabinStay } from '@/music/session/cabinSession'
 import { closeCabin } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { rooms } from '@/xmpp/ports'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
@@ -51,6 +52,8 @@ test('only cabins open as cabins, and only for somebody', async () => {
   const [anna] = await makePeople('anna')
   await connectXmpp({ user: anna!.name, password: anna!.password })
   await expect(openCabin('friends@groups.test')).rejects.toThrow('Это не каюта')
+  keysPlace().elsewhere = true
+  await expect(openCabin('music-1@groups.test')).rejects.toThrow(KEYS_ELSEWHERE)
 })
 
 test('whoever shows his screen without voice tells its end when he leaves the cabin', async () => {

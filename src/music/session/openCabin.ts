@@ -15,6 +15,7 @@ import { followCabin } from '@/music/session/followCabin'
 import { enterCabinVoice } from '@/music/voice/joinVoice'
 import { keepModeratorMute } from '@/music/voice/microphoneRules'
 import { captureSession } from '@/xmpp/client/captureSession'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 
 /**
  * Opens a cabin in place of the one before, and begins to enter its voice. The cabin counts as open only when all of
@@ -25,6 +26,7 @@ export async function openCabin(jid: string, name?: string, pin?: string): Promi
   if (!local) throw new Error('Нет аккаунта')
   const room = bareJid(jid)
   if (!isCabinRoom(room)) throw new Error('Это не каюта')
+  if (keysPlace().elsewhere) throw new Error(KEYS_ELSEWHERE) // nobody would hear him, nor the tab in which he talks
   const before = cabinStay()
   if (before && (before.room !== room || before.closing)) {
     await closeCabin(room)
