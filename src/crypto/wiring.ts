@@ -11,6 +11,7 @@ import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
+import { greetAllowed } from '@/crypto/manager/greetAuthor'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import { handlePubsubEvent, init, maybeAutoRepair, pauseAutomaticRepair } from '@/crypto/manager/omemoManager'
@@ -61,6 +62,7 @@ export function wireEncryption(): void {
 
   // Texts of a device that waited for the user's word may be readable now.
   onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUpAgain().catch(() => {}))
+  onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))
 
   signalMode.isAvailable.connect(() => signalShell() !== undefined)
   signalMode.chatCryptoMode.connect(chatCryptoMode)

@@ -99,6 +99,15 @@ it('whoever restored his keys and only reads a group can open the next texts the
   expect(await say('Закрыто')).toBeNull()
   expect(await there.decryptMessage(await greeting())).toBe('')
   expect(await say('Открыто')).toBe('Открыто')
+
+  await turns()
+  there.messages.length = 0
+  await replaceKeysInUse(await openBackup(PASSWORD, copy))
+  here.saveRoomRecipients(anna, room, []) // as on a new computer
+  expect(await say('Чужой')).toBeNull()
+  here.saveRoomRecipients(anna, room, [boris])
+  expect(await there.decryptMessage(await greeting())).toBe('')
+  expect(await say('Снова свой')).toBe('Снова свой')
 })
 
 /** Somebody makes a backup, begins as a new device on another computer, and restores it there later. */
