@@ -10,7 +10,7 @@ import { withTimeout } from '@/core/withTimeout'
 import { hasKeyForThisDevice } from '@/xmpp/archive/archiveCatchUp'
 import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
-import { publishNode } from '@/xmpp/client/publishNode'
+import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { encryption } from '@/xmpp/ports'
 
@@ -20,12 +20,7 @@ import { encryption } from '@/xmpp/ports'
  */
 
 const NODE = 'urn:tremzor:cabin-names:0'
-const OPTIONS = {
-  access_model: 'whitelist',
-  persist_items: 'true',
-  max_items: '256',
-  send_last_published_item: 'never',
-}
+const OPTIONS = forOwnDevices('256')
 const NOTING_MS = 10_000
 /** At the start the list of cabins is there before the keys are open. */
 const KEYS_MS = 30_000

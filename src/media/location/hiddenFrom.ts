@@ -9,7 +9,7 @@ import { readNotes } from '@/media/location/hidingNote'
 import { tellOwnDevicesOfExceptions } from '@/media/location/ownDevices'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { publishNode } from '@/xmpp/client/publishNode'
+import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 
 /*
  * Whom the user hides his place from, on all of his devices. What he decided last about each person is noted in his own
@@ -17,12 +17,7 @@ import { publishNode } from '@/xmpp/client/publishNode'
  */
 
 const NODE = 'urn:tremzor:geo:people:0'
-const OPTIONS = {
-  access_model: 'whitelist',
-  persist_items: 'true',
-  max_items: 'max',
-  send_last_published_item: 'never',
-}
+const OPTIONS = forOwnDevices('max')
 
 interface Decision {
   hidden: boolean

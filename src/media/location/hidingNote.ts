@@ -3,7 +3,7 @@ import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { isAnswer, publishNode } from '@/xmpp/client/publishNode'
+import { isAnswer, forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
 /*
@@ -11,12 +11,7 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
  */
 
 const NODE = 'urn:tremzor:geo:hidden:0'
-const OPTIONS = {
-  access_model: 'whitelist',
-  persist_items: 'true',
-  max_items: '1',
-  send_last_published_item: 'never',
-}
+const OPTIONS = forOwnDevices('1')
 const ANSWER_MS = 10_000
 /** What a clock may be ahead. A note from further on would keep the user hidden until then, whatever he decides. */
 const EARLY_MS = 300_000

@@ -6,6 +6,14 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 /** Who may read a node and how much it keeps, by the names of the fields without "pubsub#". */
 export type NodeOptions = Readonly<Record<string, string>>
 
+/** For notes that only the account's own devices read, when they ask. */
+export const forOwnDevices = (most: string): NodeOptions => ({
+  persist_items: 'true',
+  max_items: most,
+  send_last_published_item: 'never',
+  access_model: 'whitelist',
+})
+
 const field = (name: string, value: string, type?: string) => xml('field', { var: name, type }, xml('value', {}, value))
 
 const optionsForm = (form: 'publish-options' | 'node_config', options: NodeOptions): Element =>

@@ -6,7 +6,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { publishNode } from '@/xmpp/client/publishNode'
+import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 
@@ -24,12 +24,7 @@ const pendingMarks = perAccount(() => new Map<string, string>())
 const node = perAccount(() => ({ configured: false }))
 let boundToHistory = false
 
-const NODE_OPTIONS = {
-  persist_items: 'true',
-  max_items: 'max',
-  send_last_published_item: 'never',
-  access_model: 'whitelist',
-}
+const NODE_OPTIONS = forOwnDevices('max')
 
 const STEPS = {
   refused: 'MDS с publish-options не прошёл',
