@@ -41,14 +41,18 @@ const UNIT = /(?<=^| )(?:(ч|час(?:а|ов)?)|(мин(?:ут[ауы]?)?)|с(?
 
 /** What people say for half of something, and "10мин" without a space. */
 const SPOKEN: readonly [said: RegExp, plain: string][] = [
-  [/(?<=^| )полчаса(?= |$)/giu, '30 минут'],
-  [/(?<=^| )полминуты(?= |$)/giu, '30 секунд'],
+  [/(?<=^| )пол ?часа(?= |$)/giu, '30 минут'],
+  [/(?<=^| )пол ?минуты(?= |$)/giu, '30 секунд'],
   [/(?<=^| )полтор[аы](?= )/giu, '1,5'],
+  [/ с половиной(?= )/giu, ',5'],
   [/(?<=[0-9])(?=\p{L})/gu, ' '],
 ]
 
-const timesOf = (count: string): number | null =>
-  /^[0-9]{1,3}[.,][0-9]{1,2}$/.test(count) ? Number(count.replace(',', '.')) : parseRussianNumber(count)
+function timesOf(count: string): number | null {
+  if (/^[0-9]{1,3}[.,][0-9]{1,2}$/.test(count)) return Number(count.replace(',', '.'))
+  const whole = parseRussianNumber(count.replace(/,5$/, ''))
+  return whole !== null && count.endsWith(',5') ? whole + 0.5 : whole
+}
 
 /** Whole seconds of "1 час 30 минут"; a number alone means minutes. 0 when it is no duration. */
 export function parseDuration(said: string): number {
