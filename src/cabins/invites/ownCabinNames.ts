@@ -1,17 +1,16 @@
 import { rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { encodeRoomInvite, parseRoomInviteEnvelope } from '@/cabins/invites/inviteEnvelope'
 import { showInvitedCabin } from '@/cabins/invites/keepInvite'
-import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import { wait } from '@/core/wait'
 import { withTimeout } from '@/core/withTimeout'
 import { hasKeyForThisDevice } from '@/xmpp/archive/archiveCatchUp'
-import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
-import { whileConnected } from '@/xmpp/client/whileConnected'
+import { readNotes } from '@/xmpp/client/readNotes'
 import { encryption } from '@/xmpp/ports'
 
 /*
@@ -50,10 +49,7 @@ async function read(rooms: readonly string[]): Promise<void> {
     await wait(LOOK_EVERY_MS)
   }
   if (!client) return
-  const items = xml('items', { node: NODE }, ...rooms.map((id) => xml('item', { id })))
-  const iq = xml('iq', { type: 'get', id: makeId('cname') }, xml('pubsub', { xmlns: NS.PUBSUB }, items))
-  const answer = await whileConnected(client, client.iqCaller.request(iq), LINE_BROKE)
-  for (const item of answer.getChild('pubsub', NS.PUBSUB)?.getChild('items')?.getChildren('item') ?? []) {
+  for (const item of await readNotes(client, NODE, rooms)) {
     const [id, sealed] = [item.attrs.id, item.getChild('encrypted', NS.OMEMO)]
     const message = xml('message', { type: 'chat', from: account, to: account, id }, sealed)
     if (!hasKeyForThisDevice(message)) continue

@@ -43,13 +43,15 @@ export function sameDevices(a: readonly number[], b: readonly number[]): boolean
 
 /**
  * Too long a list doesn't count as unreadable: one member could block his group with it. Whoever knows the password can
- * put thousands of devices before the true ones, which therefore come first.
+ * put thousands of devices before the true ones, which therefore come first. So does this very device: where it is
+ * missing, it publishes the list anew.
  */
 function bounded(peer: string, ids: readonly number[]): readonly number[] {
   if (ids.length <= MAX_PEER_DEVICES) return ids
   const roster = deviceRoster(peer)
-  const isKnown = (id: number) => roster?.has(String(id)) || (peer === omemo.account && id === omemo.deviceId)
-  return [...new Set([...ids.filter(isKnown), ...ids])].slice(0, MAX_PEER_DEVICES)
+  const mine = ids.filter((id) => peer === omemo.account && id === omemo.deviceId)
+  const known = ids.filter((id) => roster?.has(String(id)))
+  return [...new Set([...mine, ...known, ...ids])].slice(0, MAX_PEER_DEVICES)
 }
 
 /** Answers the list as kept: it stays the same object while the devices do. */

@@ -5,11 +5,11 @@ import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { readStoredList, writeStoredList } from '@/core/storedList'
-import { readNotes } from '@/media/location/hidingNote'
 import { tellOwnDevicesOfExceptions } from '@/media/location/ownDevices'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
+import { readNotes } from '@/xmpp/client/readNotes'
 
 /*
  * Whom the user hides his place from, on all of his devices. What he decided last about each person is noted in his own
