@@ -65,13 +65,16 @@ export async function manyNotes(desk: Desk): Promise<Row[]> {
           ([account, text]) => localStorage.setItem(`tremzor.zozazud.v1:${account}`, text!),
           [annasAddress, vault],
         )
-        // The first save moves long vaults into the database: once in a lifetime, and not in the measured runs.
+        // The first save moves long vaults into the database, the second one takes them out of local storage: once in
+        // a lifetime, and not in the measured runs.
         await openNotes(page)
         await page.locator('.notes-hits li button').first().click()
-        await page.getByRole('textbox', { name: 'Текст заметки' }).press('End')
-        await page.keyboard.type('!')
-        await page.getByText('Сохранено на устройстве').waitFor()
-        await page.waitForTimeout(2000)
+        for (let save = 0; save < 2; save++) {
+          await page.getByRole('textbox', { name: 'Текст заметки' }).press('End')
+          await page.keyboard.type('!')
+          await page.getByText('Сохранено на устройстве').waitFor()
+          await page.waitForTimeout(2000)
+        }
       }),
     )
   const [years, month] = [await withNotes(10_000), await withNotes(100)]

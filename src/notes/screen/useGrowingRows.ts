@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 
-/** Rows drawn at first, and more of them whenever the end comes near. */
-const ROWS = 100
+/** Rows drawn at first, and more of them whenever the end comes near: a search lays all of them out at once. */
+const ROWS = 50
 
 /**
  * The beginning of a long list. `end` belongs to an element behind it, which stands only while there is `more`. What has
