@@ -117,6 +117,15 @@ export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
         Это новое устройство. На старом откройте Параметры → Шифрование → «Отправить историю» и отсканируйте код камерой
         или вставьте строку вручную.
       </p>
+      {/* Below the code, which fills a low window, nobody would read why it failed. */}
+      {failure ? (
+        <Notice tone="error">{failure}</Notice>
+      ) : (
+        <p className="transfer-status" role="status">
+          <Spinner />
+          {status}
+        </p>
+      )}
       <div className="transfer-qr">{image ? <img src={image} alt="QR переноса" /> : <p>Генерирую код…</p>}</div>
       {code && (
         <TextArea
@@ -126,14 +135,6 @@ export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
           value={code}
           onFocus={(event) => event.currentTarget.select()}
         />
-      )}
-      {failure ? (
-        <Notice tone="error">{failure}</Notice>
-      ) : (
-        <p className="transfer-status" role="status">
-          <Spinner />
-          {status}
-        </p>
       )}
     </Dialog>
   )
