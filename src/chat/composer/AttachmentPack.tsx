@@ -39,7 +39,7 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
     <section className="attachments" aria-label="Вложения">
       <ul>
         {attachments.map((attachment, index) => (
-          <li key={index} className="attachment">
+          <li key={index} className={`attachment${attachment.queued ? ' attachment-waits' : ''}`}>
             <Preview {...attachment} />
             {attachment.queued && (
               <span className="attachment-queued" title="Отправим сами, как только получится">

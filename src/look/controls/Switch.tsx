@@ -12,7 +12,7 @@ export function Switch({ label, hint, checked, disabled, onChange }: ToggleProps
   return (
     <label className="ui-switch">
       <span className="ui-switch-text">
-        <span>{label}</span>
+        <span className="ui-switch-label">{label}</span>
         {hint && <small>{hint}</small>}
       </span>
       <input

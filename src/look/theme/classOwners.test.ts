@@ -44,12 +44,15 @@ function rulesIn(file: string): Rule[] {
   return found
 }
 
+/** The elements that a selector goes through, without what they must hold or not be. */
+const elementsOf = (selector: string) =>
+  selector.replace(/:(has|not)\((?:[^()]|\([^()]*\))*\)/g, ':$1').split(/[\s>+~]+(?![^(]*\))/)
+
 /** The classes of the element that gets the style; of the nearest one around it when it has none itself. */
-function styledBy(selector: string): string[] {
-  const withoutConditions = selector.replace(/:(has|not)\((?:[^()]|\([^()]*\))*\)/g, '')
-  const elements = withoutConditions.split(/[\s>+~]+(?![^(]*\))/)
-  return elements.map(classesIn).findLast((classes) => classes.length > 0) ?? []
-}
+const styledBy = (selector: string): string[] =>
+  elementsOf(selector)
+    .map(classesIn)
+    .findLast((classes) => classes.length > 0) ?? []
 
 it('styles a class in the lowest folder that names it, and elsewhere only places it', () => {
   const rules = Object.keys(sheets).flatMap((file) => rulesIn(file).map((rule) => ({ file, rule })))
@@ -72,4 +75,15 @@ it('styles a class in the lowest folder that names it, and elsewhere only places
     }),
   )
   expect(restyled).toEqual([])
+})
+
+it('names a class where a style depends on what another element holds', () => {
+  // All such selectors share one list of what to draw anew whenever any text changes. A bare tag on it stands for most
+  // of the page, and `*` or `:not()` for all of it.
+  const isBare = (selector: string) => {
+    const [last, ...around] = elementsOf(selector).toReversed()
+    return around.some((element) => element.includes(':has')) && classesIn(last!).length === 0
+  }
+  const bare = Object.keys(sheets).flatMap((file) => rulesIn(file).flatMap((rule) => rule.selectors.filter(isBare)))
+  expect(bare).toEqual([])
 })

@@ -33,6 +33,7 @@ export function MapPin({ view, person, gone, moving, heading, onClick, children 
     'map-pin-mine': mine,
     'map-pin-gone': gone,
     'map-pin-moving': moving,
+    'map-pin-turned': heading !== undefined,
     'map-pin-brand': icon === 'poop' || icon === 'planet',
   }
   const className = ['map-pin', ...Object.entries(states).flatMap(([key, on]) => (on ? [key] : []))].join(' ')
