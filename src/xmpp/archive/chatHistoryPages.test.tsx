@@ -26,6 +26,16 @@ let archive: FakeArchive
 const session = () => useSession.getState()
 const said = (from: string, id: string, text = id) =>
   xml('message', { type: 'chat', from, to: from === anna ? boris : anna, id }, ...sealed(text))
+/** Boris, in a chat or a group, with the id that tells a text which is sent again. */
+function sayIn(chat: string, id: string, text = id, hasOrigin = true): Element {
+  const message = said(boris, id, text)
+  if (hasOrigin) message.append(xml('origin-id', { xmlns: NS.SID, id }))
+  if (chat === room) {
+    Object.assign(message.attrs, { type: 'groupchat', from: `${room}/boris` })
+    message.append(xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid: boris })))
+  }
+  return message
+}
 const edit = (targetId: string, body: string) =>
   said(boris, `edit-${body}`, encodeMessageAction({ v: 1, kind: 'edit', targetId, body }))
 const retraction = (targetId: string) => said(boris, 'gone', encodeMessageAction({ v: 1, kind: 'retract', targetId }))
@@ -147,15 +157,7 @@ test.each([
     const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
     plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
     session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
-    const says = (id: string, text = id) => {
-      const message = said(boris, id, text)
-      if (hasOrigin) message.append(xml('origin-id', { xmlns: NS.SID, id }))
-      if (chat === room) {
-        Object.assign(message.attrs, { type: 'groupchat', from: `${room}/boris` })
-        message.append(xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid: boris })))
-      }
-      return message
-    }
+    const says = (id: string, text = id) => sayIn(chat, id, text, hasOrigin)
     archive.messages = [
       says('never', 'closed'),
       says('twice', 'closed'),
@@ -168,6 +170,17 @@ test.each([
     expect(messagesWith(chat).map(({ body }) => body)).toEqual(order)
   },
 )
+
+test.each([boris, room])('a text that comes again and stays locked stands where it came first: %s', async (chat) => {
+  const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
+  plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucOccupantJids: { boris } }])
+  const says = (id: string, text = id) => sayIn(chat, id, text)
+  archive.messages = [says('twice', 'closed'), says('a'), ...receipts(40), says('twice', 'closed')]
+  await handleChatMessage(says('twice', 'closed'))
+  await readBackwards(chat)
+  expect(messagesWith(chat).map(({ id }) => id)).toEqual(['twice', 'a'])
+})
 
 test('a text that waits for the confirmation of its device keeps its place among the others', async () => {
   const textOf = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null

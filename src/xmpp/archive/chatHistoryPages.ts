@@ -11,7 +11,7 @@ import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messag
 import { repairs } from '@/core/session/messageMerge'
 import { compareMessages } from '@/core/session/messageOrder'
 import { placePage } from '@/core/session/messagePlaces'
-import { asItself, assignedId } from '@/core/session/sameMessage'
+import { asItself, assignedId, isSameMessage } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyModeration, isAction, moderatedMessageId } from '@/xmpp/actions/applyAction'
@@ -93,15 +93,20 @@ interface PageContent {
   replacements: ReturnType<typeof replacementQueue>['queue']
 }
 
+/** Some programs send a text again as it was sealed: a device that is new since then can open neither copy. */
+const isLockedCopy = (known: ChatMessage, closed: ChatMessage): boolean =>
+  known.omemoError === true && isSameMessage(known, closed) && known.expectedSender === closed.expectedSender
+
 /**
- * Of a text that left twice, a device that was new in between opens only the later copy. It stands where it came first,
+ * Of a text that left twice, a device that was new in between shows only the later copy. It stands where it came first,
  * as for everybody else. Programs that count their ids anew tell no origin of them.
  */
 function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: string): ChatMessage | undefined {
   if (closed.originId === undefined) return undefined
-  const isCopy = (message: ChatMessage) => message.originId === closed.originId && repairs(closed, message)
+  const opensIt = (message: ChatMessage) => message.originId === closed.originId && repairs(closed, message)
   const known = findSameIdentity(messagesWith(chat), closed)
-  return known && isCopy(known) ? known : page.find(isCopy)
+  const isShown = known && (opensIt(known) || (known.originId === closed.originId && isLockedCopy(known, closed)))
+  return isShown ? known : page.find(opensIt)
 }
 
 async function parsePage(
