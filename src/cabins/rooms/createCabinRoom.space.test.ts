@@ -9,6 +9,7 @@ import { scanCabinBookmarks } from '@/cabins/service/bookmarkedCabins'
 import { fetchCircleCabinAccess, fetchCircleCabins, fetchPrivateCabins } from '@/cabins/service/serviceCabins'
 import { NS } from '@/core/namespaces'
 import { xml } from '@/xmpp/client/createXmppClient'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
@@ -88,6 +89,14 @@ test('a room whose form fails does not stay, not even when the line is gone by t
   await vi.waitFor(() => expect(isUnfinishedRoom(room)).toBe(false), 20_000)
   expect(await mucRoomExists(room)).toBe(false)
   expect(knownMusicRooms()).toEqual([])
+  expect((await loadRoomCatalog()).rooms).toEqual([])
+})
+
+test('a tab without keys makes no cabin that nobody could enter there, and says why', async () => {
+  const [anna] = await makePeople('anna', 'boris')
+  await signIn(anna!)
+  keysPlace().elsewhere = true
+  await expect(createMusicRoom('Соната', '4729')).rejects.toThrow(KEYS_ELSEWHERE)
   expect((await loadRoomCatalog()).rooms).toEqual([])
 })
 

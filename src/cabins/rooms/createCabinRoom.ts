@@ -13,6 +13,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
+import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
@@ -62,6 +63,7 @@ export async function createMusicRoom(
   const name = typedName.trim()
   if (!name) throw new Error('Укажите название каюты')
   if (pin && !isFourDigitPin(pin)) throw new Error('Пинкод – 4 цифры')
+  if (keysPlace().elsewhere) throw new Error(KEYS_ELSEWHERE) // it couldn't be entered here, nor anybody invited
   const room = musicRoomJidFor()
   const { client, account, sameConnection, sameAccount } = captureSession()
   if (client?.status !== 'online') throw new Error(NO_LINE)
