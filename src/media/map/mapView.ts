@@ -62,16 +62,16 @@ export function middleOf(points: readonly GeoPoint[]): GeoPoint | undefined {
   return points.length > 0 ? { lat: average('lat'), lon: average('lon') } : undefined
 }
 
-/** Room for what stands around a point. */
-const MARGIN = 48
+/** Room for what stands around a point, and at the sides for the map's buttons. */
+const MARGIN = { side: 76, top: 48 }
 
 /** The view around the points, from farther away when they don't fit. */
 export function viewAround(view: MapView, points: readonly GeoPoint[]): MapView {
   const around = { ...view, center: middleOf(points) ?? view.center }
   const fits = points.every((point) => {
     const { left, top } = placeOnMap(around, point)
-    const inside = (at: number, size: number) => at >= MARGIN && at <= size - MARGIN
-    return inside(left, view.width) && inside(top, view.height)
+    const inside = (at: number, size: number, margin: number) => at >= margin && at <= size - margin
+    return inside(left, view.width, MARGIN.side) && inside(top, view.height, MARGIN.top)
   })
   return fits || view.zoom <= MIN_ZOOM ? around : viewAround({ ...view, zoom: view.zoom - 1 }, points)
 }

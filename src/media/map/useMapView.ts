@@ -40,6 +40,7 @@ export function useMapView({ zoom, height, turn = 0, me, all: people, goal }: Ma
     formerTiles: [],
   })
   const [follow, setFollow] = useState<'me' | 'all' | null>('all')
+  const [isMeasured, setMeasured] = useState(false)
   const [peopleInView, setPeopleInView] = useState(0)
   const [goalInView, setGoalInView] = useState(goal)
   const view = { ...shown.view, turn }
@@ -67,7 +68,12 @@ export function useMapView({ zoom, height, turn = 0, me, all: people, goal }: Ma
     view,
     formerTiles: shown.formerTiles,
     follow,
-    resize: (width: number, newHeight: number) => change((last) => ({ ...last, width, height: newHeight })),
+    resize: (width: number, newHeight: number) => {
+      change((last) => ({ ...last, width, height: newHeight }))
+      if (isMeasured) return
+      setMeasured(true)
+      setPeopleInView(0) // whoever seemed to be in view may not be
+    },
     followMe: () => setFollow('me'),
     followAll() {
       setFollow('all')
