@@ -80,6 +80,26 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await expect.poll(async () => (await titleOf(page).boundingBox())?.height).toBeGreaterThan(28)
 })
 
+test('above a long list its tags stay in view, and it goes on before one has reached its end', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const notes = Array.from({ length: 120 }, (_, n) => ({ id: `n${n}`, title: `Запись ${n}`, body: '#дом', updated: n }))
+  await page.evaluate(([account, vault]) => localStorage.setItem(`tremzor.zozazud.v1:${account}`, vault), [
+    anna.jid,
+    JSON.stringify({ v: 1, notes, trash: [] }),
+  ] as const)
+  await openNotes(page)
+  const rows = page.locator('.notes-hits li')
+  await expect(rows.first()).toBeVisible()
+  const before = await rows.count()
+  const list = page.getByRole('region', { name: 'Проводник заметок' })
+  await list.evaluate((area) => area.scrollTo(0, area.scrollHeight - area.clientHeight - 300))
+  await expect.poll(() => rows.count()).toBeGreaterThan(before)
+  await page.getByRole('button', { name: 'Метка дом, заметок: 120' }).click()
+  await expect(page.getByRole('searchbox', { name: 'Поиск заметок' })).toHaveValue('#дом')
+})
+
 test('one window writes, the other follows; when both wrote, both texts stay', async ({ people }) => {
   const [anna] = await people('anna')
   const page = await anna.opens()

@@ -18,7 +18,7 @@ export function useGrowingRows<Item, Mark extends Element>(
     if (!end.current) return undefined
     const observer = new IntersectionObserver(
       ([entry]) => entry!.isIntersecting && setShown({ subject, rows: rows + ROWS }),
-      { rootMargin: '600px' },
+      { root: end.current.closest('.notes-explorer'), rootMargin: '600px' }, // a margin counts for the root alone
     )
     observer.observe(end.current)
     return () => observer.disconnect()
