@@ -191,6 +191,10 @@ test('a cabin for oneself has its name on the other devices too, also where one 
   const [here, there] = [await anna.opens(), await anna.opens(phone)]
   await signInWithKeys(here, anna)
   await signInWithKeys(there, anna)
+  await openSection(here)
+  await createCabin(here, 'Кладовая') // before the other device is confirmed
+  await here.getByRole('button', { name: 'Выйти из каюты' }).click()
+  await here.getByRole('button', { name: /^Чаты/ }).click()
   await here.getByRole('button', { name: boris.name }).click()
   await here.getByRole('button', { name: 'Настройки шифрования' }).click()
   await here.getByRole('button', { name: 'Проверить', exact: true }).click()
@@ -208,6 +212,6 @@ test('a cabin for oneself has its name on the other devices too, also where one 
   await createCabin(here, 'Тихая')
   await there.goto(address)
   await openSection(there)
-  await expect(cabinsOf(there)).toHaveCount(2)
-  await expect(rowOf(there, 'Тихая')).toBeVisible()
+  await expect(cabinsOf(there)).toHaveCount(3)
+  for (const name of ['Тихая', 'Кладовая']) await expect(rowOf(there, name)).toBeVisible()
 })

@@ -18,6 +18,8 @@ export interface AppEvents {
   /** The user confirmed further members of a room for encryption. */
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }
+  /** The user confirmed another device of his own. */
+  'tremzor-own-device-verified': void
   'tremzor-omemo-device-list-changed': { account: string; peer: string }
   /** The user chose how the texts of a dialog are encrypted. */
   'tremzor:signal-chat-mode': void

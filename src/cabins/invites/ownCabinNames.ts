@@ -1,6 +1,7 @@
-import { rememberRoom } from '@/cabins/catalog/roomCatalog'
+import { loadRoomCatalog, rememberRoom } from '@/cabins/catalog/roomCatalog'
 import { encodeRoomInvite, parseRoomInviteEnvelope } from '@/cabins/invites/inviteEnvelope'
 import { showInvitedCabin } from '@/cabins/invites/keepInvite'
+import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
@@ -41,6 +42,13 @@ export const noteCabinName = (room: string, name: string, pin?: string): Promise
   withTimeout(note(room, name, pin), NOTING_MS, 'no answer').catch((error: unknown) =>
     log.info('room', 'name not noted for other own devices', { error }),
   )
+
+/** For a device that was confirmed after the cabins were made. */
+export async function noteAllCabinNames(): Promise<void> {
+  const { sameConnection } = captureSession()
+  for (const { jid, name, pin } of (await loadRoomCatalog()).rooms)
+    if (name !== NAMELESS_CABIN && name !== jid && sameConnection()) await noteCabinName(jid, name, pin)
+}
 
 async function read(rooms: readonly string[]): Promise<void> {
   const { client, account, sameAccount, sameConnection } = captureSession()

@@ -1,9 +1,11 @@
+import { noteAllCabinNames } from '@/cabins/invites/ownCabinNames'
 import { knownCabins } from '@/cabins/list/knownCabins'
 import { refresh } from '@/cabins/list/refreshCabins'
 import { followRoomEvents } from '@/cabins/list/roomEvents'
 import { updateCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
 import { GROUP_CABINS_NS } from '@/cabins/service/serviceRequest'
+import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -15,6 +17,9 @@ import { eventTakers } from '@/xmpp/ports'
 import { isCircleCabin, mucServiceHost } from '@/xmpp/rooms/roomJid'
 
 const refreshNow = () => void refresh().catch((error: unknown) => log.warn('room', 'cabins refresh failed', { error }))
+
+const noteNames = () =>
+  void noteAllCabinNames().catch((error: unknown) => log.info('room', 'names not noted for a new device', { error }))
 
 let isDue = false
 
@@ -73,6 +78,7 @@ export function watchCabins(): void {
     followContacts(),
     followRoomEvents(),
     eventTakers.join(takeListNews),
+    onAnnounced('tremzor-own-device-verified', noteNames),
   ]
   stop = () => stops.forEach((end) => end())
   updateSoon()

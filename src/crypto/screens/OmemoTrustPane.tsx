@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { announce } from '@/core/appBus'
 import { confirmAction } from '@/core/ask/confirm'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
@@ -62,6 +63,7 @@ export function OmemoTrustPane() {
     setRefusal('')
     try {
       setDeviceTrust(account, deviceId, level, { expectedFingerprint: fingerprint })
+      if (level === 'verified') announce('tremzor-own-device-verified')
       reload()
       setRefusal(await decisionWarning())
       if (level === 'verified') await refreshActiveChatHistory(account)

@@ -1,3 +1,4 @@
+import { announce } from '@/core/appBus'
 import { wait } from '@/core/wait'
 import { userErrorText } from '@/core/errorText'
 import { gzipBytes } from '@/core/gzip'
@@ -106,7 +107,10 @@ export async function sendHistoryTransfer(
     await step(tellOwnDevices({ id: payload.id, url: getUrl, spub, sha, bytes: String(sealed.length) }))
 
     const marked = markVerified && deviceId !== undefined
-    if (marked) setDeviceTrust(account, deviceId, 'verified', { expectedFingerprint: payload.fp })
+    if (marked) {
+      setDeviceTrust(account, deviceId, 'verified', { expectedFingerprint: payload.fp })
+      announce('tremzor-own-device-verified')
+    }
     log.info('transfer', 'send done', { id: payload.id, messages, bytes: sealed.length, fpMatch, marked })
     onDone({ messages, bytes: sealed.length })
   } catch (error) {
