@@ -150,7 +150,9 @@ async function fetchTransferArchive(url: string): Promise<Bytes> {
     const { ok, bytes, base64, status, error: reason } = answer
     if (ok && (bytes || base64)) return bytes ?? fromBase64(base64!)
     const text = reason || `HTTP ${status ?? '?'}`
-    throw status && !ok ? new ArchiveRefused(text, { cause: error }) : new Error(text, { cause: error })
+    if (status && !ok) throw new ArchiveRefused(text, { cause: error })
+    log.info('transfer', 'no archive by the shell either', text)
+    throw error // a shell explains a broken line to its developers
   }
 }
 

@@ -156,6 +156,21 @@ it('a download that breaks goes on by itself, by whichever way brings it', async
   expect(session.onError).not.toHaveBeenCalled()
 })
 
+it('a line that stays broken is told in plain words', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const session = await waitsForHistory()
+  const notice = await noticeFor(session.payload)
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  const netFetch = () => Promise.resolve({ ok: false, error: 'Браузер не пустил запрос: Failed to fetch. Это CORS.' })
+  vi.stubGlobal('window', { tremzorchat: { netFetch } })
+  useSession.setState({ conn: 'online' })
+  handleTransferStanza(notice)
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(session.onError).toHaveBeenCalledWith('Связь оборвалась. Попробуйте ещё раз.')
+  })
+})
+
 it('ends with its time or its dialog, and takes nothing afterwards', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const [late, closed] = [await waitsForHistory(), await waitsForHistory()]
