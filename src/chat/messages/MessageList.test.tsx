@@ -300,6 +300,26 @@ it('asks the archive for more when the first page fills no view, which nobody co
   expect(useSession.getState().mamLoading[peer]).toBe(true)
 })
 
+it('asks for more also when its page came above texts that were there before', () => {
+  const answer = new Promise(() => {})
+  setXmpp({ on: () => {}, removeListener: () => {}, iqCaller: { request: () => answer } } as unknown as XmppClient)
+  onTestFinished(() => setXmpp(null))
+  unmount()
+  let prepend = () => {}
+  function Chat() {
+    const [all, setAll] = useState(messages.slice(2))
+    prepend = () => setAll(messages)
+    return <MessageList messages={all} peerJid={peer} peerName="Анна" />
+  }
+  unmount = mount(<Chat />)
+  act(() => {
+    useSession.getState().setMamMeta(peer, { mamLoaded: true, mamComplete: false })
+    prepend()
+  })
+  act(() => void vi.advanceTimersByTime(100))
+  expect(useSession.getState().mamLoading[peer]).toBe(true)
+})
+
 it('is walked by the arrows, and Enter opens the menu of a message', () => {
   document.querySelector<HTMLElement>('[role="log"]')!.focus()
   for (const key of ['ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowDown']) press(key)

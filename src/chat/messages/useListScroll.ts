@@ -220,9 +220,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   })
   useEffect(() => loadUnread(), [loaded, unreadKey, pages])
   // Most of what a page holds may be receipts: its few texts don't fill the view, and no scroll asks for more.
+  // Where others were drawn already, the page's own rows come a frame later.
   useEffect(() => {
     if (loaded) loadAtTop()
-  }, [loaded])
+  }, [loaded, first])
 
   /** Draws more rows before the view gets to them. */
   const drawAhead = useEffectEvent(() => {
