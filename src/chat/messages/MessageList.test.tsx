@@ -9,6 +9,7 @@ import { conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { handleBackNavigation } from '@/core/window/backNavigation'
+import { saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { mount, press, send } from '@/look/testMount'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -355,5 +356,23 @@ it('names a group message after who wrote it, not after who has his nick now', (
   expect([...document.querySelectorAll('.msg-author .nick')].map((name) => name.textContent)).toEqual([
     'anna',
     'Сестра',
+  ])
+})
+
+it('tells whose the text is when somebody who may read in the group speaks under another name', () => {
+  const room = 'club@groups.a.test'
+  unmount()
+  useSession.setState({ contacts: [{ jid: room, name: 'Клуб', kind: 'group', mamLoaded: true }] })
+  saveRoomRecipients(me, room, [peer, 'eva@a.test'])
+  onTestFinished(() => saveRoomRecipients(me, room, []))
+  const by = (author: string, mucNick: string, ts: number) =>
+    message(`${ts}`, { from: room, to: room, mucNick, authenticatedSender: author, ts })
+  const said = [by(peer, 'Anna', 1), by(peer, 'anna 2', 2), by('eva@a.test', 'anna', 3), by('eva@a.test', 'anna 2', 4)]
+  unmount = mount(<MessageList messages={said} peerJid={room} peerName="Клуб" />)
+  expect([...document.querySelectorAll('.msg-author')].map((author) => author.textContent)).toEqual([
+    'Anna',
+    'anna 2',
+    'annaeva@a.test',
+    'anna 2eva@a.test',
   ])
 })

@@ -25,15 +25,20 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 
 type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
 
+/** As everybody is called who chose no other name. His second device has a number behind it. */
+const isOwnName = (nick: string, address: string): boolean =>
+  nick.replace(/ [2-9]$/, '').toLowerCase() === localPart(address).toLowerCase()
+
 function Author({ chat, message }: PartProps) {
   const nick = message.mucNick ?? ''
-  // Anybody can enter under the name of a friend.
+  // Anybody can enter under the name of a friend, or take it later, while that one is away.
   const address = useSession((session) => writerOf(message) ?? bareJid(session.resolveMucOccupantJid(chat.peer, nick)))
   const name = useNameInRoom(chat.peer, message) || chat.peerName || localPart(message.from)
+  const isKnown = chat.allowedPeople.has(address) && (name !== nick || isOwnName(nick, address))
   return (
     <div className="msg-author">
       <Nick room={chat.peer} nick={nick || name} name={name} />
-      {address && !chat.allowedPeople.has(address) && <small>{address}</small>}
+      {address && !isKnown && <small>{address}</small>}
     </div>
   )
 }

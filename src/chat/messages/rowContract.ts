@@ -46,7 +46,7 @@ export interface RowChat extends MessageHelp {
   peer: string
   peerName: string
   isRoom: boolean
-  /** In a room: whom the user allowed to read there. Everybody else is shown with his address. */
+  /** In a room: whom the user allowed to read there. Under his own name he is shown without his address. */
   allowedPeople: ReadonlySet<string>
   /** The user isn't in the room any more: what he writes waits. */
   isAbsent: boolean
