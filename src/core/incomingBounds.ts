@@ -18,3 +18,6 @@ export const MAX_PICTURE_PIXELS = 100_000_000
 /** No script puts more marks on one letter, and to draw them takes a time that grows with the square of their number. */
 export const withoutMarkPiles = (text: string): string =>
   text.replace(/([\p{M}\u{200c}\u{200d}]{20})[\p{M}\u{200c}\u{200d}]+/gu, '$1')
+
+/** A room lets in a nick of a thousand letters, and it stands above each text. Its owner is addressed by all of it. */
+export const shownNick = (nick: string): string => withoutMarkPiles(nick).replace(/^([^]{60})[^]+/u, '$1…')

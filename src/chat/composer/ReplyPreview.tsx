@@ -1,4 +1,5 @@
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
+import { shownNick } from '@/core/incomingBounds'
 import { localPart } from '@/core/jid'
 import { contentPreview } from '@/core/session/messagePreview'
 import { IconButton } from '@/look/controls/IconButton'
@@ -11,7 +12,7 @@ export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel:
   return (
     <div className="composer-reply">
       <div>
-        <strong>Ответ {mine ? 'себе' : mucNick || localPart(from)}</strong>
+        <strong>Ответ {mine ? 'себе' : shownNick(mucNick || localPart(from))}</strong>
         <span>{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview(reply)}</span>
       </div>
       <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />

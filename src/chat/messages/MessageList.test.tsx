@@ -376,3 +376,16 @@ it('tells whose the text is when somebody who may read in the group speaks under
     'anna 2eva@a.test',
   ])
 })
+
+it('shows a nick as a name, however much its owner put into it', () => {
+  const room = 'club@groups.a.test'
+  unmount()
+  useSession.setState({ contacts: [{ jid: room, name: 'Клуб', kind: 'group', mamLoaded: true }] })
+  const by = (mucNick: string, ts: number) => message(`${ts}`, { from: room, to: room, mucNick, ts })
+  const said = [by('👻'.repeat(250), 1), by(`я${'\u0300'.repeat(480)}`, 2)]
+  unmount = mount(<MessageList messages={said} peerJid={room} peerName="Клуб" />)
+  expect([...document.querySelectorAll('.msg-author')].map((author) => author.textContent)).toEqual([
+    `${'👻'.repeat(60)}…`,
+    `я${'\u0300'.repeat(20)}`,
+  ])
+})

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { shownNick } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
@@ -40,7 +41,7 @@ export function Nick({ room, nick, name = nick }: NickProps) {
   const color = useNickColor(room, nick)
   return (
     <span className="nick" style={color ? ({ '--nick': color } as CSSProperties) : undefined}>
-      {name}
+      {shownNick(name)}
     </span>
   )
 }

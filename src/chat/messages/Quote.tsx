@@ -2,6 +2,7 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 import { useNameInRoom } from '@/chat/messages/Nick'
 import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
+import { shownNick } from '@/core/incomingBounds'
 import { conversationKey } from '@/core/jid'
 import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -33,7 +34,7 @@ export function Quote({ chat, message }: Pick<MessageRowProps, 'chat' | 'message
         if (event.key === 'Enter' || event.key === ' ') show(event)
       }}
     >
-      <strong>{author}</strong>
+      <strong>{shownNick(author)}</strong>
       <span>{quotedText(message, quoted)}</span>
     </div>
   )

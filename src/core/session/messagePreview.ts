@@ -1,3 +1,4 @@
+import { shownNick } from '@/core/incomingBounds'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
@@ -28,6 +29,6 @@ export function messagePreviewText(message: ChatMessage): string {
   if (isHiddenMessage(message)) return ''
   if (message.retracted) return '🗑 Сообщение удалено'
   if (message.omemoError) return '🔒 Не удалось расшифровать'
-  const author = message.mine ? 'Вы: ' : message.mucNick ? `${message.mucNick}: ` : ''
+  const author = message.mine ? 'Вы: ' : message.mucNick ? `${shownNick(message.mucNick)}: ` : ''
   return author + contentPreview(message)
 }
