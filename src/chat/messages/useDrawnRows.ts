@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity } from '@/core/session/messageIndex'
-import { placeOfMessage } from '@/core/session/messageOrder'
+import { messageIdentity, placeOfMessage } from '@/core/session/messageOrder'
 
 const FIRST_ROWS = 60
 /** Few enough for one frame; the next frame draws more. */
@@ -25,6 +25,14 @@ function rowsAway(messages: readonly ChatMessage[], from: number, rows: number):
   return place
 }
 
+/** The archive may have moved it. Only then it is looked for: in a chat of years that takes longer than the drawing. */
+function placeNow(messages: readonly ChatMessage[], message: ChatMessage): number {
+  const place = placeOfMessage(messages, message)
+  const there = messages[place]
+  if (there && messageIdentity(there) === messageIdentity(message)) return place
+  return placeOfMessage(messages, findSameIdentity(messages, message) ?? message)
+}
+
 /** The ends of the drawn part. Without a newest message it goes on to the end of the chat, whatever comes. */
 interface DrawnPart {
   oldest: ChatMessage | undefined
@@ -41,10 +49,8 @@ export function useDrawnRows(messages: readonly ChatMessage[]) {
   const part = stored.oldest ? stored : newestPart()
   if (part !== stored && part.oldest) setPart(part) // the first messages came
 
-  // The archive may have moved them.
-  const now = (message: ChatMessage) => findSameIdentity(messages, message) ?? message
-  const first = part.oldest ? placeOfMessage(messages, now(part.oldest)) : 0
-  const end = part.newest ? placeOfMessage(messages, now(part.newest)) + 1 : messages.length
+  const first = part.oldest ? placeNow(messages, part.oldest) : 0
+  const end = part.newest ? placeNow(messages, part.newest) + 1 : messages.length
   const draw = (from: number, to: number) =>
     setPart({
       oldest: messages[from],
