@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -66,6 +66,19 @@ test('a group on a silent server holds up no other', async () => {
   void loadBookmarksAndJoin()
   await vi.advanceTimersByTimeAsync(100)
   expect(sent.map(({ attrs }) => attrs.to)).toEqual(rooms.map((jid) => `${jid}/user`))
+})
+
+test('the list of chats is put in order once for all bookmarked groups, not for each of thousands', async () => {
+  const conferences = ['а', 'б', 'в'].map((name) => xml('conference', { jid: `${name}@groups.kavinta.test` }))
+  const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...conferences))
+  server = (request) => Promise.resolve(xml('iq', {}, request.attrs.to ? null : storage))
+  const { setContacts } = useSession.getState()
+  const list = vi.fn(setContacts)
+  useSession.setState({ setContacts: list })
+  onTestFinished(() => useSession.setState({ setContacts }))
+  await loadBookmarksAndJoin()
+  expect(sent).toHaveLength(3)
+  expect(list).toHaveBeenCalledTimes(1)
 })
 
 test('only a server that does not answer keeps a bookmark from being removed', async () => {

@@ -4,7 +4,7 @@ import { bareJid, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { type Contact, isChat, isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { contactByJid, findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -88,11 +88,17 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<boolean>
 /** The connection whose list was read. What the server tells before is in that list. */
 let listedFor: XmppClient | null = null
 
-/** Lists a room, and enters it where the account wants to be in. */
-async function takeBookmark({ jid, name, autojoin, nick }: Bookmark): Promise<void> {
+/** All at once: each change sorts the whole list of chats, and thousands of them would hold up the start. */
+function listRooms(bookmarks: readonly Bookmark[]): void {
   const { contacts, setContacts } = useSession.getState()
   // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
-  if (!findContact(contacts, jid)?.mucNick) setContacts([{ jid, name, kind: kindOfBookmarked(jid), mucNick: nick }])
+  const untold = bookmarks.filter(({ jid }) => !contactByJid(contacts, jid)?.mucNick)
+  if (untold.length > 0)
+    setContacts(untold.map(({ jid, name, nick }) => ({ jid, name, kind: kindOfBookmarked(jid), mucNick: nick })))
+}
+
+/** Enters a room where the account wants to be in. */
+async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void> {
   if (!autojoin || isCabinRoom(jid)) return
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
@@ -120,7 +126,9 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   // The first time also where he is already: a call enters before the keys are there to open what was missed.
   const isDue = ({ jid }: Bookmark) => !isRepeat || !contactOf(jid)?.mucJoined
   // Side by side: a group on a silent server holds up no other.
-  await Promise.all([...bookmarks.values()].filter(isDue).map(takeBookmark))
+  const due = [...bookmarks.values()].filter(isDue)
+  listRooms(due)
+  await Promise.all(due.map(enterBookmarked))
   if (!isWanted()) return
   keepNames('groups')
   if (answered) noteLeftGroups()
@@ -143,7 +151,9 @@ export function followBookmarks(message: Element): false {
     const conference = item.getChild('conference')
     const room = bareJid(item.attrs.id)
     if (!room || !conference || findContact(contacts, room)?.mucNick) continue
-    void takeBookmark(toBookmark(room, conference)).then(() => keepNames('groups'))
+    const bookmark = toBookmark(room, conference)
+    listRooms([bookmark])
+    void enterBookmarked(bookmark).then(() => keepNames('groups'))
   }
   return false
 }

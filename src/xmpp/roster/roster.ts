@@ -2,7 +2,7 @@ import { bareJid, isLikelyMucJid, localPart } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { type Contact, isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { findContact, patchContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { withTimeout } from '@/core/withTimeout'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -82,7 +82,7 @@ export function ensureContact(jid: string, patch?: Partial<Contact>): void {
   const store = useSession.getState()
   const bare = bareJid(jid)
   const known = findContact(store.contacts, bare)
-  if (known && !patch) return
+  if (known && (!patch || patchContact(known, patch) === known)) return
   // A stranger's whole address tells him from a contact with the same name elsewhere.
   const name = (isRoom(patch) || isLikelyMucJid(bare)) && localPart(bare)
   store.setContacts([{ name: name || bare, ...known, ...patch, jid: known?.jid ?? bare }])
