@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { ring } from '@/callui/window/ringing'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { useSession } from '@/core/session/sessionStore'
 import { isScreenShown } from '@/xmpp/ports'
 
 afterEach(() => {
@@ -8,7 +10,9 @@ afterEach(() => {
   delete window.tremzorchat
 })
 
-test('the system names who calls, but not to those who see the screen', async () => {
+test('the system names who calls as the chats do, but not to those who see the screen', async () => {
+  useSession.getState().setContacts([{ jid: 'boris@kavinta.test', name: 'boris' }])
+  useChatPrefs.getState().setNickname('boris@kavinta.test', 'Брат')
   const notifyShow = vi.fn((_notice: { title: string; body: string }) => Promise.resolve({ ok: true }))
   window.tremzorchat = { platform: 'win32', notifyShow }
   const call = { peerJid: 'boris@kavinta.test', media: ['audio'], state: 'ringing', startedAt: 0 } as const
@@ -18,5 +22,5 @@ test('the system names who calls, but not to those who see the screen', async ()
   ring(calls('c2'))
   hideScreen()
   await vi.waitFor(() => expect(notifyShow).toHaveBeenCalledTimes(2))
-  expect(notifyShow.mock.calls.map(([{ body }]) => body)).toEqual(['boris', 'Пока виден ваш экран, имя скрыто.'])
+  expect(notifyShow.mock.calls.map(([{ body }]) => body)).toEqual(['Брат', 'Пока виден ваш экран, имя скрыто.'])
 })
