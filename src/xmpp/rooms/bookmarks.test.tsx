@@ -81,6 +81,17 @@ test('the list of chats is put in order once for all bookmarked groups, not for 
   expect(list).toHaveBeenCalledTimes(1)
 })
 
+test('whoever is in hundreds of groups enters them little by little, and a text goes out in between', async () => {
+  const conferences = Array.from({ length: 60 }, (_, n) => xml('conference', { jid: `зал${n}@groups.kavinta.test` }))
+  const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...conferences))
+  server = (request) => Promise.resolve(xml('iq', {}, request.attrs.to ? null : storage))
+  void loadBookmarksAndJoin()
+  await vi.advanceTimersByTimeAsync(50)
+  expect(sent).toHaveLength(50)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toHaveLength(60)
+})
+
 test('only a server that does not answer keeps a bookmark from being removed', async () => {
   server = refusal
   await removeBookmark(room)

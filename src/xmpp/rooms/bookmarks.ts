@@ -7,6 +7,7 @@ import { type Contact, isChat, isRoom } from '@/core/session/contact'
 import { contactByJid, findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { wait } from '@/core/wait'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -97,9 +98,19 @@ function listRooms(bookmarks: readonly Bookmark[]): void {
     setContacts(untold.map(({ jid, name, nick }) => ({ jid, name, kind: kindOfBookmarked(jid), mucNick: nick })))
 }
 
+/** Who is in more groups than that enters the others one by one: a text would wait behind what all of them ask for. */
+const ENTERED_AT_ONCE = 50
+const ENTRY_MS = 100
+let lastEntry = 0
+
 /** Enters a room where the account wants to be in. */
 async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void> {
   if (!autojoin || isCabinRoom(jid)) return
+  const { sameConnection } = captureSession()
+  const now = Date.now()
+  lastEntry = Math.max(lastEntry, now - ENTERED_AT_ONCE * ENTRY_MS) + ENTRY_MS
+  if (lastEntry > now) await wait(lastEntry - now)
+  if (!sameConnection()) return
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
 
@@ -122,6 +133,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
     if (!isWanted()) return
   }
   const isRepeat = listedFor === client
+  if (!isRepeat) lastEntry = 0
   listedFor = client
   // The first time also where he is already: a call enters before the keys are there to open what was missed.
   const isDue = ({ jid }: Bookmark) => !isRepeat || !contactOf(jid)?.mucJoined
