@@ -84,7 +84,7 @@ function useReadySearch(notes: readonly Note[], search: string): string {
 
 function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null> }) {
   const workspace = useWorkspace()
-  const notes = useShown((state) => state.notes)
+  const notes = useDeferredValue(useShown((state) => state.notes)) // going through years of them holds up no key press
   const folder = useShown((state) => state.folder)
   const search = useShown((state) => state.search)
   const blocked = useShown(isWritingBlocked)
