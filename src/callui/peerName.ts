@@ -1,16 +1,9 @@
+import { chatName } from '@/chat/menus/chatName'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid, localPart } from '@/core/jid'
-import type { Contact } from '@/core/session/contact'
-import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 
-const nameOf = (contact: Contact | undefined, jid: string) =>
-  (contact && useChatPrefs.getState().displayName(contact).trim()) || localPart(jid) || bareJid(jid)
-
-export const peerName = (jid: string): string => nameOf(contactByJid(useSession.getState().contacts, jid), jid)
-
-/** As the list of chats calls him; somebody who isn't there by the name of his account. */
+/** As the list of chats calls him, or a group. */
 export function usePeerDisplayName(jid: string): string {
-  const contact = useSession(({ contacts }) => contactByJid(contacts, jid))
-  return useChatPrefs(() => nameOf(contact, jid))
+  useSession(() => chatName(jid)) // his own name, and who is in the group
+  return useChatPrefs(() => chatName(jid)) // the name that the user gave him
 }

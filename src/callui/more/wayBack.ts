@@ -2,8 +2,8 @@ import { openCabin } from '@/cabinmedia/ports'
 import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { enterCabin } from '@/callui/more/callToCabin'
-import { peerName } from '@/callui/peerName'
 import { callActions } from '@/callui/window/callActions'
+import { chatName } from '@/chat/menus/chatName'
 import { errorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
@@ -25,7 +25,7 @@ function currentPlace(): Place | undefined {
   if (cabin)
     return {
       text: 'Из-за звонка вы вышли из каюты.',
-      goBack: () => enterCabin(cabin, !useSettings.getState().cabinMicMuted, peerName(cabin)),
+      goBack: () => enterCabin(cabin, !useSettings.getState().cabinMicMuted, chatName(cabin)),
     }
   if (!group) return undefined
   const goBack = async () => (await loadPart(import('@/callui/group/followGroupCall'))).toggleGroupCall(group)

@@ -1,5 +1,5 @@
 import type { CallSession } from '@/calls/lifecycle/callSession'
-import { peerName } from '@/callui/peerName'
+import { chatName } from '@/chat/menus/chatName'
 import { playCallSound, stopCallSound } from '@/core/notify/sounds'
 import { closeLeftNotices } from '@/core/notify/systemNotice'
 import { flashWindow, showDesktopNotification } from '@/xmpp/notify/desktopNotification'
@@ -26,7 +26,7 @@ function startRinging({ id, peerJid }: CallSession): () => void {
   const timer = setInterval(play, RING_AGAIN_MS) // the browser may allow it only after a press
   const notice = showDesktopNotification({
     title: 'Входящий звонок',
-    body: isScreenShown() ? 'Пока виден ваш экран, имя скрыто.' : peerName(peerJid) || peerJid,
+    body: isScreenShown() ? 'Пока виден ваш экран, имя скрыто.' : chatName(peerJid),
     peerJid,
     tag: TAG + id,
     force: true,

@@ -84,7 +84,8 @@ function useReadySearch(notes: readonly Note[], search: string): string {
 
 function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null> }) {
   const workspace = useWorkspace()
-  const notes = useDeferredValue(useShown((state) => state.notes)) // going through years of them holds up no key press
+  const newest = useShown((state) => state.notes)
+  const notes = useDeferredValue(newest) // going through years of them holds up no key press
   const folder = useShown((state) => state.folder)
   const search = useShown((state) => state.search)
   const blocked = useShown(isWritingBlocked)
@@ -109,7 +110,9 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
         ? `Всего заметок: ${notes.length}`
         : `В разделе: ${section.length}`)
   const offered = search.trim()
-  const canCreate = hits.length === 0 && !error && !blocked && isLinkableTitle(search) && !offered.startsWith('#')
+  // A second press must not make the note again before the list shows it.
+  const canCreate =
+    notes === newest && hits.length === 0 && !error && !blocked && isLinkableTitle(search) && !offered.startsWith('#')
   return (
     <>
       <ZozazudFolderNav

@@ -95,7 +95,10 @@ interface PageContent {
 
 /** Some programs send a text again as it was sealed: a device that is new since then can open neither copy. */
 const isLockedCopy = (known: ChatMessage, closed: ChatMessage): boolean =>
-  known.omemoError === true && isSameMessage(known, closed) && known.expectedSender === closed.expectedSender
+  known.omemoError === true &&
+  known.originId === closed.originId &&
+  known.expectedSender === closed.expectedSender &&
+  isSameMessage(known, closed)
 
 /**
  * Of a text that left twice, a device that was new in between shows only the later copy. It stands where it came first,
@@ -105,8 +108,7 @@ function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: 
   if (closed.originId === undefined) return undefined
   const opensIt = (message: ChatMessage) => message.originId === closed.originId && repairs(closed, message)
   const known = findSameIdentity(messagesWith(chat), closed)
-  const isShown = known && (opensIt(known) || (known.originId === closed.originId && isLockedCopy(known, closed)))
-  return isShown ? known : page.find(opensIt)
+  return known && (opensIt(known) || isLockedCopy(known, closed)) ? known : page.find(opensIt)
 }
 
 async function parsePage(
