@@ -35,7 +35,10 @@ export function pageFiles(folder: string): RequestListener {
       'cache-control': 'no-store',
     })
     if (request.method === 'HEAD') response.end()
-    else createReadStream(file).pipe(response)
+    else
+      createReadStream(file)
+        .on('error', () => response.destroy()) // a new version may just have taken its place
+        .pipe(response)
   }
 }
 
