@@ -10,7 +10,7 @@ export const PIECE_BYTES = 9000
 const SLICE_BYTES = PIECE_BYTES * 116
 /** How much may wait in the channel. Clicks wait behind it, so that it is less while the user has control. */
 const MOST_WAITING = 512_000
-const MOST_BESIDE_CONTROL = 64 * 1024
+const MOST_BESIDE_CONTROL = 16 * 1024
 /** An empty buffer is still on its way to the other side. */
 const LAST_WAY_MS = 1000
 

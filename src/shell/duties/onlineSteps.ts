@@ -16,12 +16,21 @@ async function askForNotifications(): Promise<void> {
  */
 function followGestures(): () => void {
   const unlock = () => void unlockAudio()
-  const ask = () => void askForNotifications()
   unlock()
   const listening = new AbortController()
+  const asking = new AbortController()
+  // Once: each look at the permission holds the page up until the browser answers, and keys come quickly.
+  const ask = () => {
+    if (navigator.userActivation?.isActive === false) return
+    asking.abort()
+    void askForNotifications()
+  }
   for (const event of ['pointerdown', 'keydown']) window.addEventListener(event, unlock, listening)
-  for (const event of ['click', 'keydown']) window.addEventListener(event, ask, listening)
-  return () => listening.abort()
+  for (const event of ['click', 'keydown']) window.addEventListener(event, ask, asking)
+  return () => {
+    listening.abort()
+    asking.abort()
+  }
 }
 
 /** What the device has to allow, asked for each time the connection comes online. */
