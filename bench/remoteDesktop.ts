@@ -207,10 +207,11 @@ export async function remoteDesktop(): Promise<Row[]> {
     await Promise.all([host, viewer].map(openBareChannel))
     const bareWay = await wayOf('message', viewer, host)
     const way = await wayOf('pointer', viewer, host)
-    const bareFile = await sendBare(viewer, host)
     const saved = sendFile(viewer, host)
     const busyWay = await wayOf('pointer', viewer, host)
     const file = await saved
+    // Only now: its flood teaches the connection to keep far more on the way than any file of ours.
+    const bareFile = await sendBare(viewer, host)
     const rate = bareFile / file
     return [
       ratioRow(
