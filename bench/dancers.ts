@@ -7,6 +7,8 @@ import { installProbes } from './probes'
 import { median, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
+/** Half a millisecond is looked for, which five runs tell from chance too seldom. */
+const TYPING_RUNS = 11
 /** The lookbook's. */
 const CABINS = { dancing: 'Танцуют десятеро', quiet: 'Десятеро молчат' }
 
@@ -54,7 +56,7 @@ export async function dancers(): Promise<Row[]> {
   }
   try {
     const [moving, still]: [number[], number[]] = [[], []]
-    for (let run = 0; run < RUNS; run++) {
+    for (let run = 0; run < TYPING_RUNS; run++) {
       moving.push(await typeIn(CABINS.dancing))
       still.push(await typeIn(CABINS.quiet))
     }
