@@ -1,5 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
-import { bareJid, jidDomain, localPart, sameBareJid } from '@/core/jid'
+import { bareJid, jidDomain, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
@@ -25,6 +25,7 @@ import { watchNativeAnswer } from '@/calls/lifecycle/nativeAnswer'
 import { nativeCallScreen } from '@/calls/ports'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
+import { chatName } from '@/chat/menus/chatName'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -122,8 +123,7 @@ export async function onProposal(
 
 function showOnPhone(call: Call): void {
   const { id: sid, peerJid: from, media } = call.session
-  const name = contactOf(from)?.name
-  const notice = { sid, from, fromName: name || localPart(from) || from, video: media.includes('video') }
+  const notice = { sid, from, fromName: chatName(from), video: media.includes('video') }
   nativeCallScreen
     .show(notice, () => isGoing(call) && isUnanswered(call.session))
     .catch((error: unknown) => log.warn('call', 'incoming call notification failed', error))

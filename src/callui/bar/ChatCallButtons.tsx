@@ -1,10 +1,13 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { callPerson, loadCallEngine } from '@/calls/engineDoor'
 import { useCallView } from '@/callui/callView'
 import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { IconButton } from '@/look/controls/IconButton'
+
+/** So long after a call no press begins another: it was meant to hang up. */
+const CALL_AGAIN_MS = 1000
 
 const controller = async () => (await loadCallEngine()).callController
 
@@ -15,9 +18,14 @@ export function ChatCallButtons({ peer }: { peer: string }) {
   )
   const minimized = useCallView((view) => view.minimized)
   const [busy, setBusy] = useState(false)
+  const endedAt = useRef(-CALL_AGAIN_MS)
+  useLayoutEffect(() => {
+    if (!going) return undefined
+    return () => void (endedAt.current = performance.now())
+  }, [going])
 
   const call = async () => {
-    if (busy) return
+    if (busy || performance.now() - endedAt.current < CALL_AGAIN_MS) return
     setBusy(true)
     try {
       await callPerson(peer)

@@ -32,7 +32,8 @@ async function saveThroughPicker(suggestedName: string, blob: Blob): Promise<str
 /** Puts a file among the user's downloads. `linkMs`: how long the browser may take to begin with it. */
 export function downloadBlob(name: string, blob: Blob, linkMs = 2000): void {
   const link = document.createElement('a')
-  link.href = URL.createObjectURL(blob)
+  // For one without a type the browser guesses, and adds an ending to the name.
+  link.href = URL.createObjectURL(blob.type ? blob : blob.slice(0, blob.size, 'application/octet-stream'))
   link.download = name
   document.body.append(link)
   link.click()
