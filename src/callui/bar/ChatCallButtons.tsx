@@ -19,10 +19,11 @@ export function ChatCallButtons({ peer }: { peer: string }) {
   const minimized = useCallView((view) => view.minimized)
   const [busy, setBusy] = useState(false)
   const endedAt = useRef(-CALL_AGAIN_MS)
+  const isBar = going && minimized // in full view nobody hangs up here
   useLayoutEffect(() => {
-    if (!going) return undefined
+    if (!isBar) return undefined
     return () => void (endedAt.current = performance.now())
-  }, [going])
+  }, [isBar])
 
   const call = async () => {
     if (busy || performance.now() - endedAt.current < CALL_AGAIN_MS) return
@@ -37,7 +38,7 @@ export function ChatCallButtons({ peer }: { peer: string }) {
   }
   return (
     <>
-      {going && minimized && (
+      {isBar && (
         <IconButton
           icon="phone"
           label="Вернуться к звонку"
