@@ -29,8 +29,8 @@ export interface DeskLink {
   picture?: MediaStream
   /** Host: the monitor being shown, and the picture of it. */
   shown?: { bounds: LinkMonitor['bounds']; stream: MediaStream }
-  /** Host: it has shown one, so that the viewer may ask for others. */
-  hasShown?: boolean
+  /** Host: the viewer's control ended only because its monitor went. He takes it along to the next one. */
+  lostControl?: boolean
   /** What to undo when the session ends, the latest first. */
   readonly undo: (() => void)[]
 }

@@ -34,6 +34,8 @@ export interface DeskState {
   open: boolean
   /** Host: a monitor is shown. Viewer: the host said so. */
   sharing: boolean
+  /** One was shown in this session: from then on the viewer may ask for others. */
+  hasShown: boolean
   /** Host: control is on. */
   armed: boolean
   /** Viewer: the host said that control is on. */
@@ -41,6 +43,8 @@ export interface DeskState {
   monitors: readonly DeskMonitor[]
   /** The id of the monitor shown. */
   watching: string
+  /** Host: the id of the monitor that the viewer asks for. */
+  wanted: string
   /** The status lines of the session, of files and of the clipboard. */
   note: string
   fileNote: string
@@ -64,10 +68,12 @@ const NO_DESK: DeskState = {
   role: '',
   open: false,
   sharing: false,
+  hasShown: false,
   armed: false,
   peerArmed: false,
   monitors: [],
   watching: '',
+  wanted: '',
   note: '',
   fileNote: '',
   clipNote: '',

@@ -42,7 +42,7 @@ afterEach(() => {
 const bounds = { x: -1024, y: 0, width: 1024, height: 768 }
 function showMonitor(link: DeskLink): void {
   link.shown = { bounds, stream: {} as MediaStream }
-  link.hasShown = true
+  patchDeskState({ hasShown: true })
 }
 
 const presses: DeskMessage[] = [

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LinkScreen, PlatformBridge } from '@/core/platform/bridgeTypes'
+import { toastRoot } from '@/core/notify/toast'
 import { wait } from '@/core/wait'
 import { setLinkControl } from '@/link/desk/control'
 import { getDeskState } from '@/link/desk/deskState'
@@ -92,6 +93,30 @@ test('the latest choice is shown, and no other picture is taken any more', async
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([])
 })
 
+test('whoever only looks sees what was chosen for him, and may ask for another one', async () => {
+  const { link, sent } = openHost()
+  const notifyShow = vi.fn<NonNullable<PlatformBridge['notifyShow']>>().mockResolvedValue({ ok: true })
+  window.tremzorchat!.notifyShow = notifyShow
+  await shareLinkMonitor('screen:2')
+  for (const id of ['screen:1', 'screen:9', 'screen:1']) await handleDeskMessage({ t: 'watch', id }, link)
+  expect([sent(), tracks.length]).toEqual([tracks[0], 1])
+  expect(getDeskState()).toMatchObject({ watching: 'screen:2', wanted: 'screen:1' })
+  expect(notifyShow).toHaveBeenCalledOnce()
+  toastRoot().querySelector<HTMLButtonElement>('.toast-action')!.click()
+  await vi.waitFor(() => expect(getDeskState()).toMatchObject({ watching: 'screen:1', wanted: '' }))
+
+  // The owner takes control away while the next monitor opens.
+  await setLinkControl(true)
+  let prepared = (_done: boolean) => {}
+  prepareDisplayCapture.mockImplementation(() => new Promise((resolve) => (prepared = resolve)))
+  const wish = handleDeskMessage({ t: 'watch', id: 'screen:2' }, link)
+  await vi.waitFor(() => expect(prepareDisplayCapture).toHaveBeenCalledTimes(3))
+  await setLinkControl(false)
+  prepared(true)
+  await wish
+  expect([getDeskState().watching, sent()]).toEqual(['screen:1', tracks[1]])
+})
+
 test('a choice that fails leaves the picture before it moving', async () => {
   const { sent } = openHost()
   await shareLinkMonitor('screen:1')
@@ -107,7 +132,7 @@ test('a choice that fails leaves the picture before it moving', async () => {
 })
 
 test('nobody clicks blindly into a monitor that was unplugged', async () => {
-  const { channel } = openHost()
+  const { link, channel } = openHost()
   await shareLinkMonitor('screen:1')
   await setLinkControl(true)
   screens.shift()
@@ -117,13 +142,23 @@ test('nobody clicks blindly into a monitor that was unplugged', async () => {
   expect(await setLinkControl(true)).toBe('Сначала выберите монитор')
   expect(channel.sent).toContainEqual({ t: 'watching', id: '' })
 
-  await shareLinkMonitor('screen:2')
+  await handleDeskMessage({ t: 'watch', id: 'screen:2' }, link) // nobody may sit there
+  expect(getDeskState()).toMatchObject({ armed: true, watching: 'screen:2' })
+  await setLinkControl(false)
   let sayYes = (_yes: boolean) => {}
   window.tremzorchat!.linkArm = (on) => (on ? new Promise((resolve) => (sayYes = resolve)) : Promise.resolve(false))
   const asked = setLinkControl(true)
   tracks[1]!.unplug()
   sayYes(true)
   expect([await asked, getDeskState().armed]).toEqual(['Сначала выберите монитор', false])
+
+  await shareLinkMonitor('screen:2')
+  window.tremzorchat!.linkArm = (on) => Promise.resolve(on)
+  await setLinkControl(true)
+  tracks.at(-1)!.unplug()
+  await shareLinkMonitor('screen:2') // the owner is there, and decides anew
+  await handleDeskMessage({ t: 'watch', id: 'screen:2' }, link)
+  expect(getDeskState()).toMatchObject({ armed: false, watching: 'screen:2' })
 })
 
 /** What a host asks of its connection. */

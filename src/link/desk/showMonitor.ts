@@ -2,17 +2,19 @@ import { holdDesktopCapture } from '@/calls/capture/captureHold'
 import { hasDisplayMediaApi } from '@/calls/capture/captureSupport'
 import { serializeDisplayCapture } from '@/calls/capture/displayCapture'
 import { answerWithin } from '@/core/answerWithin'
+import { showToast } from '@/core/notify/toast'
 import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
 import { requestGeneration } from '@/core/requestGeneration'
 import { wait } from '@/core/wait'
 import { CONTROL_ON, setLinkControl } from '@/link/desk/control'
-import { type DeskLink, isDeskCurrent, sendDeskMessage, usableDesk } from '@/link/desk/deskLink'
+import { currentDeskLink, type DeskLink, isDeskCurrent, sendDeskMessage, usableDesk } from '@/link/desk/deskLink'
 import { isScreenSourceId } from '@/link/desk/deskMessage'
 import { getDeskState, patchDeskState } from '@/link/desk/deskState'
 import { showDeskPicture } from '@/link/desk/deskVideo'
 import { releaseHeldInput } from '@/link/desk/heldInput'
 import { publishMonitors, tellMonitors } from '@/link/desk/monitors'
 import { applyDeskQuality } from '@/link/desk/quality'
+import { noticeVisit } from '@/link/session/noticeVisit'
 
 const NOT_OPENED = 'Монитор не открылся'
 const PATIENCE_MS = 5000
@@ -21,8 +23,43 @@ const requests = requestGeneration()
 
 const stop = (stream: MediaStream | null | undefined) => stream?.getTracks().forEach((track) => track.stop())
 
-/** Host: shows a monitor to the other side. Answers what went wrong, for the user. */
-export async function shareLinkMonitor(id: string): Promise<string | null> {
+/** Host: the owner shows a monitor to the other side. Answers what went wrong, for him. */
+export function shareLinkMonitor(id: string): Promise<string | null> {
+  const link = currentDeskLink()
+  if (link) link.lostControl = false // he decides anew
+  return share(id)
+}
+
+/**
+ * Host: the viewer wants another monitor. Whoever has the mouse gets everywhere; whoever only looks sees what was chosen
+ * for him.
+ */
+export async function takeMonitorWish(id: string, link: DeskLink): Promise<void> {
+  if (!getDeskState().hasShown) return
+  const mayChoose = () => getDeskState().armed || link.lostControl === true
+  if (!mayChoose()) return askOwner(id, link)
+  await share(id, mayChoose)
+  if (!link.lostControl || !link.shown) return
+  link.lostControl = false
+  await setLinkControl(true, link)
+}
+
+function askOwner(id: string, link: DeskLink): void {
+  const { monitors, wanted, watching } = getDeskState()
+  const monitor = monitors.find((other) => other.id === id)
+  if (!monitor || id === watching) return
+  const text = `Собеседник просит показать «${monitor.name}».`
+  const show = async () => {
+    const problem = isDeskCurrent(link) && (await shareLinkMonitor(id))
+    if (problem) showToast(problem)
+  }
+  showToast(text, { action: { label: 'Показать', onClick: () => void show() } })
+  if (!wanted) noticeVisit('Линк', text) // once, however often he asks
+  patchDeskState({ wanted: id })
+}
+
+/** `isAllowed`: asked again until the picture leaves. */
+async function share(id: string, isAllowed = () => true): Promise<string | null> {
   const link = usableDesk()
   if (!link) return 'Канал ещё не открыт'
   if (link.role !== 'host') return 'Экран показывает компьютер, не этот экран'
@@ -30,7 +67,7 @@ export async function shareLinkMonitor(id: string): Promise<string | null> {
   if (link.trusted && id !== link.trusted.sourceId) return 'Этот монитор не разрешён для доверенного доступа'
   const isWanted = requests.begin()
   if (!shellHas('prepareDisplayCapture') || !hasDisplayMediaApi()) return 'Отсюда монитор не открыть'
-  const isCurrent = () => isWanted() && isDeskCurrent(link)
+  const isCurrent = () => isWanted() && isDeskCurrent(link) && isAllowed()
   let stream: MediaStream | null = null
   try {
     stream = await serializeDisplayCapture(() => capture(link, id, isCurrent))
@@ -92,14 +129,13 @@ async function send(
   if (!isSeen()) return null
 
   const before = link.shown?.stream
-  link.hasShown = true
   link.shown = { bounds: monitor?.bounds ?? null, stream }
   showDeskPicture(stream)
   stop(before)
   const { armed, quality } = getDeskState()
   if (isFirst && quality !== 'auto') void applyDeskQuality(quality, link)
   const note = armed ? CONTROL_ON : 'Показываем монитор. Управление выключено, пока не нажмёте кнопку.'
-  patchDeskState({ sharing: true, watching: id, note })
+  patchDeskState({ sharing: true, hasShown: true, watching: id, wanted: '', note })
   sendDeskMessage({ t: 'watching', id }, link)
   tellMonitors(link)
   track.addEventListener('ended', () => void loseMonitor(link, stream))
@@ -110,7 +146,8 @@ async function send(
 /** The monitor was unplugged: nobody may go on clicking into a picture that stands still. */
 async function loseMonitor(link: DeskLink, stream: MediaStream): Promise<void> {
   if (link.shown?.stream !== stream || !isDeskCurrent(link)) return
-  if (getDeskState().armed) void setLinkControl(false, link)
+  link.lostControl = getDeskState().armed
+  if (link.lostControl) void setLinkControl(false, link)
   link.shown = undefined
   showDeskPicture(null)
   patchDeskState({ sharing: false, watching: '' })
@@ -119,8 +156,9 @@ async function loseMonitor(link: DeskLink, stream: MediaStream): Promise<void> {
   if (isDeskCurrent(link) && !link.shown) patchDeskState({ note: NOT_OPENED })
 }
 
-/** Viewer: asks for another monitor. */
+/** Viewer: chooses another monitor, or asks for it while he only looks. */
 export function requestDeskMonitor(id: string): void {
   const link = usableDesk()
-  if (link && !link.trusted && isScreenSourceId(id) && getDeskState().sharing) sendDeskMessage({ t: 'watch', id }, link)
+  const { hasShown } = getDeskState()
+  if (link && !link.trusted && isScreenSourceId(id) && hasShown) sendDeskMessage({ t: 'watch', id }, link)
 }

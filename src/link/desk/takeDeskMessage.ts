@@ -8,7 +8,7 @@ import { passInput } from '@/link/desk/heldInput'
 import { deskKeyCode } from '@/link/desk/keyCodes'
 import { applyDeskQuality } from '@/link/desk/quality'
 import { takeFileMessage } from '@/link/desk/receiveFile'
-import { shareLinkMonitor } from '@/link/desk/showMonitor'
+import { takeMonitorWish } from '@/link/desk/showMonitor'
 
 type Kind = DeskMessage['t']
 
@@ -35,8 +35,7 @@ export async function handleDeskMessage(message: DeskMessage, link: DeskLink): P
     case 'arm':
       return takeControl(message.on, link)
     case 'watch':
-      if (isHost && link.hasShown) await shareLinkMonitor(message.id)
-      return
+      return isHost ? takeMonitorWish(message.id, link) : undefined
     case 'ptr':
     case 'wheel':
     case 'key':
@@ -63,7 +62,8 @@ export async function handleDeskMessage(message: DeskMessage, link: DeskLink): P
 /** The host shows another monitor, or none any more. */
 function takeScreen(id: string, { picture }: DeskLink): void {
   showDeskPicture((id && picture) || null) // never one that stands still
-  patchDeskState({ watching: id, sharing: id !== '', note: id ? 'Экран компьютера открыт.' : 'Канал открыт.' })
+  const note = id ? 'Экран компьютера открыт.' : 'Канал открыт.'
+  patchDeskState({ watching: id, sharing: id !== '', hasShown: true, note })
 }
 
 /** The host has switched control on or off for this side. */

@@ -27,7 +27,7 @@ export function DeskCard({ draft, onDraft, onPickFiles }: SideServices) {
     return () => attachDeskVideo(null)
   }, [])
 
-  const { role, trusted, sharing, armed, monitors, watching } = desk
+  const { role, trusted, sharing, armed, monitors, watching, wanted } = desk
   const isHost = role === 'host'
   const isStandby = isHost && !sharing
   return (
@@ -74,7 +74,12 @@ export function DeskCard({ draft, onDraft, onPickFiles }: SideServices) {
           sharing &&
           !trusted &&
           monitors.map(({ id, name }) => (
-            <Chip key={id} selected={id === watching} onClick={() => show(id)}>
+            <Chip
+              key={id}
+              selected={id === watching}
+              className={id === wanted ? 'link-ringing' : ''}
+              onClick={() => show(id)}
+            >
               <Icon name="monitor" size={16} />
               {name}
             </Chip>

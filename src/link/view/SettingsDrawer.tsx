@@ -1,4 +1,5 @@
-import { useDeskState } from '@/link/desk/deskState'
+import { showToast } from '@/core/notify/toast'
+import { getDeskState, useDeskState } from '@/link/desk/deskState'
 import { setDeskQuality } from '@/link/desk/quality'
 import { requestDeskMonitor } from '@/link/desk/showMonitor'
 import { toggleVoice } from '@/link/view/deskActions'
@@ -13,6 +14,12 @@ const QUALITIES = [
   { id: 'sharp', label: 'Чётко' },
   { id: 'fast', label: 'Быстро' },
 ] as const
+
+function choose(id: string, name: string): void {
+  const { peerArmed, watching } = getDeskState()
+  requestDeskMonitor(id)
+  if (!peerArmed && id !== watching) showToast(`Просим показать «${name}».`)
+}
 
 interface SettingsDrawerProps {
   view: StageView
@@ -31,12 +38,12 @@ export function SettingsDrawer({ view, onPickFiles, onHideDock, onClose }: Setti
         <strong>Параметры управления</strong>
       </DrawerHead>
       <div className="link-settings">
-        {isOrdinary && desk.sharing && desk.monitors.length > 1 && (
+        {isOrdinary && desk.hasShown && desk.monitors.some(({ id }) => id !== desk.watching) && (
           <div role="group" aria-label="Монитор" className="link-settings-monitors">
-            <span className="link-hint">Монитор</span>
+            <span className="link-hint">{desk.peerArmed ? 'Монитор' : 'Попросить другой монитор'}</span>
             <div>
               {desk.monitors.map(({ id, name }) => (
-                <Chip key={id} selected={desk.watching === id} onClick={() => requestDeskMonitor(id)}>
+                <Chip key={id} selected={desk.watching === id} onClick={() => choose(id, name)}>
                   <Icon name="monitor" size={16} />
                   {name}
                 </Chip>

@@ -3,7 +3,8 @@ import { toggleVoice } from '@/link/view/deskActions'
 import type { StageView } from '@/link/view/stageView'
 import { Icon } from '@/look/icons/Icon'
 
-function stateOf({ sharing, peerArmed, trusted }: DeskState): string {
+function stateOf({ sharing, hasShown, peerArmed, trusted }: DeskState): string {
+  if (!sharing && hasShown && !trusted) return 'Монитор отключился. Другой – в параметрах управления.'
   if (!sharing) return trusted ? 'Ждём разрешённый экран.' : 'Ждём, пока на компьютере выберут монитор.'
   if (peerArmed) return ''
   return trusted === 'view' ? 'Доверенный просмотр' : 'Только просмотр · включите управление на компьютере'
