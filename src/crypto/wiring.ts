@@ -32,7 +32,7 @@ import { parseSignalChatMessage } from '@/crypto/signalmode/signalParse'
 import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/signalQueue'
 import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
-import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
+import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { archive, control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
@@ -51,6 +51,7 @@ export function wireEncryption(): void {
   encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)
   encryption.getDecryptFailHint.connect(getDecryptFailHint)
   encryption.isRefusedWriting.connect(isRefusedWriting)
+  encryption.isTrusted.connect(isTrustedDevice)
   encryption.maybeAutoRepair.connect(maybeAutoRepair)
   retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
   eventTakers.join(handlePubsubEvent)

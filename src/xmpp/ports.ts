@@ -99,6 +99,8 @@ export const encryption = {
   consumeDecryptWasSpent: port((_message: Element): boolean => false),
   /** Whether the user refused the device before it wrote this. */
   isRefusedWriting: port((_sender: string, _device: number | undefined, _ts: number): boolean => false),
+  /** Whether texts are sealed for the device: it is confirmed, or was there from the start. */
+  isTrusted: port((_jid: string, _device: number): boolean => false),
   getDecryptFailHint: port((_peer: string): string | null => null),
   maybeAutoRepair: port(
     (_peer: string, _options?: { existing?: boolean }): Promise<{ ok: boolean; message: string } | null> =>

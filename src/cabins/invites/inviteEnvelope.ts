@@ -1,3 +1,4 @@
+import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid, CABIN_ROOM_PREFIX, localPart } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
@@ -100,7 +101,7 @@ export function authenticatedRoomInvite(text: string, from: string, to: string):
   if (!envelope || !roomInviteMatches(envelope, from, to, serverNow())) return null
   const isOurs = isGroupCabinJid(envelope.room) && isSameDomain(from, to)
   if (!isOurs || (!envelope.call && isCircleCabin(envelope.room))) return null
-  return { ...envelope, room: bareJid(envelope.room), name: envelope.name.trim() }
+  return { ...envelope, room: bareJid(envelope.room), name: withoutMarkPiles(envelope.name.trim()) }
 }
 
 export interface PlainInvite {
@@ -115,7 +116,7 @@ export function readRoomInvite(message: Element): PlainInvite | null {
   const room = bareJid(invite?.attrs.room)
   if (!invite || !room) return null
   const { name, pin = '' } = invite.attrs
-  return { room, name: name || localPart(room) || 'Каюта', ...(/^\d{4}$/.test(pin) && { pin }) }
+  return { room, name: withoutMarkPiles(name || localPart(room) || 'Каюта'), ...(/^\d{4}$/.test(pin) && { pin }) }
 }
 
 export const isOwnCabin = (room: string): boolean =>

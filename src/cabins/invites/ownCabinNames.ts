@@ -3,16 +3,12 @@ import { encodeRoomInvite, parseRoomInviteEnvelope } from '@/cabins/invites/invi
 import { showInvitedCabin } from '@/cabins/invites/keepInvite'
 import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { log } from '@/core/log/logger'
-import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
-import { wait } from '@/core/wait'
 import { withTimeout } from '@/core/withTimeout'
-import { hasKeyForThisDevice } from '@/xmpp/archive/archiveCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { xml } from '@/xmpp/client/createXmppClient'
-import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
+import { forOwnDevices } from '@/xmpp/client/publishNode'
 import { readNotes } from '@/xmpp/client/readNotes'
-import { encryption } from '@/xmpp/ports'
+import { openSealed, publishSealed, waitForKeys } from '@/xmpp/client/sealedNotes'
 
 /*
  * On the server a cabin has no name. Whoever makes one leaves an invitation to himself in his own account, sealed for
@@ -22,19 +18,12 @@ import { encryption } from '@/xmpp/ports'
 const NODE = 'urn:tremzor:cabin-names:0'
 const OPTIONS = forOwnDevices('256')
 const NOTING_MS = 10_000
-/** At the start the list of cabins is there before the keys are open. */
-const KEYS_MS = 30_000
-const LOOK_EVERY_MS = 500
 
 async function note(room: string, name: string, pin?: string): Promise<void> {
-  const { client, account, sameConnection } = captureSession()
-  if (!client || !encryption.canEncrypt()) return
+  const { account } = captureSession()
   const nonce = crypto.randomUUID()
   const invite = { v: 1, sender: account, recipient: account, room, name, issuedAt: serverNow(), nonce, pin } as const
-  const sealed = await encryption.encryptMessage(account, encodeRoomInvite(invite))
-  const content = sealed.ok && sealed.mayStillGo() && sealed.elements.find((part) => part.is('encrypted', NS.OMEMO))
-  if (content && sameConnection())
-    await publishNode(client, { node: NODE, itemId: room, content, options: OPTIONS, idPrefix: 'cname' })
+  await publishSealed(encodeRoomInvite(invite), { node: NODE, itemId: room, options: OPTIONS, idPrefix: 'cname' })
 }
 
 /** Never rejects, nor takes long: without it the cabin is only nameless elsewhere. */
@@ -52,16 +41,10 @@ export async function noteAllCabinNames(): Promise<void> {
 
 async function read(rooms: readonly string[]): Promise<void> {
   const { client, account, sameAccount, sameConnection } = captureSession()
-  for (let waited = 0; !encryption.isReady(); waited += LOOK_EVERY_MS) {
-    if (waited >= KEYS_MS || !sameConnection()) return
-    await wait(LOOK_EVERY_MS)
-  }
-  if (!client) return
+  if (!client || !(await waitForKeys(sameConnection))) return
   for (const item of await readNotes(client, NODE, rooms)) {
-    const [id, sealed] = [item.attrs.id, item.getChild('encrypted', NS.OMEMO)]
-    const message = xml('message', { type: 'chat', from: account, to: account, id }, sealed)
-    if (!hasKeyForThisDevice(message)) continue
-    const text = await encryption.decryptMessage(message, { historyReplay: true })
+    const { id } = item.attrs
+    const text = await openSealed(item)
     const invite = parseRoomInviteEnvelope(text ?? '')
     if (!sameAccount()) return
     if (invite?.sender !== account || invite.room !== id || !rooms.includes(id)) continue

@@ -173,6 +173,10 @@ export function resolveDeviceTrust(
 export const canEncryptToDevice = (jid: string, deviceId: number): boolean =>
   resolveDeviceTrust(jid, deviceId).allowEncrypt
 
+/** The same, without meeting it. */
+export const isTrustedDevice = (jid: string, deviceId: number): boolean =>
+  resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt
+
 /** A device whose fingerprint the user compared and that still shows that key. */
 export function verifiedDevice(jid: string, deviceId: number): { id: number; fingerprint: string } | null {
   if (!Number.isInteger(deviceId) || deviceId < 1 || deviceId > MAX_DEVICE_ID) return null

@@ -39,15 +39,17 @@ const timeOf = ({ archiveTs, arrivedAt }: ParseOptions) => archiveTs ?? arrivedA
 
 async function openInvite(
   text: string,
-  { message, me, group, sender, recipient, mine }: Envelope,
+  { message, me, group, sender, senderDevice, recipient, mine }: Envelope,
   options: ParseOptions,
 ): Promise<Opened> {
   const isCurrent = captureOpening()
+  // What a stolen phone says of cabins is a text like any other.
+  const isRefused = encryption.isRefusedWriting(sender, senderDevice, timeOf(options))
   const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
   if (!invite) return 'consume'
   // The copy of one's own tells the other devices what the cabin is called.
-  if (!invite.call)
+  if (!invite.call && !isRefused)
     await roomInvites
       .keep(text, sender, recipient, options.historyReplay === true)
       .catch((error: unknown) => log.warn('room', 'encrypted invitation could not be saved', { error }))
@@ -55,7 +57,7 @@ async function openInvite(
   if (!invite.name || invite.name.length > MAX_CABIN_NAME) throw new Error('Не удалось прочитать название каюты')
   return {
     text: `Тре! Жду тебя в каюте «${invite.name}»`,
-    ...(!mine && { cabinInvite: { room: invite.room, issuedAt: invite.issuedAt } }),
+    ...(!mine && !isRefused && { cabinInvite: { room: invite.room, issuedAt: invite.issuedAt } }),
   }
 }
 
