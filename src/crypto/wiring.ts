@@ -6,6 +6,8 @@ import {
 } from '@/core/ports'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
+import { noteRefusals } from '@/crypto/backup/refusalNote'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
@@ -63,6 +65,7 @@ export function wireEncryption(): void {
 
   // Texts of a device that waited for the user's word may be readable now.
   onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUpAgain().catch(() => {}))
+  useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))
 
   signalMode.isAvailable.connect(() => signalShell() !== undefined)

@@ -2,7 +2,7 @@ import { type MenuAnchor, openChatSearch, patchChatScreen } from '@/chat/chatScr
 import { chatContextMenuItems, only } from '@/chat/menus/chatMenuItems'
 import { chatName } from '@/chat/menus/chatName'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
+import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { sameBareJid } from '@/core/jid'
 import { showLocalErrors } from '@/core/log/errorJournal'
 import { isMobileShell } from '@/core/platform/detect'

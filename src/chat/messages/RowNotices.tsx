@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
 import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
-import { openEncryptionSettings } from '@/chat/openEncryptionSettings'
+import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { Button } from '@/look/controls/Button'

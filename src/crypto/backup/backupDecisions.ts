@@ -4,16 +4,45 @@ import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
 /** Earlier versions open these files too. They take what is named so out of the keys and forget it. */
 const DECISIONS = 'devices:decisions'
+const SAVED_AT = 'devices:savedAt'
 
 /** Adds to a backup's keys whom the user confirmed and refused. */
 export async function withDecisions(keys: OmemoSnapshot): Promise<OmemoSnapshot> {
   await decisionsRestored()
-  return { ...keys, [DECISIONS]: readTrustMap() }
+  return { ...keys, [DECISIONS]: readTrustMap(), [SAVED_AT]: Date.now() }
 }
 
-export function splitDecisions(opened: OmemoSnapshot): { identity: OmemoSnapshot; decisions: TrustMap } {
-  const { [DECISIONS]: decisions, ...identity } = opened
-  return { identity, decisions: (decisions ?? {}) as TrustMap }
+export interface SavedDecisions {
+  decisions: TrustMap
+  /** Sealed with them, unlike the file's own date. 0 in files of earlier versions. */
+  savedAt: number
+}
+
+export function splitDecisions(opened: OmemoSnapshot): SavedDecisions & { identity: OmemoSnapshot } {
+  const { [DECISIONS]: decisions, [SAVED_AT]: savedAt, ...identity } = opened
+  return { identity, decisions: (decisions ?? {}) as TrustMap, savedAt: Number(savedAt) || 0 }
+}
+
+const REFUSED = 'refused:'
+
+/** When each device was refused that still is, by its key in the trust map. */
+export const refusalsIn = (map: TrustMap): Record<string, number> =>
+  Object.fromEntries(
+    Object.entries(map).flatMap(([key, time]) =>
+      key.startsWith(REFUSED) ? [[key.slice(REFUSED.length), Number(time)]] : [],
+    ),
+  )
+
+/** A backup's decisions with what was refused after it. */
+export function withRefusals(decisions: TrustMap, refused: Readonly<Record<string, number>>): TrustMap {
+  const known = devicesOf(decisions)
+  const later: Record<string, string> = {}
+  for (const [device, time] of Object.entries(refused)) {
+    const levels = (known.get(device) ?? []).map(([key]) => key).filter((key) => key.startsWith(device))
+    for (const key of levels.length > 0 ? levels : [device]) later[key] = 'untrusted'
+    later[REFUSED + device] = String(time)
+  }
+  return { ...decisions, ...later }
 }
 
 type Entries = [key: string, level: string][]

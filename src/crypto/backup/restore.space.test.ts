@@ -1,11 +1,15 @@
 import { expect, it, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { conversationKey } from '@/core/jid'
+import type { OpenedBackup } from '@/crypto/backup/restoreBackup'
 import { testBrowser } from '@/crypto/keys/testBrowser'
 import { bundleNode, DEVICE_LIST_NODE } from '@/crypto/manager/pepNodes'
-import { openTestDevice, prepareTestDevices, publishedIds } from '@/crypto/manager/testDevice'
+import { openTestDevice, prepareTestDevices, publishedIds, type TestDevice } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person } from '@/xmpp/testing/people'
 
+const { showToast } = vi.hoisted(() => ({ showToast: vi.fn() }))
+vi.mock('@/core/notify/toast', async (original) => ({ ...(await original<object>()), showToast }))
 prepareTestDevices()
 
 const PASSWORD = 'пароль-бэкапа'
@@ -111,12 +115,17 @@ it('whoever restored his keys and only reads a group can open the next texts the
 })
 
 /** Somebody makes a backup, begins as a new device on another computer, and restores it there later. */
-async function laterRestore(person: Person, beforeCopy: () => Promise<void> = async () => {}) {
+async function laterRestore(
+  person: Person,
+  beforeCopy: () => Promise<void> = async () => {},
+  afterCopy: (before: TestDevice) => Promise<void> = async () => {},
+) {
   const before = await openTestDevice(person)
   await before.start()
   await beforeCopy()
   const { deviceId } = before.omemo
   const envelope = await (await import('./createBackup')).createBackup(PASSWORD)
+  await afterCopy(before)
   before.pauseAutomaticRepair({ forget: true })
 
   testBrowser()
@@ -128,7 +137,8 @@ async function laterRestore(person: Person, beforeCopy: () => Promise<void> = as
     deviceId,
     here,
     listed: (device = here) => publishedIds(device, person.jid, DEVICE_LIST_NODE, 'device'),
-    restore: async () => replaceKeysInUse(await openBackup(PASSWORD, envelope)),
+    restore: async (changes: Partial<OpenedBackup> = {}) =>
+      replaceKeysInUse({ ...(await openBackup(PASSWORD, envelope)), ...changes }),
     /** The browser is killed once the keys are stored, and forgets the last minute of local storage. */
     dieWhileRestoring: async () => {
       const item = `tremzorchat-omemo:${person.jid}`
@@ -232,6 +242,34 @@ it('a device that was refused before the backup is refused on the new computer',
   expect(canEncryptToDevice(...phone)).toBe(true)
   await restore()
   expect(canEncryptToDevice(...phone)).toBe(false)
+})
+
+const REFUSALS = 'urn:tremzor:refusals:0'
+
+it.each([
+  { what: 'is refused on the new computer', isThere: true, id: 8 },
+  { what: 'may be any, says the new computer when the note of it is gone', isThere: false, id: 9 },
+])('a device that was refused after the backup $what', async ({ isThere, id }) => {
+  const [anna] = await makePeople('anna')
+  const phone = ['boris@kavinta.test', id] as const
+  const readNote = async ({ client }: TestDevice) => {
+    const { readNotes } = await import('@/xmpp/client/readNotes')
+    return String(await readNotes(client, REFUSALS))
+  }
+  const { here, restore } = await laterRestore(anna!, undefined, async (before) => {
+    await vi.waitUntil(() => readNote(before))
+    const first = await readNote(before)
+    ;(await import('@/crypto/trust/deviceTrust')).setDeviceTrust(...phone, 'untrusted')
+    await vi.waitUntil(async () => (await readNote(before)) !== first)
+  })
+  expect(await readNote(here)).not.toContain('boris')
+  const node = xml('delete', { node: REFUSALS })
+  if (!isThere)
+    await here.client.iqCaller.request(xml('iq', { type: 'set' }, xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, node)))
+  await restore({ savedAt: Date.now() - 100 * 24 * 3_600_000 })
+  const { canEncryptToDevice } = await import('@/crypto/trust/deviceTrust')
+  expect(canEncryptToDevice(...phone)).toBe(!isThere)
+  expect(showToast.mock.calls.some(([text]) => String(text).includes('кому вы отказали после'))).toBe(!isThere)
 })
 
 it('encryption goes on with the old keys when the file is somebody else’s', async () => {

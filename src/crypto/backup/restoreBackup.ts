@@ -1,23 +1,27 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { accountGuard } from '@/core/session/accountGuard'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { type BackupBlock, openJson } from '@/crypto/backup/backupBlock'
-import { splitDecisions, takeDecisions } from '@/crypto/backup/backupDecisions'
+import { type SavedDecisions, splitDecisions, takeDecisions, withRefusals } from '@/crypto/backup/backupDecisions'
 import { type BackupEnvelope, parseBackupFile, pickBackupFile } from '@/crypto/backup/backupFile'
 import { type NotesOutcome, restoreNotes } from '@/crypto/backup/backupNotes'
+import { readRefusals } from '@/crypto/backup/refusalNote'
 import { restoreIdentitySnapshot } from '@/crypto/keys/identityBackup'
 import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { type NotesVault, notesVault } from '@/crypto/notesPorts'
+import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
-import type { TrustMap } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
-export interface OpenedBackup {
+/** Whoever restores on the day of the backup, or of his last sign-in, has nothing to check. */
+const KNOWN_FOR_MS = 24 * 3_600_000
+
+export interface OpenedBackup extends SavedDecisions {
   account: string
   deviceId?: number
   identity: OmemoSnapshot
-  decisions: TrustMap
   chats: Record<string, ChatMessage[]>
   notes?: NotesVault
   /** The file has notes that can't be read. */
@@ -43,13 +47,13 @@ async function openNotes(
 export async function openBackup(password: string, envelope: BackupEnvelope): Promise<OpenedBackup> {
   const keys = await openJson(password, envelope.id)
   if (!snapshotHasIdentity(keys)) throw new Error('В файле нет ключа устройства')
-  const { identity, decisions } = splitDecisions(keys)
+  const { identity, ...decided } = splitDecisions(keys)
   const deviceId = envelope.deviceId ?? identity.deviceId
   return {
     account: bareJid(envelope.account),
     ...(typeof deviceId === 'number' && { deviceId }),
     identity,
-    decisions,
+    ...decided,
     chats: envelope.hist ? ((await openJson(password, envelope.hist)) as OpenedBackup['chats']) : {},
     ...(envelope.syn && (await openNotes(bareJid(envelope.account), password, envelope.syn))),
   }
@@ -58,6 +62,25 @@ export async function openBackup(password: string, envelope: BackupEnvelope): Pr
 /** Lets the user choose a file and opens it. Call it right after a press. */
 export const chooseBackup = async (password: string): Promise<OpenedBackup> =>
   openBackup(password, parseBackupFile(await pickBackupFile()))
+
+/** The backup's decisions, and what its device refused later. Answers up to which moment that is known. */
+async function takeAllDecisions({ identity, decisions, savedAt }: OpenedBackup): Promise<number> {
+  const note = await readRefusals(identity)
+  const isLater = note !== undefined && note.at > savedAt
+  await takeDecisions(isLater ? withRefusals(decisions, note.refused) : decisions)
+  return isLater ? note.at : savedAt
+}
+
+/** Somebody may have taken the later note away, so that a stolen device is trusted again. */
+function tellWhatIsUnknown(knownUntil: number): void {
+  const age = Date.now() - knownUntil
+  if (Math.abs(age) < KNOWN_FOR_MS) return
+  const since = knownUntil > 0 && age > 0 ? new Date(knownUntil).toLocaleDateString('ru') : 'сохранения файла'
+  showToast(`Проверьте устройства, свои и собеседников: кому вы отказали после ${since}, здесь неизвестно.`, {
+    sticky: true,
+    action: { label: 'Открыть устройства', onClick: openEncryptionSettings },
+  })
+}
 
 /**
  * Puts a backup's keys in force and merges its texts and notes into the account's. Rejects when the keys or texts
@@ -71,10 +94,11 @@ export async function restoreBackup(backup: OpenedBackup): Promise<NotesOutcome>
     if (account && backup.account !== account)
       throw new Error(`Файл от ${backup.account}, а вход как ${account}. Сначала тот же аккаунт.`)
     // First, or a crash in between would leave keys with which people write to those whom the user refused.
-    await takeDecisions(backup.decisions)
+    const knownUntil = await takeAllDecisions(backup)
     check()
     await restoreIdentitySnapshot(backup.account, backup.identity)
     check()
+    tellWhatIsUnknown(knownUntil)
     if (Object.keys(backup.chats).length > 0) takeOverHistory(backup.account, backup.chats)
     if (!backup.notes) return backup.notesBroken ? 'broken' : 'none'
     return await restoreNotes(backup.account, backup.notes, check).catch((error: unknown) => {

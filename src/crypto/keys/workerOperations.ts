@@ -4,6 +4,7 @@ import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
 import { storedFingerprint } from '@/crypto/trust/trustMap'
 import type {
   CachedPayloadKey,
+  OmemoSnapshot,
   OpenedPayload,
   PeerBundle,
   PinnedIdentity,
@@ -110,13 +111,16 @@ export const workerGetPinnedIdentities = (account: string, jid: string): Promise
 export const workerRestoreDone = (account: string): Promise<void> =>
   changeKeys(account, () => workerRequest({ op: 'restoreDone' }).then(forgetUnfinishedRestore))
 
+/** The account's keys as they are now; without an identity before this device has one. */
+export const workerReadKeys = (account: string): Promise<OmemoSnapshot> =>
+  withAccountKeys(account, () => workerRequest({ op: 'dumpSnapshot' }))
+
 /** This device's id and fingerprint; nothing before it has keys. */
-export const workerGetFingerprint = (account: string): Promise<{ deviceId: number; fingerprint: string } | null> =>
-  withAccountKeys(account, async () => {
-    const { identityKeyPair, deviceId } = await workerRequest({ op: 'dumpSnapshot' })
-    const { pubKey } = (identityKeyPair ?? {}) as { pubKey?: string }
-    return pubKey && typeof deviceId === 'number' ? { deviceId, fingerprint: fingerprintFromPubB64(pubKey) } : null
-  })
+export async function workerGetFingerprint(account: string): Promise<{ deviceId: number; fingerprint: string } | null> {
+  const { identityKeyPair, deviceId } = await workerReadKeys(account)
+  const { pubKey } = (identityKeyPair ?? {}) as { pubKey?: string }
+  return pubKey && typeof deviceId === 'number' ? { deviceId, fingerprint: fingerprintFromPubB64(pubKey) } : null
+}
 
 /** What can be done several times in one change. */
 const keyRequests = {

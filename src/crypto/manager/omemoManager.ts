@@ -5,6 +5,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { signal } from '@/core/signal'
 import { BackupGateTimeout, waitBackupChoice } from '@/crypto/backup/backupGate'
+import { noteRefusals } from '@/crypto/backup/refusalNote'
 import { resetWorker } from '@/crypto/keys/accountKeys'
 import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { loadDurableSnapshot } from '@/crypto/keys/snapshotStores'
@@ -60,9 +61,10 @@ export const getRepairPhase = (jid: string): RepairPhase => autoRepair.phase(bar
 let initialization: { epoch: number; done: Promise<void> } | null = null
 let republishTimer: ReturnType<typeof setTimeout> | undefined
 
-const resumeRepairs = () => {
+const comeOnline = () => {
   omemo.online = true
   autoRepair.resume()
+  noteRefusals()
 }
 
 /**
@@ -79,7 +81,7 @@ export function init(jid: string): Promise<void> {
   }
   if (initialization && (omemo.ready || initialization.epoch === omemo.repairEpoch)) {
     if (omemo.ready) {
-      resumeRepairs()
+      comeOnline()
       refreshPreKeysSoon()
       void finishRestore()
     }
@@ -124,7 +126,7 @@ async function start(account: string, epoch: number): Promise<void> {
   omemo.ready = true
   if (firstMeeting().ownList)
     tellOtherDevices(account, deviceId).catch((error: unknown) => log.warn('omemo', 'other devices not told', error))
-  resumeRepairs()
+  comeOnline()
   void finishRestore()
   notifyRepairListeners()
   log.marker('OMEMO_READY', { deviceId })

@@ -14,13 +14,18 @@ export const exportTransferPublicKey = async (key: CryptoKey): Promise<string> =
 export const importTransferPublicKey = (text: string): Promise<CryptoKey> =>
   crypto.subtle.importKey('raw', fromBase64Url(text), CURVE, true, [])
 
+/** A key for sealing, made of a secret that may serve other purposes too. */
+export async function deriveSealKey(secret: BufferSource, salt: string, purpose: string): Promise<CryptoKey> {
+  const material = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey'])
+  const text = new TextEncoder()
+  const derivation = { name: 'HKDF', hash: 'SHA-256', salt: text.encode(salt), info: text.encode(purpose) }
+  return crypto.subtle.deriveKey(derivation, material, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+}
+
 /** The archive's key, the same for both sides of one session. */
 export async function deriveTransferKey(own: CryptoKey, other: CryptoKey, sessionId: string): Promise<CryptoKey> {
   const secret = await crypto.subtle.deriveBits({ name: 'ECDH', public: other }, own, 256)
-  const material = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey'])
-  const text = new TextEncoder()
-  const derivation = { name: 'HKDF', hash: 'SHA-256', salt: text.encode(sessionId), info: text.encode(KEY_CONTEXT) }
-  return crypto.subtle.deriveKey(derivation, material, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+  return deriveSealKey(secret, sessionId, KEY_CONTEXT)
 }
 
 /** The IV, then the encrypted bytes with their tag. */
