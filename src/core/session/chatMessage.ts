@@ -43,6 +43,8 @@ export interface ChatMessage {
   authenticatedSender?: string
   /** The device that wrote it, where the text came encrypted; also another one of the own account. */
   senderDevice?: number
+  /** Which devices it was sealed for, where another own device wrote it to one person. */
+  readers?: readonly number[]
   /** Of a group's text without a proven sender: whose the room said the nick was. Only his copy may take its place. */
   expectedSender?: string
   receipt?: Receipt
@@ -100,6 +102,7 @@ const isSaid = {
   omemoTrustHelp: false,
   authenticatedSender: false,
   senderDevice: false,
+  readers: false,
   expectedSender: false,
   receipt: false,
   sendError: false,

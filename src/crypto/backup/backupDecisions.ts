@@ -51,7 +51,7 @@ type Entries = [key: string, level: string][]
 function devicesOf(map: TrustMap): Map<string, Entries> {
   const devices = new Map<string, Entries>()
   for (const entry of Object.entries(map)) {
-    const device = entry[0].replace(/^(?:roster|refused):/, '').replace(/:fp:.*/, '')
+    const device = entry[0].replace(/^(?:roster|refused|off):/, '').replace(/:fp:.*/, '')
     devices.set(device, [...(devices.get(device) ?? []), entry])
   }
   return devices

@@ -3,9 +3,15 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { workerGetFingerprint } from '@/crypto/keys/workerOperations'
 import { fetchBundle } from '@/crypto/manager/bundles'
-import { expectNewPins, fetchDeviceList, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
+import {
+  expectNewPins,
+  fetchDeviceList,
+  hydratePeerIdentityPins,
+  isDeviceListUnreadable,
+} from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import {
+  confirmedDevices,
   type DeviceTrust,
   refusedAt,
   resolveDeviceTrust,
@@ -27,6 +33,8 @@ export interface OwnDeviceRow {
   fingerprint: string
   /** Its keys are published. */
   active: boolean
+  /** It is on its owner's list now. */
+  listed: boolean
   trust: DeviceTrust
   /** By the user. */
   refused: boolean
@@ -42,12 +50,13 @@ export async function getFingerprint(): Promise<OwnFingerprint | null> {
   }
 }
 
-async function deviceRow(jid: string, deviceId: number, withoutKey: string): Promise<OwnDeviceRow> {
+async function deviceRow(jid: string, deviceId: number, withoutKey: string, listed = true): Promise<OwnDeviceRow> {
   const bundle = await fetchBundle(jid, deviceId)
   return {
     deviceId,
     fingerprint: bundle ? fingerprintFromPubB64(bundle.identityKey) : withoutKey,
     active: bundle !== null,
+    listed,
     trust: resolveDeviceTrust(jid, deviceId),
     refused: refusedAt(jid, deviceId) !== undefined,
   }
@@ -65,9 +74,11 @@ export async function listOwnDevices(): Promise<{ own: OwnFingerprint | null; ot
   }
 }
 
+/** Those on the contact's list, and confirmed ones that are off it: once they are opened, they come back. */
 export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
-  const ids = await fetchDeviceList(jid, { fresh: true })
-  return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`)))
+  const listed = await fetchDeviceList(jid, { fresh: true })
+  const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...listed, ...confirmedDevices(jid)])]
+  return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`, listed.includes(id))))
 }
 
 /** The user's decision about a contact's device. Texts that waited for it go out. */

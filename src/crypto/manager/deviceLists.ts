@@ -10,7 +10,7 @@ import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
-import { isConfirmedWithOtherKey, pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
+import { isConfirmedWithOtherKey, noteListed, pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
 import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
@@ -59,6 +59,7 @@ function remember(peer: string, ids: readonly number[]): readonly number[] {
   const known = lists.get(peer)?.ids
   const kept = known && sameDevices(known, ids) ? known : ids
   lists.set(peer, { ids: kept, readAt: Date.now(), unreadable: false })
+  if (peer !== omemo.account) noteListed(peer, kept)
   return kept
 }
 

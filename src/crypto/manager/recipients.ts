@@ -18,6 +18,8 @@ export interface EncryptOptions {
   requireVerifiedRecipients?: boolean
   /** "confirmed": only devices that the user confirmed. "all": it holds nothing to read, so others may have it too. */
   readers?: 'confirmed' | 'all'
+  /** Which of the recipient's devices get no key, trusted or not. */
+  isLeftOut?: (deviceId: number) => boolean
   /** Nobody reads it again: its key doesn't take the place of one that opens the history. */
   readOnce?: boolean
   /**
@@ -38,6 +40,7 @@ export interface Audience {
   self: boolean
   /** Of the peer only confirmed devices get a key. */
   confirmedOnly: boolean
+  isLeftOut: (deviceId: number) => boolean
   /** People who must be able to read it, without the account itself. */
   people: readonly string[]
   away: readonly string[]
@@ -59,6 +62,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     // Who confirmed one of somebody's devices means those, and no other that may come along.
     confirmedOnly:
       !group && !self && options.readers !== 'all' && (options.readers === 'confirmed' || hasConfirmedDevice(peer)),
+    isLeftOut: options.isLeftOut ?? (() => false),
     people,
     away: others(options.awayMembers ?? []).filter((jid) => !people.includes(jid)),
   }
@@ -80,7 +84,7 @@ export function chooseRecipients(
   lists: ReadonlyMap<string, readonly number[]>,
   isVerified?: (deviceId: number) => boolean,
 ): ChosenRecipients {
-  const { account, thisDevice, group, self, confirmedOnly, people, away, peer } = audience
+  const { account, thisDevice, group, self, confirmedOnly, isLeftOut, people, away, peer } = audience
   const devicesOf = (jid: string): DeviceRef[] =>
     [...new Set(lists.get(jid))].filter((id) => id > 0).map((deviceId) => ({ jid, deviceId }))
   const others = [...people, ...away].flatMap(devicesOf)
@@ -97,7 +101,8 @@ export function chooseRecipients(
   const trusted = [...others, ...own].filter((device) => {
     const { jid, deviceId } = device
     const allowed = isVerified && jid === peer ? isVerified(deviceId) : canEncryptToDevice(jid, deviceId)
-    if (allowed && !(confirmedOnly && jid === peer && !verifiedDevice(jid, deviceId))) return true
+    const isReader = jid !== peer || !(isLeftOut(deviceId) || (confirmedOnly && !verifiedDevice(jid, deviceId)))
+    if (allowed && isReader) return true
     skipped.push(device)
     log.info('omemo', 'skip untrusted/undecided device', { jid, id: deviceId })
     return false

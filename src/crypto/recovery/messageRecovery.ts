@@ -38,7 +38,7 @@ import {
   requestToRepeat,
   selectRecoverableMessage,
 } from '@/crypto/recovery/recoveryState'
-import { verifiedDevice } from '@/crypto/trust/deviceTrust'
+import { verifiedDevice, wasOffList } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { waitForLocalHistory } from '@/xmpp/history/localHistory'
@@ -188,16 +188,22 @@ async function keepRequest(
 export function handleRecoveryRequest(peerJid: string, content: RecoveryContent, device = 0): Promise<boolean> {
   const exchange = beginExchange(peerJid)
   if (!exchange || content.type !== 'request' || !verifiedDevice(exchange.peer, device)) return Promise.resolve(false)
-  return settled(answer(exchange, content.messageId), 'message recovery answer failed')
+  return settled(answer(exchange, content.messageId, device), 'message recovery answer failed')
 }
 
-async function answer(exchange: Exchange, messageId: string): Promise<boolean> {
+async function answer(exchange: Exchange, messageId: string, device: number): Promise<boolean> {
   const { account, peer, isCurrent } = exchange
   if (!(await historyIsThere(exchange)) || !answering.claim(account, peer, messageId)) return false
   const findMessage = () => selectRecoverableMessage(account, peer, messageId, messagesWith(peer))
   const message = findMessage()
   if (!message) return false
-  const sealed = await encryptMessage(peer, encodeRecoveryReplacement(replacementOf(exchange, messageId, message)))
+  // Whoever has a stolen device would read what was written while it was off its owner's list. When another own device
+  // wrote it, this one may have been off itself.
+  const { ts, readers } = message
+  const isLeftOut = (id: number) => wasOffList(peer, id, ts) || readers?.includes(id) === false
+  if (isLeftOut(device)) return false
+  const content = encodeRecoveryReplacement(replacementOf(exchange, messageId, message))
+  const sealed = await encryptMessage(peer, content, { isLeftOut })
   if (!sealed.ok || !isCurrent() || findMessage() !== message) return false
   await send(exchange, 'omrep', sealed.elements)
   return isCurrent()

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import type { RecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { DEVICE_LIST_NODE, deviceListElement } from '@/crypto/manager/pepNodes'
 import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople } from '@/xmpp/testing/people'
@@ -46,6 +48,32 @@ test('a text that did not open is asked for and takes the place of the failure',
   expect(textsOf(there)).toEqual(['Первое', 'Второе'])
   const ids = [...here.messages, ...there.messages].map(({ attrs }) => attrs.id?.split('-')[0])
   expect(ids).toEqual(expect.arrayContaining(['omrec', 'omrep']))
+})
+
+test('a device gets no text again that was written while its owner had it off his list', async () => {
+  const { anna, boris, here } = await twoTestDevices()
+  const [device] = await here.listContactDevices(boris)
+  const id = device!.deviceId
+  here.setContactDeviceTrust(boris, id, 'verified', device!.fingerprint)
+  const text = { from: anna, to: boris, body: 'Текст', mine: true }
+  const write = (name: string, more: Partial<ChatMessage> = {}) =>
+    here.useSession.getState().addMessage({ ...text, id: name, ts: Date.now(), ...more })
+  const push = (ids: readonly number[]) => {
+    const items = xml('items', { node: DEVICE_LIST_NODE }, xml('item', {}, deviceListElement(ids)))
+    here.handlePubsubEvent(xml('message', { from: boris }, xml('event', { xmlns: `${NS.PUBSUB}#event` }, items)))
+  }
+  here.useSession.getState().setContacts([{ jid: boris, name: 'Борис', subscription: 'both' }])
+  write('before', { ts: Date.now() - 60_000 })
+  push([1])
+  write('meanwhile')
+  push([id])
+  write('after', { ts: Date.now() + 1000 })
+  write('from the phone', { ts: Date.now() + 1000, readers: [1] })
+  const isAnswered = (messageId: string) => here.handleRecoveryRequest(boris, { type: 'request', messageId }, id)
+  expect(await isAnswered('before')).toBe(true)
+  expect(await isAnswered('meanwhile')).toBe(false)
+  expect(await isAnswered('after')).toBe(true)
+  expect(await isAnswered('from the phone')).toBe(false)
 })
 
 test('a request that came while a backup was being restored is made once the keys are there', async () => {

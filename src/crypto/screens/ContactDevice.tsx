@@ -17,7 +17,7 @@ export const canConfirm = ({ active, trust }: OwnDeviceRow): boolean => active &
 
 /** One device of a contact, with the user's word on it. */
 export function ContactDevice({ device, disabled, next, onDecide }: ContactDeviceProps) {
-  const { deviceId, fingerprint, active, trust, refused } = device
+  const { deviceId, fingerprint, active, listed, trust, refused } = device
   const [first, second] = formatFingerprintLines(fingerprint)
   const verified = trust.level === 'verified'
   return (
@@ -33,6 +33,7 @@ export function ContactDevice({ device, disabled, next, onDecide }: ContactDevic
           <span>
             {`ID ${deviceId}`}
             {!active && ' · без ключей'}
+            {!listed && ' · сейчас не в списке'}
             {!trust.allowEncrypt && ' · не для отправки'}
             {!refused && trust.reason && REASONS[trust.reason]}
           </span>

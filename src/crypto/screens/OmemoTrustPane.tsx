@@ -31,6 +31,9 @@ const PURGE_QUESTION = `Удалить публичные ключи други�
 Рабочие устройства появятся снова, но получат сообщения только после сверки отпечатка.
 Полезно, если накопились «мертвые» device id.`
 
+const COMES_BACK =
+  'Ваши сообщения на него больше не придут. Но когда его откроют, оно вернётся в список и снова получит то, что пишут вам друзья. Если оно потеряно, смените пароль и попросите каждого друга не доверять ему: «Устройства OMEMO» в чате с вами.'
+
 /** The section of the settings on encryption: this device's fingerprint, and the user's word on the others. */
 export function OmemoTrustPane() {
   const account = useSession((session) => bareJid(session.jid))
@@ -80,7 +83,7 @@ export function OmemoTrustPane() {
   }
 
   async function remove({ deviceId, active }: OwnDeviceRow): Promise<void> {
-    const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`
+    const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?${active ? `\n\n${COMES_BACK}` : ''}`
     if (!(await confirmAction(question, 'Убрать устройство', { danger: true }))) return
     await onServer(async () => {
       await removeOwnDeviceFromList(deviceId)

@@ -43,6 +43,30 @@ export function refusedAt(jid: string, deviceId: number): number | undefined {
 export const isRefusedWriting = (jid: string, deviceId: number | undefined, ts: number): boolean =>
   deviceId !== undefined && ts >= (refusedAt(jid, deviceId) ?? Infinity)
 
+const absenceKey = (device: string) => `off:${device}`
+
+/** From the first time to the last; while it is off, the last one is missing. */
+const absenceOf = (device: string) => (readTrustMap()[absenceKey(device)] ?? '').split('-')
+
+/** A person's list was read: whatever is missing there, and comes back, may have been stolen meanwhile. */
+export function noteListed(jid: string, listed: readonly number[]): void {
+  const changes: Record<string, string> = {}
+  for (const id of deviceRoster(bareJid(jid)) ?? []) {
+    const device = trustKey(jid, Number(id))
+    const [from, to] = absenceOf(device)
+    const isBack = to === ''
+    if (listed.includes(Number(id)) === isBack)
+      changes[absenceKey(device)] = `${from || serverNow()}-${isBack ? serverNow() : ''}`
+  }
+  changeTrustMap(changes)
+}
+
+/** Whether a known device may have been off its owner's list at that time. */
+export function wasOffList(jid: string, deviceId: number, ts: number): boolean {
+  const [from, to] = absenceOf(trustKey(jid, deviceId))
+  return Boolean(from) && ts >= Number(from) && ts <= (Number(to) || Infinity)
+}
+
 const levelAt = (key: string): TrustLevel | null => {
   const level = readTrustMap()[key]
   return level === 'verified' || level === 'blind' || level === 'untrusted' ? level : null
@@ -184,6 +208,10 @@ export function verifiedDevice(jid: string, deviceId: number): { id: number; fin
   if (!fingerprint || !/^[0-9a-f]{64}$/.test(fingerprint)) return null
   return deviceTrustLevel(jid, deviceId) === 'verified' ? { id: deviceId, fingerprint } : null
 }
+
+/** A person's devices that the user confirmed, also those that are off his list now. */
+export const confirmedDevices = (jid: string): number[] =>
+  listDeviceTrust(jid).flatMap(({ deviceId }) => (verifiedDevice(jid, deviceId) ? [deviceId] : []))
 
 /** Verified by fingerprint, but not yet among the contact's known devices. */
 export function isVerifiedRosterDevice(jid: string, deviceId: number): boolean {

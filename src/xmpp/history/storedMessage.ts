@@ -39,6 +39,7 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
   omemoTrustHelp: isTrue,
   authenticatedSender: isText,
   senderDevice: isNumber,
+  readers: isListOf(isNumber),
   expectedSender: isText,
   receipt: isOneOf('failed', 'sending', 'sent', 'delivered', 'displayed'),
   sendError: isText,

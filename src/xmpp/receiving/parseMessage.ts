@@ -54,9 +54,12 @@ const isControlTraffic = (message: Element): boolean =>
 const isSilentDecryptFailure = (failure: { mine: boolean; copy: boolean; replay: boolean; spent: boolean }): boolean =>
   failure.mine ? failure.copy : failure.replay || failure.spent
 
+const keysIn = (message: Element): Element[] =>
+  message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildren('key') ?? []
+
 /** In a group everybody writes only to those whom he allowed, to devices that he trusts, and names them. */
 function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefined {
-  const keys = message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildren('key') ?? []
+  const keys = keysIn(message)
   if (!group || mine || keys.length === 0) return undefined
   const ours = keys.filter(({ attrs: { jid } }) => !jid || bareJid(jid) === me)
   if (ours.length === 0) return LOCKED_HINTS.notAllowed
@@ -182,6 +185,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
   const encrypted = opened?.encrypted ?? false
   const asksForTrust = !encrypted && !failed && hasChild(message, 'omemo-help', NS.OMEMO_HELP)
   const author = authorOf(envelope)
+  const isFromElsewhere = mine && !group && encrypted && envelope.senderDevice !== encryption.getDeviceId()
   // The archive's entry for a text that was sent once more isn't where that text stands.
   const entry = opened?.replacement ? undefined : message
   const stanzaIds = entry ? stanzaIdsOf(entry) : []
@@ -208,6 +212,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(!mine && ((asksForTrust && !group) || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
     ...(author && encrypted && { authenticatedSender: bareJid(author) }),
     ...(encrypted && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
+    ...(isFromElsewhere && { readers: keysIn(message).map(({ attrs }) => Number(attrs.rid)) }),
     ...(author && !encrypted && group && { expectedSender: bareJid(author) }),
     ...(mine && !failed && { receipt: 'sent' as const }),
     ...quote(envelope, opened?.replacement),
