@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { sameBareJid } from '@/core/jid'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
@@ -19,8 +20,10 @@ export function Reminders({ atLogin = false }) {
   const mobile = useMobileShell()
   const inList = useShell(({ screen }) => screen === 'chats')
   const inChat = useSession(({ activeJid }) => activeJid !== null)
+  const isAlone = useSession(({ contacts, jid }) => contacts.every((one) => sameBareJid(one.jid, jid)))
   // A phone has room for them above the list alone: elsewhere they cover the newest texts, or a cabin's microphone.
-  const inTheWay = !atLogin && mobile && (!inList || inChat)
+  // In a list without anybody they would cover the buttons that it begins with.
+  const inTheWay = !atLogin && mobile && (!inList || inChat || isAlone)
   const offered = useInstallOffer()
   const [isDue] = useState(() => (__WEB_SHELL__ ? isIos() || isStandalone() : !readinessDismissed()))
   const load = __WEB_SHELL__ ? loadInstall : loadReadiness
