@@ -1,6 +1,7 @@
 import { toBase64 } from '@/core/bytes'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { showToast } from '@/core/notify/toast'
+import { canReadCanvas } from '@/look/canvas/canReadCanvas'
 
 const MAX_BYTES = 2_500_000
 /** Longest side in px: no window shows more of it. */
@@ -8,7 +9,7 @@ const MAX_SIDE = 1920
 
 /** Wallpapers share the small local storage with all other settings. GIF and WebP may move, so they stay as they are. */
 async function shrinkPicture(file: Blob): Promise<Blob> {
-  if (file.type !== 'image/jpeg' && file.type !== 'image/png') return file
+  if ((file.type !== 'image/jpeg' && file.type !== 'image/png') || !canReadCanvas()) return file
   const picture = await createImageBitmap(file)
   const scale = Math.min(1, MAX_SIDE / Math.max(picture.width, picture.height))
   const canvas = new OffscreenCanvas(Math.round(picture.width * scale), Math.round(picture.height * scale))

@@ -4,6 +4,7 @@ import { userErrorText } from '@/core/errorText'
 import { hostMedia, type MediaCapture } from '@/core/host/hostMedia'
 import { showMissingPart } from '@/core/notify/showFailure'
 import { loadPart } from '@/core/partMissing'
+import { canReadCanvas } from '@/look/canvas/canReadCanvas'
 
 /** The text of a QR code in the video's current picture. */
 function codeInFrame(video: HTMLVideoElement, canvas: OffscreenCanvas, readCode: typeof jsQR): string | undefined {
@@ -32,6 +33,7 @@ export function CodeScanner({
     let frame = 0
     let capture: MediaCapture | undefined
     const scan = async () => {
+      if (!canReadCanvas()) throw new Error('браузер прячет картинки от страниц')
       const camera = await hostMedia.camera({ facingMode: 'environment' })
       if (!camera.ok) throw new Error(camera.message ?? 'нет доступа')
       if (closed) return camera.value.stop()

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { userErrorText } from '@/core/errorText'
 import { showMissingPart } from '@/core/notify/showFailure'
-import { loadPart } from '@/core/partMissing'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { closeHistoryReceive, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
+import { qrPicture } from '@/look/canvas/qrPicture'
 import { Button } from '@/look/controls/Button'
 import { TextArea } from '@/look/controls/Field'
 import { Notice } from '@/look/controls/Notice'
@@ -13,11 +13,6 @@ import { Dialog } from '@/look/dialogs/Dialog'
 import './transfer.css'
 
 const QR = { width: 280, margin: 1 }
-
-async function qrImage(text: string): Promise<string> {
-  const { toDataURL } = await loadPart(import('qrcode'))
-  return toDataURL(text, QR)
-}
 
 /**
  * Shows the new device's code and waits for the history. What the dialog opened ends with it. A code that failed has
@@ -55,7 +50,7 @@ function useHistoryReceive() {
       if (closed) return closeHistoryReceive(started.id)
       session = started.id
       setCode(started.payload)
-      whileOpen(setImage)(await qrImage(started.payload))
+      whileOpen(setImage)(await qrPicture(started.payload, QR))
     }
     const show = () =>
       void open().catch((error: unknown) => {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { qrPicture } from '@/look/canvas/qrPicture'
 import { bringIntoView } from '@/look/controls/bringIntoView'
 
 const OPTIONS = { width: 440, margin: 4, errorCorrectionLevel: 'M' } as const
@@ -9,8 +10,7 @@ export function LinkQrImage({ code }: { code: string }) {
   useEffect(() => {
     let wanted = true
     const draw = async () => {
-      const { toDataURL } = await import('qrcode')
-      const address = await toDataURL(code, OPTIONS)
+      const address = await qrPicture(code, OPTIONS)
       if (wanted) setImage({ code, address })
     }
     draw().catch(() => {})

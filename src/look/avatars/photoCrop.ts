@@ -1,4 +1,5 @@
 import { AvatarError, validateAvatarPng } from '@/look/avatars/avatarImage'
+import { canReadCanvas } from '@/look/canvas/canReadCanvas'
 
 const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 const PHOTO_MAX_BYTES = 5 * 1024 * 1024
@@ -68,6 +69,10 @@ export async function loadPhotoFile(file: File, signal?: AbortSignal): Promise<L
   refuseAborted()
   if (!PHOTO_TYPES.includes(file.type) || file.size === 0 || file.size > PHOTO_MAX_BYTES)
     throw new AvatarError('Выберите PNG, JPEG, WebP или GIF до 5 МБ.')
+  if (!canReadCanvas())
+    throw new AvatarError(
+      'Браузер прячет картинки от страниц, поэтому фото здесь не подготовить. Разрешите это странице в его настройках или добавьте фото с другого устройства.',
+    )
 
   const url = URL.createObjectURL(file)
   const image = new Image()

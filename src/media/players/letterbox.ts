@@ -1,3 +1,5 @@
+import { canReadCanvas } from '@/look/canvas/canReadCanvas'
+
 /*
  * Cameras often deliver frames with dark bars at the sides. Inside a round mask they would show as crescents, so the
  * picture without them has to be found.
@@ -71,6 +73,7 @@ export function findPicture(
 export function detectLetterbox(element: HTMLVideoElement): LetterboxResult {
   const video = { width: element.videoWidth, height: element.videoHeight }
   if (!video.width || !video.height || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return NOTHING
+  if (!canReadCanvas()) return NOTHING
   const sample = {
     width: SAMPLE_WIDTH,
     height: Math.max(1, Math.round((video.height / video.width) * SAMPLE_WIDTH)),

@@ -1,0 +1,101 @@
+import type { Bytes } from '@/core/bytes'
+
+/*
+ * Cameras write into a picture where and when it was taken, and with what. The picture itself stays byte for byte: only
+ * the pieces of the file that hold such notes are left out.
+ */
+
+const textAt = (bytes: Bytes, from: number, length: number) =>
+  String.fromCharCode(...bytes.subarray(from, from + length))
+const viewOf = ({ buffer, byteOffset, byteLength }: Bytes) => new DataView(buffer, byteOffset, byteLength)
+
+/** How the camera was held, as a number from 1 to 8: without it a picture lies on its side. */
+function heldAs(notes: Bytes): number {
+  const view = viewOf(notes)
+  try {
+    const little = view.getUint16(0) === 0x4949
+    const list = view.getUint32(4, little)
+    for (let at = list + 2, left = view.getUint16(list, little); left > 0; left--, at += 12)
+      if (view.getUint16(at, little) === 0x0112) return view.getUint16(at + 8, little)
+  } catch {
+    // They break off: the rest of the file is still good.
+  }
+  return 1
+}
+
+/** A list of notes with that one alone. */
+const noteOfHolding = (held: number): Bytes =>
+  // prettier-ignore
+  new Uint8Array([
+    0xff, 0xe1, 0, 34, 0x45, 0x78, 0x69, 0x66, 0, 0, 0x4d, 0x4d, 0, 42, 0, 0, 0, 8,
+    0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, held, 0, 0, 0, 0, 0, 0,
+  ])
+
+/** Pixels go on until a marker that can't stand among them. */
+function endOfPixels(bytes: Bytes, from: number): number {
+  for (let at = bytes.indexOf(0xff, from); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
+    const next = bytes[at + 1] ?? 0
+    if (next !== 0 && next !== 0xff && (next < 0xd0 || next > 0xd7)) return at
+  }
+  return bytes.length
+}
+
+function* jpegPieces(bytes: Bytes): Generator<Bytes> {
+  const view = viewOf(bytes)
+  yield bytes.subarray(0, 2)
+  for (let at = 2, end: number; at < bytes.length; at = end) {
+    const marker = bytes[at + 1]!
+    // Behind the end some phones add more pictures, or a film, with notes of their own.
+    if (marker === 0xd9) return yield bytes.subarray(at, at + 2)
+    end = at + 2 + view.getUint16(at + 2)
+    if (bytes[at] !== 0xff) throw new Error('Not a JPEG')
+    if (marker === 0xda) end = endOfPixels(bytes, end)
+    const piece = bytes.subarray(at, end)
+    const isNote = marker === 0xfe || (marker > 0xe0 && marker < 0xf0 && marker !== 0xee)
+    if (!isNote || textAt(piece, 4, 11) === 'ICC_PROFILE') yield piece
+    else if (textAt(piece, 4, 4) === 'Exif') yield noteOfHolding(heldAs(piece.subarray(10)))
+  }
+}
+
+const PNG_NOTES = ['eXIf', 'tEXt', 'zTXt', 'iTXt', 'tIME']
+
+function* pngPieces(bytes: Bytes): Generator<Bytes> {
+  const view = viewOf(bytes)
+  yield bytes.subarray(0, 8)
+  for (let at = 8, end: number, kind = ''; kind !== 'IEND' && at < bytes.length; at = end) {
+    end = at + 12 + view.getUint32(at)
+    kind = textAt(bytes, at + 4, 4)
+    if (!PNG_NOTES.includes(kind)) yield bytes.subarray(at, end)
+  }
+}
+
+/** The file says how long it is, so the notes leave empty pieces of their size. */
+function* webpPieces(bytes: Bytes): Generator<Bytes> {
+  const view = viewOf(bytes)
+  yield bytes.subarray(0, 12)
+  for (let at = 12, end: number; at < bytes.length; at = end) {
+    const size = view.getUint32(at + 4, true)
+    end = at + 8 + size + (size % 2)
+    const isNote = ['EXIF', 'XMP '].includes(textAt(bytes, at, 4))
+    yield bytes.subarray(at, isNote ? at + 8 : end)
+    if (isNote) yield new Uint8Array(end - at - 8)
+  }
+}
+
+const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Bytes>][] = [
+  [/^\xff\xd8/, jpegPieces],
+  [/^\x89PNG/, pngPieces],
+  [/^RIFF.{4}WEBP/s, webpPieces],
+]
+
+/** The same picture without what the camera wrote beside it. A file that can't be read so stays as it is. */
+export async function withoutCameraNotes(picture: Blob): Promise<Blob> {
+  const bytes = new Uint8Array(await picture.arrayBuffer())
+  const head = textAt(bytes, 0, 12)
+  const pieces = FORMATS.find(([begins]) => begins.test(head))?.[1]
+  try {
+    return pieces ? new Blob([...pieces(bytes)], { type: picture.type }) : picture
+  } catch {
+    return picture
+  }
+}
