@@ -36,7 +36,8 @@ import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
 import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { archive, control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
+import { readArchivesAgain } from '@/xmpp/archive/readAgain'
+import { control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
 /** Plugs encryption into the session. */
 export function wireEncryption(): void {
@@ -64,8 +65,8 @@ export function wireEncryption(): void {
   control.isAuthenticated.connect(isAuthenticatedControl)
 
   // Texts of a device that waited for the user's word may be readable now.
-  onAnnounced('tremzor-omemo-device-verified', () => void archive.catchUpAgain().catch(() => {}))
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
+  onAnnounced('tremzor-omemo-device-verified', () => void readArchivesAgain().catch(() => {}))
   onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))
 
   signalMode.isAvailable.connect(() => signalShell() !== undefined)

@@ -7,8 +7,7 @@ import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
 
 /*
- * What the session calls but doesn't know. `shell/wiring.ts` connects the features above, `xmpp/wiring.ts` those of
- * this folder that build on the session themselves. A question with one answer is a port; what several features take
+ * What the session calls but doesn't know: `shell/wiring.ts` connects the features above. A question with one answer is a port; what several features take
  * part in is a list that they join, and the order of the joins is that in which they are asked.
  */
 
@@ -207,58 +206,13 @@ export const isPlainRoomInvite = taker()
 /** The gateway's answer to a push registration. */
 export const notePushAck = port((_sender: string, _node: string, _request: string, _client: XmppClient): void => {})
 
-// Messages, rooms and archive
-
-/**
- * Takes every chat message that nobody else took, with the time when it came if it had to wait. May reject; only the
- * session's guarded handler calls it.
- */
-export const handleChatMessage = port((_message: Element, _arrivedAt?: number): Promise<void> => Promise.resolve())
-
-export const rooms = {
-  handlePresence: taker(),
-  /** No room takes texts until it is joined again. */
-  resetSendReady: nothing(),
-  loadBookmarksAndJoin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
-}
+// Messages and rooms
 
 /** What cabins, the group voice rooms, add to rooms. */
 export const cabinPresence = {
   /** The user's own part in the room's call, for his presences there. */
   voiceExtras: port((_room: string): Element[] => []),
   handle: port((_presence: Element): void => {}),
-}
-
-/** Holds encrypted messages back until the keys are open. */
-export interface StartupBuffer {
-  /** Whether the buffer took the message. */
-  defer(message: Element): boolean
-  finish(ready: boolean): Promise<{ overflowed: boolean }>
-}
-
-export const archive = {
-  createStartupBuffer: port(
-    (
-      _client: XmppClient,
-      _isCurrent: () => boolean,
-      _handle: (message: Element, arrivedAt: number) => Promise<void>,
-    ): StartupBuffer => ({
-      defer: () => false,
-      finish: () => Promise.resolve({ overflowed: false }),
-    }),
-  ),
-  /** Must be called without a wait before it: the answer of a query overtakes its results otherwise. */
-  collectResult: taker(),
-  catchUp: port((): Promise<unknown> => Promise.resolve()),
-  /** For texts that may open now, in groups too. After a run that is under way, not together with it. */
-  catchUpAgain: port((_keys?: { otherKeys?: boolean }): Promise<unknown> => Promise.resolve()),
-  catchUpIfStale: port((): Promise<unknown> => Promise.resolve()),
-  readLastMessages: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
-}
-
-export const displayedMarkers = {
-  applyPendingWhenHistoryReady: nothing(),
-  readAtLogin: port((_stillWanted: () => boolean): Promise<void> => Promise.resolve()),
 }
 
 export interface EncryptedUpload {

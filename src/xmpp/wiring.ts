@@ -5,31 +5,16 @@ import {
   leaveMuc as leaveMucSlot,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
-import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
-import { collectMamResult } from '@/xmpp/archive/archiveQuery'
-import { readLastMessages } from '@/xmpp/archive/lastMessages'
-import { readArchivesAgain } from '@/xmpp/archive/readAgain'
-import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
-import { applyPendingMdsWhenHistoryReady, handleMdsEvent, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
+import { handleMdsEvent } from '@/xmpp/markers/displayedSync'
 import { closeChatNotifications } from '@/xmpp/notify/notificationPolicy'
 import { dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
-import {
-  archive,
-  displayedMarkers,
-  eventTakers,
-  handleChatMessage as handleChatMessageSlot,
-  rooms,
-  waitingFiles,
-} from '@/xmpp/ports'
-import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
-import { followBookmarks, loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
+import { eventTakers, waitingFiles } from '@/xmpp/ports'
+import { followBookmarks, removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
-import { resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { forgetNames } from '@/xmpp/roster/keptNames'
 import { revokeAllBlobUrls } from '@/xmpp/sending/sentPreviews'
 
-/** Connects what the session calls but other files of this folder do. */
+/** Connects what the core and the session's lists ask of this folder. */
 export function wireMessaging(): void {
   dropTextSlot.connect((id) => {
     dropQueuedText(id)
@@ -39,22 +24,10 @@ export function wireMessaging(): void {
     dropQueuedChat(peer)
     waitingFiles.dropChat(peer)
   })
-  handleChatMessageSlot.connect(handleChatMessage)
   eventTakers.join(handleMdsEvent)
   eventTakers.join(followBookmarks)
-  displayedMarkers.applyPendingWhenHistoryReady.connect(applyPendingMdsWhenHistoryReady)
-  displayedMarkers.readAtLogin.connect((stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
-  rooms.handlePresence.connect(handleMucPresence)
-  rooms.resetSendReady.connect(resetMucSendReady)
-  rooms.loadBookmarksAndJoin.connect(loadBookmarksAndJoin)
   leaveMucSlot.connect(leaveMuc)
   removeBookmarkSlot.connect(removeBookmark)
-  archive.createStartupBuffer.connect(createLiveStanzaBuffer)
-  archive.collectResult.connect(collectMamResult)
-  archive.catchUp.connect(catchUpArchive)
-  archive.catchUpAgain.connect(readArchivesAgain)
-  archive.catchUpIfStale.connect(catchUpArchiveIfStale)
-  archive.readLastMessages.connect(readLastMessages)
   accountReset.join(revokeAllBlobUrls)
   accountReset.join(closeChatNotifications)
   signOutSteps.join(forgetNames)

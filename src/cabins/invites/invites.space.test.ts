@@ -55,7 +55,8 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
 
   await signIn(anna)
   await forgetRoom(room) // as on another device of hers
-  expect([knownMusicRooms(), await roomPin(room)]).toEqual([[], undefined])
+  await vi.waitFor(() => expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Каюта' }])) // her bookmark
+  expect(await roomPin(room)).toBeUndefined()
   await handleEncryptedRoomInvite(invitation, anna.jid, boris.jid)
   expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Соната' }])
   expect(await roomPin(room)).toBe('4729')

@@ -21,24 +21,23 @@ import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { testSecrets } from '@/cabins/testing/testSecrets'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
-import { messageTakers, rooms } from '@/xmpp/ports'
+import { messageTakers } from '@/xmpp/ports'
 import { mucRoomExists } from '@/xmpp/rooms/createRoom'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
 
-const unplug: (() => void)[] = []
+let stopTaking: () => void
 beforeEach(() => {
   testSecrets()
-  unplug.push(rooms.handlePresence.connect(handleMucPresence), messageTakers.join(isCabinModStanza))
+  stopTaking = messageTakers.join(isCabinModStanza)
   useSettings.getState().patch({ xmppWsUrl: serviceUrl })
 })
 afterEach(async () => {
   resetCabinModeration()
   forgetMasterPassword()
   await disconnectXmpp()
-  for (const undo of unplug.splice(0)) undo()
+  stopTaking()
 })
 
 test('the head silences a person for everybody, on each of his returns, and removes any cabin', async () => {

@@ -2,8 +2,6 @@ import { beforeEach, expect, vi } from 'vitest'
 import { testSecrets } from '@/cabins/testing/testSecrets'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import { rooms } from '@/xmpp/ports'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { type Person, serviceUrl } from '@/xmpp/testing/people'
@@ -12,12 +10,8 @@ import { type Person, serviceUrl } from '@/xmpp/testing/people'
 export function eachOnNewDevice(): void {
   beforeEach(() => {
     testSecrets()
-    const unplug = rooms.handlePresence.connect(handleMucPresence)
     useSettings.getState().patch({ xmppWsUrl: serviceUrl })
-    return async () => {
-      await disconnectXmpp()
-      unplug()
-    }
+    return disconnectXmpp
   })
 }
 

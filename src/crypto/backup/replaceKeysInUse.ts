@@ -10,10 +10,10 @@ import { omemo } from '@/crypto/manager/managerState'
 import { pauseAutomaticRepair, reinit } from '@/crypto/manager/omemoManager'
 import { resetMessageRecoveryOperations } from '@/crypto/recovery/messageRecovery'
 import { forgetOpenRequests } from '@/crypto/recovery/recoveryState'
-import { archive } from '@/xmpp/ports'
+import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 
 /** Texts that came while no keys were open, or only others than these. */
-export const readWhatCameMeanwhile = (): void => void archive.catchUpAgain({ otherKeys: true }).catch(() => {})
+export const readWhatCameMeanwhile = (): void => void readArchivesAgain({ otherKeys: true }).catch(() => {})
 
 /**
  * Puts others in place of keys that work now. Until encryption has started anew nothing is sent: it would go out under

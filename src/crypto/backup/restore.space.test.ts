@@ -10,6 +10,7 @@ import { makePeople, type Person } from '@/xmpp/testing/people'
 
 const { showToast } = vi.hoisted(() => ({ showToast: vi.fn() }))
 vi.mock('@/core/notify/toast', async (original) => ({ ...(await original<object>()), showToast }))
+vi.mock('@/xmpp/archive/readAgain', { spy: true })
 prepareTestDevices()
 
 const PASSWORD = 'пароль-бэкапа'
@@ -31,7 +32,7 @@ async function twoPeople() {
     ...(await import('./restoreBackup')),
     ...(await import('./replaceKeysInUse')),
     ...(await import('@/crypto/notesPorts')),
-    archive: (await import('@/xmpp/ports')).archive,
+    readArchivesAgain: (await import('@/xmpp/archive/readAgain')).readArchivesAgain,
   }
 }
 
@@ -63,12 +64,10 @@ it('texts still reach people after a restore, and what was written is back', asy
   const last = await answer('Уже под ключами, которых в копии нет')
   here.useSession.setState({ messages: {} })
   const opened = await backup.openBackup(PASSWORD, backup.parseBackupFile(file))
-  const catchUp = vi.fn(() => Promise.resolve())
-  backup.archive.catchUpAgain.connect(catchUp)
   const restored = backup.replaceKeysInUse(opened)
   expect(here.canEncrypt()).toBe(false)
   expect(await restored).toBe('none')
-  expect(catchUp).toHaveBeenCalledOnce() // for texts that came meanwhile
+  expect(backup.readArchivesAgain).toHaveBeenCalledOnce() // for texts that came meanwhile
   expect(here.omemo).toMatchObject({ deviceId: device, ready: true })
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')

@@ -13,22 +13,15 @@ import { closeCabin } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
 import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { rooms } from '@/xmpp/ports'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { makePeople, serviceUrl } from '@/xmpp/testing/people'
 
-let unplug: () => void
 beforeEach(() => {
   testSecrets()
-  unplug = rooms.handlePresence.connect(handleMucPresence)
   useSettings.getState().patch({ xmppWsUrl: serviceUrl })
 })
-afterEach(async () => {
-  await disconnectXmpp()
-  unplug()
-})
+afterEach(disconnectXmpp)
 
 test.each([
   ['the user changes his mind', closeCabin, 'Вход в каюту отменён'],

@@ -4,7 +4,6 @@ import { notePutOff } from '@/core/session/messagePlaces'
 import { archivePeerOf } from '@/xmpp/archive/archivedMessages'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import type { StartupBuffer } from '@/xmpp/ports'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
 const LIVE_BUFFER_MAX_STANZAS = 256
@@ -22,6 +21,13 @@ function noteWaiting(stanza: Element, arrivedAt: number): () => void {
   return notePutOff(archivePeerOf(unwrapCarbon(stanza, me)?.message ?? stanza, bareJid(me)), arrivedAt)
 }
 
+/** Holds encrypted messages back until the keys are open. */
+export interface StartupBuffer {
+  /** Whether the buffer took the message. */
+  defer(message: Element): boolean
+  finish(ready: boolean): Promise<{ overflowed: boolean }>
+}
+
 interface Waiting {
   stanza: Element
   size: number
@@ -29,10 +35,7 @@ interface Waiting {
   noteHandled: () => void
 }
 
-/**
- * Holds encrypted messages back until the keys are open, then hands them on in the order of their arrival.
- * What doesn't fit is dropped: the archive brings it back.
- */
+/** Hands what waited on in the order of its arrival. What doesn't fit is dropped: the archive brings it back. */
 export function createLiveStanzaBuffer(
   client: XmppClient,
   isCurrent: () => boolean,

@@ -6,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { eventTakers, rooms } from '@/xmpp/ports'
+import { eventTakers } from '@/xmpp/ports'
 import { followBookmarks, loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
@@ -17,15 +17,8 @@ import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, serviceUrl } from '@/xmpp/testing/people'
 
-let unplug: () => void
-beforeEach(() => {
-  unplug = rooms.handlePresence.connect(handleMucPresence)
-  useSettings.getState().patch({ xmppWsUrl: serviceUrl })
-})
-afterEach(async () => {
-  await disconnectXmpp()
-  unplug()
-})
+beforeEach(() => useSettings.getState().patch({ xmppWsUrl: serviceUrl }))
+afterEach(disconnectXmpp)
 
 const contact = (room: string) => findContact(useSession.getState().contacts, room)
 /** Whether the user is there, and why he isn't. */

@@ -1,7 +1,8 @@
 import { log } from '@/core/log/logger'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp, mayReconnect } from '@/xmpp/client/sessionRuntime'
-import type { LinkDevice, StartupBuffer } from '@/xmpp/ports'
+import type { StartupBuffer } from '@/xmpp/archive/startupBuffer'
+import type { LinkDevice } from '@/xmpp/ports'
 import { type EndpointAttempt, endpointSelector } from '@/xmpp/session/endpointSelector'
 
 let sessionGeneration = 0

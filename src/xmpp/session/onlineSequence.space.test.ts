@@ -2,11 +2,20 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { initLocalHistory } from '@/xmpp/history/localHistory'
-import { archive, displayedMarkers, encryption, flushFileOutbox, recordSessionBind, rooms } from '@/xmpp/ports'
+import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
+import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
+import { readMdsAtLogin } from '@/xmpp/markers/displayedSync'
+import { encryption, flushFileOutbox, recordSessionBind } from '@/xmpp/ports'
+import { loadBookmarksAndJoin } from '@/xmpp/rooms/bookmarks'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { makePeople, serviceUrl } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
+
+vi.mock('@/xmpp/archive/archiveCatchUp', { spy: true })
+vi.mock('@/xmpp/archive/startupBuffer', { spy: true })
+vi.mock('@/xmpp/markers/displayedSync', { spy: true })
+vi.mock('@/xmpp/rooms/bookmarks', { spy: true })
 
 const steps: string[] = []
 const note = (step: string) => Promise.resolve(void steps.push(step))
@@ -24,13 +33,13 @@ beforeEach(() => {
   plug(flushFileOutbox, () => note('files'))
   plug(encryption.isReady, () => true)
   plug(encryption.init, () => note('keys').then(keysOpened))
-  plug(archive.createStartupBuffer, () => ({
+  vi.mocked(createLiveStanzaBuffer).mockReturnValue({
     defer: () => false,
     finish: (ready) => note(`buffer ${ready}`).then(() => ({ overflowed: false })),
-  }))
-  plug(archive.catchUp, () => note('archive'))
-  plug(displayedMarkers.readAtLogin, () => note('markers'))
-  plug(rooms.loadBookmarksAndJoin, () => note('rooms'))
+  })
+  vi.mocked(catchUpArchive).mockImplementation(() => note('archive').then(() => ({ pages: 0, added: 0, unread: 0 })))
+  vi.mocked(readMdsAtLogin).mockImplementation(() => note('markers').then(() => 0))
+  vi.mocked(loadBookmarksAndJoin).mockImplementation(() => note('rooms'))
 })
 afterEach(async () => {
   await disconnectXmpp()
@@ -86,8 +95,8 @@ test('a question about the keys that nobody answered in time is asked again once
 })
 
 test('a feature that fails does not hold the others up', async () => {
-  plug(archive.catchUp, () => Promise.reject(new Error('no archive')))
-  plug(displayedMarkers.readAtLogin, () => Promise.reject(new Error('no node')))
+  vi.mocked(catchUpArchive).mockRejectedValue(new Error('no archive'))
+  vi.mocked(readMdsAtLogin).mockRejectedValue(new Error('no node'))
   expect((await signIn()).at(-1)).toBe('rooms')
   expect(useSession.getState().error).toBeNull()
 })

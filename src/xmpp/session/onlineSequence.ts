@@ -1,4 +1,7 @@
 import { wait } from '@/core/wait'
+import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
+import { readLastMessages } from '@/xmpp/archive/lastMessages'
+import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -23,15 +26,9 @@ import {
   setLocalJid,
 } from '@/xmpp/client/sessionRuntime'
 import { listStoredChats, onLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
-import {
-  archive,
-  displayedMarkers,
-  encryption,
-  flushFileOutbox,
-  recordSessionBind,
-  rooms,
-  signalMode,
-} from '@/xmpp/ports'
+import { applyPendingMdsWhenHistoryReady, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
+import { encryption, flushFileOutbox, recordSessionBind, signalMode } from '@/xmpp/ports'
+import { loadBookmarksAndJoin } from '@/xmpp/rooms/bookmarks'
 import { createRosterLoader } from '@/xmpp/roster/rosterLoader'
 import { noteStoreAccount } from '@/xmpp/session/accountReset'
 import { askServerTime } from '@/xmpp/session/askServerTime'
@@ -197,8 +194,8 @@ async function openKeysLater(
   await step(session, 'late-mam-error', 'mam', 'catch-up failed', async () => {
     await Promise.all([rosterLoaded, waitForLocalHistory(HISTORY_WAIT_MS)])
     if (isStaleEvent(session, 'late-mam')) return
-    await archive.catchUpAgain()
-    await archive.readLastMessages(() => isCurrentSession(session))
+    await readArchivesAgain()
+    await readLastMessages(() => isCurrentSession(session))
   })
 }
 
@@ -214,17 +211,17 @@ async function handleBufferedMessages(session: LiveSession, ready: boolean): Pro
 async function catchUp(session: LiveSession): Promise<void> {
   const stillWanted = (event: string) => () => !isStaleEvent(session, event)
   await step(session, 'mam-error', 'mam', 'catch-up failed', async () => {
-    const result = session.encryptionReady ? await archive.catchUp() : undefined
+    const result = session.encryptionReady ? await catchUpArchive() : undefined
     if (!isStaleEvent(session, 'mam-result')) log.info('mam', 'catch-up done', result)
   })
   await step(session, 'mds-error', 'mam', 'MDS fetch failed', () => {
-    displayedMarkers.applyPendingWhenHistoryReady()
-    return displayedMarkers.readAtLogin(stillWanted('mds-owner'))
+    applyPendingMdsWhenHistoryReady()
+    return readMdsAtLogin(stillWanted('mds-owner'))
   })
   await step(session, 'bookmarks-error', 'xmpp', 'muc bookmarks join failed', () =>
-    rooms.loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
+    loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
   )
-  if (session.encryptionReady) await archive.readLastMessages(stillWanted('last-messages'))
+  if (session.encryptionReady) await readLastMessages(stillWanted('last-messages'))
 }
 
 /** The line survived a pause of the device: only what came meanwhile is missing. */
@@ -232,5 +229,5 @@ async function recover(session: LiveSession, fullJid: string): Promise<void> {
   if (isStaleEvent(session, 'resume-mam')) return
   void step(session, 'signal-outbox-error', 'msg', 'Signal outbox paused', () => signalMode.flushOutboxes(fullJid))
   if (session.encryptionReady)
-    await step(session, 'resume-mam-error', 'mam', 'resume catch-up failed', archive.catchUpIfStale)
+    await step(session, 'resume-mam-error', 'mam', 'resume catch-up failed', catchUpArchiveIfStale)
 }

@@ -35,7 +35,9 @@ import {
   listStoredGroups,
   onLocalHistoryReady,
 } from '@/xmpp/history/localHistory'
-import { archive, encryption, rooms, spaceHead } from '@/xmpp/ports'
+import { encryption, spaceHead } from '@/xmpp/ports'
+import { resetMucSendReady } from '@/xmpp/rooms/roomState'
+import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { listKeptNames } from '@/xmpp/roster/keptNames'
 import {
   getStoreAccount,
@@ -121,7 +123,7 @@ export async function openXmppSession(login: Login, reconnect: Reconnect): Promi
     return false
   }
 
-  rooms.resetSendReady()
+  resetMucSendReady()
   setArchiveCatchUpActive(false)
   if (login.verified === false) {
     useSession.getState().setConnecting()
@@ -172,7 +174,7 @@ function createSession(login: LastLogin, account: string, attempt: EndpointAttem
     generation,
     client,
     attempt,
-    startupBuffer: archive.createStartupBuffer(client, () => isCurrentSession(session), handleChatMessageSafely),
+    startupBuffer: createLiveStanzaBuffer(client, () => isCurrentSession(session), handleChatMessageSafely),
     streamOpened: false,
     refused: false,
     online: false,
@@ -291,7 +293,7 @@ function endRefusedSession({ generation }: LiveSession, login: LastLogin): void 
 function handleSocketDrop(session: LiveSession, event: string, reconnect: Reconnect): void {
   if (isStaleEvent(session, event)) return
   noteTransportFailure(session, event === 'ping-timeout' ? 'ping-timeout' : 'pre-stream-transport')
-  rooms.resetSendReady()
+  resetMucSendReady()
   log.warn('xmpp', 'socket dropped – reconnecting through our own path')
   stopXmppPing()
   useSession.getState().setReconnecting()

@@ -7,19 +7,14 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import {
-  callIqs,
-  callIqTakers,
-  control as sealedControl,
-  encryption,
-  eventTakers,
-  handleChatMessage,
-  messageTakers,
-} from '@/xmpp/ports'
+import { callIqs, callIqTakers, control as sealedControl, encryption, eventTakers, messageTakers } from '@/xmpp/ports'
+import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { connectPeer, makePeople, type Peer, serviceUrl } from '@/xmpp/testing/people'
 import { plug } from '@/xmpp/testing/plug'
+
+vi.mock('@/xmpp/receiving/handleMessage', { spy: true })
 
 let boris: Peer
 let chatMessages: Element[]
@@ -29,7 +24,7 @@ beforeEach(async () => {
   const [anna, other] = await makePeople('anna', 'boris')
   boris = await connectPeer(other!)
   chatMessages = []
-  plug(handleChatMessage, (message) => Promise.resolve(void chatMessages.push(message)))
+  vi.mocked(handleChatMessage).mockImplementation((message) => Promise.resolve(void chatMessages.push(message)))
   await connectXmpp({ user: anna!.name, password: anna!.password })
 })
 afterEach(disconnectXmpp)

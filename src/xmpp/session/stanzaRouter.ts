@@ -7,21 +7,13 @@ import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import { useSession } from '@/core/session/sessionStore'
+import { collectMamResult } from '@/xmpp/archive/archiveQuery'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { describeStanzaForLog } from '@/xmpp/client/stanzaSummary'
-import {
-  archive,
-  callIqTakers,
-  control,
-  eventTakers,
-  handleChatMessage,
-  isPlainRoomInvite,
-  link,
-  messageTakers,
-  notePushAck,
-  rooms,
-} from '@/xmpp/ports'
+import { callIqTakers, control, eventTakers, isPlainRoomInvite, link, messageTakers, notePushAck } from '@/xmpp/ports'
+import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
 import { hasReactions } from '@/xmpp/sending/reactions'
 import { arrivedAt, noteArrival } from '@/xmpp/session/arrivalTimes'
@@ -87,7 +79,7 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   if (isSignalChatMessage(message)) return void handleChatMessageSafely(stanza)
   logStanza(stanza)
 
-  if (archive.collectResult(stanza) || takenBy(eventTakers, stanza)) return
+  if (collectMamResult(stanza) || takenBy(eventTakers, stanza)) return
   const registered = stanza.getChild('registered', 'urn:tremzor:push:0')
   if (registered) {
     notePushAck(stanza.attrs.from ?? '', registered.text(), registered.attrs.request ?? '', session.client)
@@ -162,7 +154,7 @@ export async function handleChatMessageSafely(message: Element, arrivedAt?: numb
 }
 
 function routePresence(presence: Element): void {
-  if (rooms.handlePresence(presence)) return
+  if (handleMucPresence(presence)) return
   const { from = '', type } = presence.attrs
   if (type && SUBSCRIPTION_TYPES.includes(type)) return handleSubscriptionPresence(type, bareJid(from))
   if (!jidResource(from)) return

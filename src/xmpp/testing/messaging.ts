@@ -1,13 +1,8 @@
 import { onTestFinished } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
-import { collectMamResult } from '@/xmpp/archive/archiveQuery'
-import { handleMdsEvent, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
-import { archive, displayedMarkers, encryption, eventTakers, handleChatMessage, rooms } from '@/xmpp/ports'
-import { handleChatMessage as handleMessage } from '@/xmpp/receiving/handleMessage'
-import { loadBookmarksAndJoin } from '@/xmpp/rooms/bookmarks'
-import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { handleMdsEvent } from '@/xmpp/markers/displayedSync'
+import { encryption, eventTakers } from '@/xmpp/ports'
 import { plug } from '@/xmpp/testing/plug'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
@@ -22,7 +17,7 @@ export const sealed = (text: string): Element[] => [
   xml('store', { xmlns: NS.HINTS }),
 ]
 
-/** Connects sending, receiving, archive and rooms to the session until the test ends. */
+/** Lets texts be sealed and opened without keys, and read marks come in, until the test ends. */
 export function plugMessaging(): void {
   plug(encryption.isReady, () => true)
   plug(encryption.canEncrypt, () => true)
@@ -31,11 +26,5 @@ export function plugMessaging(): void {
   plug(encryption.decryptMessage, (message) =>
     Promise.resolve(message.getChild('encrypted')?.getChildText('payload') ?? null),
   )
-  plug(handleChatMessage, handleMessage)
   onTestFinished(eventTakers.join(handleMdsEvent))
-  plug(displayedMarkers.readAtLogin, (stillWanted) => readMdsAtLogin(stillWanted).then(() => {}))
-  plug(archive.collectResult, collectMamResult)
-  plug(archive.catchUp, catchUpArchive)
-  plug(rooms.handlePresence, handleMucPresence)
-  plug(rooms.loadBookmarksAndJoin, loadBookmarksAndJoin)
 }
