@@ -11,19 +11,12 @@ const place = <P extends object>() => port((_props: P): ReactNode => null)
 // Around the messages
 
 export const chatPlaces = {
-  /** Chooses the way of encryption, where there is a choice. */
-  SignalModeSlot: place<{ account: string; peer: string }>(),
   CallButtons: place<{ peer: string }>(),
   /** Leads into the call of a group that is no cabin. */
   GroupCallButton: place<{ room: string }>(),
   /** Where a call shrinks to. */
   CallDock: place<object>(),
 }
-
-// Chat menus
-
-/** Drops what still waits to be sent to a chat in its own way of encryption; false when that failed. */
-export const cancelSignalQueue = port((_account: string, _peer: string): Promise<boolean> => Promise.resolve(true))
 
 // The composer
 

@@ -5,12 +5,9 @@ import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { showKeptFiles } from '@/chat/drafts/keptAttachments'
 import { clearPendingAttachments, dropSettledElsewhere, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
-import { cancelSignalQueue as cancelSignalQueueSlot, chatPlaces } from '@/chat/ports'
 import { afterStart } from '@/core/afterStart'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
-import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
 import { loadAhead } from '@/look/controls/Late'
 import { onFileSettled } from '@/media/outbox/fileOutbox'
 import { onGoneElsewhere } from '@/media/outbox/keptFiles'
@@ -22,8 +19,6 @@ export function wireChats(): void {
   accountReset.join(clearAllChatDrafts)
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
-  cancelSignalQueueSlot.connect(cancelSignalQueue)
-  chatPlaces.SignalModeSlot.connect(SignalModeSlot)
   onFileSettled(settleQueuedAttachment)
   onGoneElsewhere(dropSettledElsewhere)
   afterStart.join(loadHintProverbs)

@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems } from '@/chat/menus/chatMenuItems'
 import { deleteChat } from '@/chat/menus/clearChats'
-import { cancelSignalQueue } from '@/chat/ports'
 import { useSession } from '@/core/session/sessionStore'
+import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
+
+vi.mock('@/crypto/signalmode/signalQueue', { spy: true })
 
 beforeEach(() => {
   useSession.setState({ jid: 'me@x.y/phone', conn: 'online' })
@@ -42,8 +44,7 @@ it('leaves the contacts alone unless the chat is with a stranger', () => {
 it('deletes nothing for another account, nor before the queue is empty', async () => {
   const request = { peer: 'anna@x.y', room: false, unroster: false }
   const isThere = () => useSession.getState().contacts.some(({ jid }) => jid === 'anna@x.y')
-  const queue = vi.fn(() => Promise.resolve(false))
-  const unplug = cancelSignalQueue.connect(queue)
+  const queue = vi.mocked(cancelSignalQueue).mockResolvedValue(false)
   await deleteChat(request)
   expect(isThere()).toBe(true)
 
@@ -58,5 +59,4 @@ it('deletes nothing for another account, nor before the queue is empty', async (
   queue.mockResolvedValue(true)
   await deleteChat(request)
   expect(isThere()).toBe(false)
-  unplug()
 })

@@ -1,11 +1,11 @@
 import type { DeleteRequest } from '@/chat/chatScreenStore'
-import { cancelSignalQueue } from '@/chat/ports'
 import { chatName } from '@/chat/menus/chatName'
 import { confirmAction } from '@/core/ask/confirm'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { removeFromRoster } from '@/xmpp/roster/contactChanges'
 

@@ -7,6 +7,7 @@ import { chatPlaces } from '@/chat/ports'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
 import { GeoMiniButton } from '@/chat/widgets/GeoMiniButton'
 import { type Contact, isRoom } from '@/core/session/contact'
+import { SignalModeSlot } from '@/crypto/signalmode/SignalModeButton'
 import { IconButton } from '@/look/controls/IconButton'
 
 const MENU_WIDTH = 240
@@ -33,7 +34,7 @@ export function ChatHeaderButtons({ account, contact, saved }: ChatHeaderButtons
   const peer = contact.jid
   const inRoom = isRoom(contact)
   const withPerson = !saved && !inRoom && !contact.mucNick
-  const { SignalModeSlot, CallButtons, GroupCallButton } = chatPlaces
+  const { CallButtons, GroupCallButton } = chatPlaces
   return (
     <>
       {withPerson && <SignalModeSlot account={account} peer={peer} />}

@@ -74,6 +74,7 @@ function SignalModeButton({ account, peer }: SignalModeProps) {
   )
 }
 
+/** Chooses the way of encryption, where there is a choice. */
 export function SignalModeSlot({ account, peer }: SignalModeProps) {
   const pair = signalChatPair(account, peer)
   return pair && <SignalModeButton key={pairKey(pair)} {...pair} />
