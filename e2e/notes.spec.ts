@@ -39,6 +39,8 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await page.getByRole('button', { name: 'Пл', exact: true }).click()
   await titleOf(page).fill('План')
   await page.keyboard.press('Enter')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(titleOf(page)).toHaveValue('План') // in the text the keys take back what was typed there
   await page.getByRole('button', { name: 'Связи', exact: true }).click()
   await expect(page.getByText('Ссылаются сюда 1')).toBeVisible()
   await page.getByRole('complementary').getByRole('button', { name: 'Полёт' }).click()
@@ -161,8 +163,9 @@ test('notes outlive the death of the browser and a wiped local storage', async (
   const long = { name: 'Годы.md', mimeType: 'text/markdown', buffer: Buffer.from(years) }
   await first.page.getByLabel('Файлы Markdown').setInputFiles([long])
   await first.page.getByRole('button', { name: 'Применить импорт' }).click()
-  await writeNote(first.page, 'Сегодня', 'Последние слова')
   await saved(first.page)
+  await writeNote(first.page, 'Сегодня', 'Последние слова')
+  await first.page.reload()
   await first.page.waitForTimeout(1000) // what counts as written is on the disk a second later
   await browser.dies(first.context)
 

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { wordFor } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Choice } from '@/look/controls/Choice'
@@ -50,6 +50,7 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
   const renameMessage = useShown((state) => state.renameMessage)
   const nameNote = useShown((state) => state.nameNote)
   const field = useRef<HTMLInputElement>(null)
+  const [edits, setEdits] = useState(0)
   useEffect(() => {
     if (nameNote !== note.id) return
     field.current?.focus()
@@ -59,6 +60,7 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
   return (
     <>
       <input
+        key={edits}
         ref={field}
         className="notes-title"
         aria-label="Название заметки"
@@ -69,7 +71,11 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
         onChange={({ target }) =>
           workspace.show({ titleEdit: { id: note.id, value: target.value }, renameMessage: '' })
         }
-        onBlur={() => workspace.commitTitle()}
+        onBlur={({ target }) => {
+          // Ctrl+Z in the text would take back the title first, unless its field is gone.
+          if (titleEdit && document.activeElement !== target) setEdits(edits + 1)
+          workspace.commitTitle()
+        }}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing) return
           if (event.key === 'Enter') {

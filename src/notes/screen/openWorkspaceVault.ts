@@ -52,6 +52,13 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
     if (!disposed) workspace.follow(readCurrentVault(account), { storageState: readVaultState(account).status })
   }
 
+  /** Says that notes are saved once the database has them. */
+  const followDatabase = () => {
+    const show = () => workspace.isOpen && workspace.store.setState({ pending: isBeingSaved(account) })
+    show()
+    void vaultOnDisk(account).then(show)
+  }
+
   workspace.requestWriter = async () => {
     if (disposed || asking || !workspace.isSameAccount) return
     accountChanged = false
@@ -74,7 +81,8 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
     if (answer.status !== 'ready') return
     lease = answer
     await reload()
-    workspace.show({ saveState: 'ok', pending: hasPendingVault(account) })
+    workspace.show({ saveState: 'ok' })
+    followDatabase()
     saver.flush()
   }
 
@@ -102,10 +110,8 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   const undo = [
     installFlushHooks(() => void saver.flush(), { win: window, doc: document, pause: onAppPause }),
     subscribeVault(account, (vault) => {
-      workspace.follow(vault, { storageState: 'ok', saveState: 'ok', pending: isBeingSaved(account) })
-      void vaultOnDisk(account).then(
-        () => workspace.isOpen && workspace.store.setState({ pending: isBeingSaved(account) }),
-      )
+      workspace.follow(vault, { storageState: 'ok', saveState: 'ok' })
+      followDatabase()
     }),
     useSession.subscribe(({ jid }) => {
       if (accountOf(jid) !== account) accountChanged = true

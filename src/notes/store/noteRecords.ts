@@ -7,8 +7,8 @@ import { isStoredNote, isStoredTrash, type Note, type NotesVault, type TrashedNo
 const DATABASE = 'tremzor-notes'
 const RECORDS = 'records'
 const STATE = 'state'
-/** Whoever waits longer works with local storage alone. */
-const OPENING_MS = 3000
+/** Another tab may hold the database for as long as it likes. Whoever waits longer works with local storage alone. */
+const PATIENCE_MS = 3000
 /** Records handed over at once. Thousands of them, as after an import, would hold up the page. */
 const PORTION = 500
 
@@ -30,7 +30,7 @@ const openDatabase = keptDatabase(DATABASE, (database) => {
 
 /** The open database; the first use waits for it. */
 export const notesDatabase = (): Promise<IDBDatabase> =>
-  withTimeout(openDatabase(), OPENING_MS, 'the notes database takes too long')
+  withTimeout(openDatabase(), PATIENCE_MS, 'the notes database takes too long')
 
 /** Resolves once the transaction is on the disk. */
 function finished(transaction: IDBTransaction): Promise<void> {
@@ -41,6 +41,14 @@ function finished(transaction: IDBTransaction): Promise<void> {
   })
 }
 
+/** The same for a reading, which may take its time once the first answer has come. */
+async function finishedReading(transaction: IDBTransaction, first: IDBRequest): Promise<void> {
+  const end = finished(transaction)
+  const answer = new Promise((resolve) => (first.onsuccess = resolve))
+  await withTimeout(Promise.race([answer, end]), PATIENCE_MS, 'the notes database does not answer')
+  await end
+}
+
 const everyRecordOf = (account: string) => IDBKeyRange.bound([account], [account, []])
 const orderKey = (account: string) => [account, 'order']
 const saveKey = (account: string) => [account, 'save']
@@ -48,7 +56,7 @@ const saveKey = (account: string) => [account, 'save']
 export async function readStoredSave(account: string): Promise<number> {
   const transaction = (await notesDatabase()).transaction(STATE, 'readonly')
   const save = transaction.objectStore(STATE).get(saveKey(account)) as IDBRequest<number | undefined>
-  await finished(transaction)
+  await finishedReading(transaction, save)
   return save.result ?? 0
 }
 
@@ -56,10 +64,10 @@ export async function readStoredSave(account: string): Promise<number> {
 export async function readNoteRecords(account: string): Promise<NoteRecords & { vault: NotesVault }> {
   const transaction = (await notesDatabase()).transaction([RECORDS, STATE], 'readonly')
   const state = transaction.objectStore(STATE)
-  const found = transaction.objectStore(RECORDS).getAll(everyRecordOf(account)) as IDBRequest<unknown[]>
-  const order = state.get(orderKey(account)) as IDBRequest<readonly string[] | undefined>
   const save = state.get(saveKey(account)) as IDBRequest<number | undefined>
-  await finished(transaction)
+  const order = state.get(orderKey(account)) as IDBRequest<readonly string[] | undefined>
+  const found = transaction.objectStore(RECORDS).getAll(everyRecordOf(account)) as IDBRequest<unknown[]>
+  await finishedReading(transaction, save)
 
   const live = new Map<string, Note>()
   const trash: TrashedNote[] = []
@@ -104,12 +112,13 @@ export async function writeNoteRecords(
     for (const entry of changed.slice(start, start + PORTION)) last = records.put(entry, [account, entry.id])
     // The transaction stays open as long as one request follows the other.
     if (last && start + PORTION < changed.length) last.onsuccess = () => putFrom(start + PORTION)
+    else transaction.commit() // else it ends with a page that closes
   }
-  putFrom(0)
   for (const before of befores) for (const id of before.byId.keys()) if (!byId.has(id)) records.delete([account, id])
   const order = notes.map(({ id }) => id)
   if (befores.some((before) => !sameOrder(order, before.order))) state.put(order, orderKey(account))
   state.put(save, saveKey(account))
+  putFrom(0)
   const expected = { byId, order, save }
   onStart(expected)
   await finished(transaction)

@@ -172,6 +172,52 @@ it('years of notes stand in the database, and survive the loss of local storage'
   expect(wiped.readVaultState(ACCOUNT)).toMatchObject({ status: 'ok', vault: { notes: [{ id: 'new' }, {}, {}] } })
 })
 
+it('what a closed page left in local storage alone is in the database once the next one may write', async () => {
+  const page = await writingWindow()
+  page.writeVault(ACCOUNT, vaultOf(note('a', 'before')))
+  await page.vaultsOnDisk()
+  const onDisk = stored()!
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('the page closes', 'AbortError')
+  })
+  page.writeVault(ACCOUNT, vaultOf(note('a', 'last words', 2)))
+  await page.vaultsOnDisk()
+  expect(page.isBeingSaved(ACCOUNT)).toBe(true)
+  put.mockRestore()
+  page.lease.release()
+
+  const next = await writingWindow()
+  expect(next.isBeingSaved(ACCOUNT)).toBe(true)
+  await next.vaultsOnDisk()
+  expect(next.isBeingSaved(ACCOUNT)).toBe(false)
+
+  browser.local.set(KEY, onDisk) // the browser was killed
+  const last = await newWindow()
+  await last.openVault(ACCOUNT)
+  expect(bodies(last.readVault(ACCOUNT))).toEqual(['last words'])
+})
+
+it('while another tab holds the database the notes open from local storage', async () => {
+  const page = await writingWindow()
+  page.writeVault(ACCOUNT, vaultOf(note('a')))
+  await page.vaultsOnDisk()
+  const next = await newWindow()
+  const { notesDatabase } = await import('@/notes/store/noteRecords')
+  const held = (await notesDatabase()).transaction(['records', 'state'], 'readwrite').objectStore('state')
+  let isHeld = true
+  const hold = () => {
+    if (isHeld) held.get('').onsuccess = hold
+  }
+  hold()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const opened = next.openVault(ACCOUNT)
+  await vi.advanceTimersByTimeAsync(3000)
+  await opened
+  vi.useRealTimers()
+  isHeld = false
+  expect(bodies(next.readVault(ACCOUNT))).toEqual(['a'])
+})
+
 it('with local storage full a note is kept all the same, and nobody else writes before it is', async () => {
   const page = await writingWindow()
   page.writeVault(ACCOUNT, vaultOf(note('a')))

@@ -117,9 +117,10 @@ export const hasPendingVault = (account: string): boolean => pending.has(account
 export const pendingVault = (account: string): NotesVault | undefined => pending.get(accountOf(account))?.vault
 export const editBase = (account: string): EditBase | undefined => pending.get(accountOf(account))?.base
 export const pendingAccounts = (): string[] => [...pending.keys()]
-/** Something waits for its write, or is on its way to a database that alone has room for it. */
-export const isBeingSaved = (account: string): boolean => vaultWriterLocks.isPinned(vaultKey(account))
-/** The same for any account. */
+/** A change isn't where it survives a crash yet. Without the database the text has to do. */
+export const isBeingSaved = (account: string): boolean =>
+  vaultWriterLocks.isPinned(vaultKey(account)) || isAheadOfDatabase(accountOf(account))
+/** Something of any account waits for its write, or is on its way to a database that alone has room for it. */
 export const isAnythingUnsaved = (): boolean => vaultWriterLocks.hasPins
 export const ownsVaultWriter = (account: string): boolean => vaultWriterLocks.owns(vaultKey(account))
 
@@ -179,7 +180,10 @@ export async function acquireVaultWriter(account: string): Promise<WriterLease> 
     if (!tokenSnapshots.has(token)) {
       if (await isOutdated(key)) await openVault(key)
       // Another holder may have written in the meantime.
-      if (!tokenSnapshots.has(token)) tokenSnapshots.set(token, storedText(key))
+      if (!tokenSnapshots.has(token)) {
+        tokenSnapshots.set(token, storedText(key))
+        void bringDatabaseUpToDate(key)
+      }
     }
   } catch {
     lease.release()
@@ -187,6 +191,16 @@ export async function acquireVaultWriter(account: string): Promise<WriterLease> 
   }
   if (pending.has(key)) vaultWriterLocks.pin(lock, true)
   return lease
+}
+
+/** A page that closed may have left its last changes in the text alone, which a killed browser forgets. */
+async function bringDatabaseUpToDate(account: string): Promise<WriteStatus> {
+  const seen = known.get(account)
+  const stored = records.get(account)
+  if (!stored || seen?.text !== storedText(account)) return 'ok'
+  const { notes, trash } = seen.vault
+  const lacks = (note: Note) => stored.byId.get(note.id) !== note
+  return isAheadOfDatabase(account) || [...notes, ...trash].some(lacks) ? saveRecords(account, seen.vault) : 'ok'
 }
 
 /** Makes a vault wait for its write. */
@@ -235,6 +249,9 @@ function* textsFor(account: string, vault: NotesVault): Generator<string> {
 
 const saves = new Map<string, number>()
 const nextSave = (account: string): number => Math.max(saves.get(account) ?? 0, records.get(account)?.save ?? 0) + 1
+/** The database still writes what this window saved last, or refused it. */
+const isAheadOfDatabase = (account: string): boolean =>
+  (saves.get(account) ?? 0) > (records.get(account)?.save ?? Infinity)
 
 interface StoredText {
   text: string | null
@@ -331,16 +348,22 @@ function saveRecords(account: string, vault: NotesVault): Promise<WriteStatus> {
   return written
 }
 
-/** Unless the text holds it all, a vault that the database refused waits again. */
-function refused(account: string, vault: NotesVault, save: number, error: unknown): WriteStatus {
+/** What the database refused is tried again by the next edit, or by whoever asks to write. */
+async function refused(account: string, vault: NotesVault, save: number, error: unknown): Promise<WriteStatus> {
   log.warn('notes', 'the notes database refused a write', error)
+  const isNewest = saves.get(account) === save
+  // A text that holds it all is lost in a crash only: nobody needs to stay on the page for it.
+  const isInText = known.get(account)?.text === serializeVault(vault)
+  if (isNewest && !isInText && !pending.has(account)) keepPending(account, vault)
   // A handle that the browser closed never writes again.
-  if ((error as Error).name === 'InvalidStateError') void openVault(account).catch(() => {})
-  if (saves.get(account) !== save || known.get(account)?.text === serializeVault(vault)) return 'ok'
-  if (!pending.has(account)) keepPending(account, vault)
+  if ((error as Error).name === 'InvalidStateError') {
+    await openVault(account).catch(() => {})
+    if (isInText) return ownsVaultWriter(account) ? bringDatabaseUpToDate(account) : 'ok'
+  }
+  if (!isNewest) return 'ok'
   const status = isQuotaError(error) ? 'quota' : 'error'
   for (const tell of lateFailures) tell(account, status)
-  return status
+  return isInText ? 'ok' : status
 }
 
 /** Calls back with each vault that this window writes. */
