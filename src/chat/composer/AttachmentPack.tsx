@@ -32,7 +32,8 @@ interface AttachmentPackProps {
 
 /** The files that go with the next message. */
 export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPackProps) {
-  const asFiles = attachments.some(({ mode }) => mode === 'file')
+  const open = attachments.filter(({ queued }) => !queued)
+  const asFiles = (open.length > 0 ? open : attachments).some(({ mode }) => mode === 'file')
   const size = formatFileSize(attachments.reduce((sum, attachment) => sum + attachment.size, 0))
   const [only, ...others] = attachments
   return (
@@ -59,14 +60,16 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
       </ul>
       <p>
         {`${attachments.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
-        <Button
-          small
-          kind="plain"
-          disabled={disabled}
-          onClick={() => setPendingAttachmentMode(attachments, asFiles ? 'auto' : 'file')}
-        >
-          {asFiles ? 'Сжать' : 'Без сжатия'}
-        </Button>
+        {open.length > 0 && (
+          <Button
+            small
+            kind="plain"
+            disabled={disabled}
+            onClick={() => setPendingAttachmentMode(attachments, asFiles ? 'auto' : 'file')}
+          >
+            {asFiles ? 'Сжать' : 'Без сжатия'}
+          </Button>
+        )}
         {onDirect && only && others.length === 0 && (
           <Button
             small

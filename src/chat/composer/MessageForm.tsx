@@ -10,7 +10,7 @@ import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
 import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
-import { type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
+import { directOffer, type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
 import { sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useDraftText } from '@/chat/composer/useDraftText'
@@ -203,7 +203,7 @@ export function MessageForm({
             oneToOne
               ? (attachment) => {
                   removePendingAttachment(attachment)
-                  setOffer({ file: attachment.file, name: attachment.name })
+                  void directOffer(attachment).then(setOffer)
                 }
               : undefined
           }

@@ -1,4 +1,3 @@
-import { compressImageForSend } from '@/chat/composer/compressImage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   addPendingAttachments,
@@ -10,11 +9,13 @@ import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { compressImageForSend } from '@/media/outbox/compressImage'
 import { enqueueFileOutbox, flushFileOutbox, isCurrentFileOwner, tellWaiting } from '@/media/outbox/fileOutbox'
 import { forgetFile, keepFile, type WaitingFile } from '@/media/outbox/keptFiles'
+import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { withoutPlace } from '@/xmpp/sending/withoutPlace'
 
 /** A file that goes to the other device without a server, if the user agrees. */
 export interface DirectTransferOffer {
@@ -38,9 +39,10 @@ const isPicture = ({ mode, mime, kind }: PendingAttachment) =>
 const kindOf = ({ mode, mime, spoken, kind }: PendingAttachment) =>
   kind ?? (!spoken && (mode === 'file' || !/^(image|video)\//.test(mime)) ? 'file' : undefined)
 
-async function sendOne(chat: string, { attachment, messageId }: Outgoing): Promise<void> {
+/** The file goes to the other device as it would go through the server. */
+export async function directOffer(attachment: PendingAttachment, reason?: string): Promise<DirectTransferOffer> {
   const { file, name, mime } = isPicture(attachment) ? await compressImageForSend(attachment) : attachment
-  await sendFileMessage(chat, file, name, mime, { mediaKind: kindOf(attachment), existingId: messageId })
+  return { file: attachment.mode === 'file' ? file : await withoutPlace(file, mime), name, reason }
 }
 
 /** For the pack again, with a new preview. */
@@ -55,16 +57,16 @@ const waitingFile = ({ owner, chat }: Route, { attachment, messageId }: Outgoing
   return { owner, to: chat, file, name, mime, mediaKind: kindOf(attachment), spoken: spoken && true, messageId }
 }
 
-/** What was said can't be picked again: it lies on the disk until it has left, or the user takes it out. */
-export function keepVoice(route: Route, attachment: PendingAttachment, { held = false } = {}): void {
+/** What was said can't be picked again: it waits on the disk until the user sends it, or takes it out. */
+export function holdVoice(route: Route, attachment: PendingAttachment): void {
   if (attachment.spoken)
-    keepFile({ ...waitingFile(route, { attachment, messageId: attachment.spoken.messageId }), held })
+    keepFile({ ...waitingFile(route, { attachment, messageId: attachment.spoken.messageId }), held: true })
 }
 
 /** The user decides about it: it doesn't go by itself, also after a restart. */
 function leaveToUser(route: Route, outgoing: Outgoing): void {
-  if (outgoing.attachment.spoken) keepVoice(route, outgoing.attachment, { held: true })
-  else if (outgoing.attachment.queued) forgetFile({ owner: route.owner, messageId: outgoing.messageId })
+  if (outgoing.attachment.spoken) holdVoice(route, outgoing.attachment)
+  else forgetFile({ owner: route.owner, messageId: outgoing.messageId })
 }
 
 /** Leaves the files to the outbox, and shows them in the pack until it has sent them. */
@@ -80,7 +82,11 @@ function sendLater(route: Route, left: readonly Outgoing[], error: string): void
 }
 
 /** Puts what can't go now where the user or the connection can send it later. */
-function keepUnsent(route: Route, left: readonly Outgoing[], error: unknown): DirectTransferOffer | undefined {
+async function keepUnsent(
+  route: Route,
+  left: readonly Outgoing[],
+  error: unknown,
+): Promise<DirectTransferOffer | undefined> {
   const [first] = left
   if (!isPermanentUploadError(error)) {
     sendLater(route, left, userErrorText(error))
@@ -94,12 +100,15 @@ function keepUnsent(route: Route, left: readonly Outgoing[], error: unknown): Di
   if (error.tooLarge && first && !isRoomJid(route.chat)) {
     addPendingAttachments(back.slice(1))
     showToast('Файл больше лимита сервера – можно отправить напрямую (P2P)')
-    return { file: first.attachment.file, name: first.attachment.name, reason: error.message }
+    return directOffer(first.attachment, error.message)
   }
   addPendingAttachments(back)
   showToast(error.message)
   return undefined
 }
+
+/** Reading a larger one twice at once can take a phone's memory. It lies on the disk once it has to wait. */
+const KEPT_FROM_THE_START_BYTES = 32 * 1024 * 1024
 
 /**
  * Sends the files of one send, one after another: pictures first, since they are small. Answers with the file that is
@@ -112,13 +121,16 @@ export async function sendAttachments(
   const order = [...attachments.filter(isPicture), ...attachments.filter((attachment) => !isPicture(attachment))].map(
     (attachment) => ({ attachment, messageId: destinationOf(attachment)?.messageId ?? makeId('m') }),
   )
+  const isWanted = () => isCurrentFileOwner(route.owner)
+  for (const outgoing of order)
+    if (outgoing.attachment.size <= KEPT_FROM_THE_START_BYTES) keepFile(waitingFile(route, outgoing))
   for (const [sent, outgoing] of order.entries()) {
-    if (!isCurrentFileOwner(route.owner)) return undefined
+    if (!isWanted()) return undefined
     try {
-      await sendOne(route.chat, outgoing)
-      if (destinationOf(outgoing.attachment)) forgetFile({ owner: route.owner, messageId: outgoing.messageId })
+      await tryFile(waitingFile(route, outgoing), isWanted)
+      forgetFile({ owner: route.owner, messageId: outgoing.messageId })
     } catch (error) {
-      return isCurrentFileOwner(route.owner) ? keepUnsent(route, order.slice(sent), error) : undefined
+      return isWanted() ? keepUnsent(route, order.slice(sent), error) : undefined
     }
   }
   return undefined

@@ -1,4 +1,4 @@
-import { keepVoice, sendAttachments } from '@/chat/composer/sendAttachments'
+import { holdVoice, sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
@@ -91,10 +91,9 @@ const spokenTo = (chat: string, file: File): PendingAttachment => ({
   spoken: { chat, messageId: makeId('m') },
 })
 
-/** What was said can't be picked again: one that doesn't leave stays in the pack, like any file. */
+/** One that doesn't leave stays in the pack, like any file. */
 async function sendVoice({ owner, chat }: Running, file: File): Promise<void> {
   const voice = spokenTo(chat, file)
-  keepVoice({ owner, chat }, voice)
   const tooLarge = await sendAttachments({ owner, chat }, [voice])
   if (tooLarge) addPendingAttachments([voice])
 }
@@ -105,7 +104,7 @@ async function setVoiceAside(): Promise<void> {
   const file = await takeRecording()?.finish()
   if (!running || !file || !isCurrentFileOwner(running.owner)) return
   const voice = spokenTo(running.chat, file)
-  keepVoice(running, voice, { held: true })
+  holdVoice(running, voice)
   addPendingAttachments([voice])
   showToast('Разговор прервал запись. Она ждёт в том же чате.')
 }

@@ -1,6 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
@@ -17,8 +18,8 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-/** Starts the program, with a file service that works or doesn't. */
-async function startProgram({ uploads }: { uploads: boolean }) {
+/** Starts the program, with a file service that works or doesn't, and a server that says what it has, or doesn't. */
+async function startProgram({ uploads, confirms = true }: { uploads: boolean; confirms?: boolean }) {
   vi.resetModules()
   const { attachments, encryption } = await import('@/xmpp/ports')
   const { setXmpp } = await import('@/xmpp/client/sessionRuntime')
@@ -34,7 +35,7 @@ async function startProgram({ uploads }: { uploads: boolean }) {
   const client = {
     streamManagement: { enabled: false },
     send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
-    iqCaller: { request: () => Promise.resolve(xml('iq')) },
+    iqCaller: { request: () => (confirms ? Promise.resolve(xml('iq')) : Promise.reject(new Error('line broke'))) },
     on: () => {},
     removeListener: () => {},
   }
@@ -46,7 +47,7 @@ async function startProgram({ uploads }: { uploads: boolean }) {
       ? Promise.resolve({ uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url })
       : Promise.reject(new Error('Upload network error')),
   )
-  attachments.upload.connect(async (file) => ({ getUrl: `aesgcm://share.test/${(await file.text()).split(' ')[0]}` }))
+  attachments.upload.connect(() => Promise.resolve({ getUrl: `aesgcm://share.test/${crypto.randomUUID()}` }))
   program.onFileSettled(program.settleQueuedAttachment)
   program.onGoneElsewhere(program.dropSettledElsewhere)
   const { initLocalHistory } = await import('@/xmpp/history/localHistory')
@@ -66,9 +67,8 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   const before = await startProgram({ uploads: false })
   const route = { owner: anna, chat: boris }
   const [goes, interrupted] = [voice('goes', 'v1'), voice('interrupted', 'v2')]
-  before.keepVoice(route, goes)
   await before.sendAttachments(route, [goes])
-  before.keepVoice(route, interrupted, { held: true })
+  before.holdVoice(route, interrupted)
   await before.sendVideoNoteMessage(boris, new File([said('film')], 'x', { type: 'video/webm' }))
   expect(before.bubbles()).toMatchObject([{ receipt: 'sending', sendError: 'Связь оборвалась при загрузке' }])
   const [note] = before.bubbles()
@@ -100,9 +100,34 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   expect([sent.length, later.getPendingAttachments()]).toEqual([3, []])
 })
 
+test('a file whose message may have arrived goes under the same link, also after a restart', async () => {
+  const served = vi.fn((_url: string) => Promise.resolve(new Response(null, { status: 200 })))
+  vi.stubGlobal('fetch', served)
+  const links = () => sent.map((stanza) => parseMediaDescriptor(stanza.getChildText('encrypted') ?? '')?.body)
+  const file = new File([said('tale')], 'tale.txt', { type: 'text/plain' })
+  const route = { owner: anna, chat: boris }
+
+  const before = await startProgram({ uploads: true, confirms: false })
+  await before.sendAttachments(route, [before.makePendingAttachment(file, file.name)])
+  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  expect(await before.areFilesKept()).toBe(true)
+
+  const after = await startProgram({ uploads: true, confirms: false })
+  await after.signIn()
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(2))
+  expect(new Set(links()).size).toBe(1)
+  expect(new Set(sent.map(({ attrs }) => attrs.id)).size).toBe(1)
+
+  await after.areFilesKept()
+  served.mockResolvedValue(new Response(null, { status: 404 })) // deleted since
+  const later = await startProgram({ uploads: true })
+  await later.signIn()
+  await vi.waitFor(() => expect(new Set(links()).size).toBe(2))
+})
+
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
   const first = await startProgram({ uploads: true })
-  first.keepVoice({ owner: anna, chat: boris }, voice('interrupted', 'v1'), { held: true })
+  first.holdVoice({ owner: anna, chat: boris }, voice('interrupted', 'v1'))
   expect(await first.areFilesKept()).toBe(true)
   const second = await startProgram({ uploads: true })
   await second.signIn()

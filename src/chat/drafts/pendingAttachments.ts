@@ -99,10 +99,11 @@ export function settleQueuedAttachment(id: string, sent: boolean): void {
 export const dropSettledElsewhere = (messageId: string): void =>
   keep((attachment) => destinationOf(attachment)?.messageId !== messageId)
 
+/** What waits goes as it was sent: the server may have it already. */
 export const setPendingAttachmentMode = (chosen: readonly PendingAttachment[], mode: PendingAttachment['mode']): void =>
   pack.setState({
     attachments: getPendingAttachments().map((attachment) =>
-      chosen.includes(attachment) ? { ...attachment, mode } : attachment,
+      chosen.includes(attachment) && !attachment.queued ? { ...attachment, mode } : attachment,
     ),
   })
 

@@ -6,6 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
 import { areFilesKept, forgetFile, forgetFilesOf, keepFile, type WaitingFile } from '@/media/outbox/keptFiles'
 import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
+import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
@@ -13,7 +14,6 @@ import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
 
 /*
  * Files that a broken line kept from going. They wait on the disk, each for its account, and go by themselves: with the
@@ -95,18 +95,19 @@ export function hasFileLeft({ messageId, to }: WaitingFile): boolean {
 }
 
 async function sendEntry(entry: FileOutboxEntry): Promise<void> {
-  const { id, owner, to, file, name, mime, mediaKind, messageId } = entry
+  const { id, owner } = entry
+  const isWanted = () => entries.some((other) => other.id === id)
   if (hasFileLeft(entry)) return settle(entry, true)
   const skipAdd = hasBubble(entry)
   underway.add(id)
   if (skipAdd) noteGoes(entry)
   try {
-    await sendFileMessage(to, file, name, mime, { mediaKind, existingId: messageId, skipAdd })
+    await tryFile(entry, isWanted, skipAdd)
     log.info('upload', 'outbox sent', { id })
     if (skipAdd) noteLeft(entry)
     settle(entry, true)
   } catch (error) {
-    if (isCurrentFileOwner(owner)) noteFailure(entry, error)
+    if (isCurrentFileOwner(owner) && isWanted()) noteFailure(entry, error)
   } finally {
     underway.delete(id)
   }

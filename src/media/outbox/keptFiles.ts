@@ -62,6 +62,14 @@ const inTurn = taskQueue()
 /** What would be gone with the page, by message. */
 const unkept = new Map<string, { waiting: WaitingFile; letGo: () => void }>()
 
+/**
+ * By message: the link under which the server has a file. Every further try sends the same one: its message may have
+ * arrived, and the reader would take another link for another file.
+ */
+const links = new Map<string, string>()
+
+export const linkOf = (messageId: string): string | undefined => links.get(messageId)
+
 function noteKept(messageId: string): void {
   unkept.get(messageId)?.letGo()
   unkept.delete(messageId)
@@ -77,15 +85,22 @@ export function keepFile(waiting: WaitingFile): void {
     const { file, ...about } = waiting
     try {
       const stored: StoredFile = {
-        about: await encryptSecret(JSON.stringify(about)),
+        about: await encryptSecret(JSON.stringify({ ...about, link: links.get(waiting.messageId) })),
         bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
       }
+      if (!isNewest()) return // a large one may have left meanwhile
       await inFiles('readwrite', (files) => files.put(stored, keyOf(waiting)))
       if (isNewest()) noteKept(waiting.messageId)
     } catch (error) {
       log.warn('upload', 'a waiting file is in memory only', error)
     }
   })
+}
+
+/** The server has the file, and maybe soon its message. */
+export function noteUploaded(waiting: WaitingFile, link: string): void {
+  links.set(waiting.messageId, link)
+  keepFile(waiting)
 }
 
 /** Whether everything that waits will be there after a restart. */
@@ -97,6 +112,7 @@ const GONE_KEY = 'tremzorchat-file-gone'
 /** It has left, or the user doesn't want it any more. */
 export function forgetFile(id: FileId): void {
   noteKept(id.messageId)
+  links.delete(id.messageId)
   void inTurn(async () => {
     try {
       await inFiles('readwrite', (files) => files.delete(keyOf(id)))
@@ -121,7 +137,8 @@ export async function forgetFilesOf(owner: string): Promise<void> {
 async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
   const [fields, content] = await Promise.all([decryptSecret(about), decryptBytes(bytes)])
   if (fields === undefined || !content) return []
-  const waiting = JSON.parse(fields) as Omit<WaitingFile, 'file'>
+  const { link, ...waiting } = JSON.parse(fields) as Omit<WaitingFile, 'file'> & { link?: string }
+  if (link) links.set(waiting.messageId, link)
   return [{ ...waiting, file: new File([content], waiting.name, { type: waiting.mime }) }]
 }
 

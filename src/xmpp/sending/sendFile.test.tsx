@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -80,13 +80,13 @@ test('the link goes inside the encrypted text, and the bubble shows the own copy
 test('a file whose connection ended is not sent, and the next try does not upload it again', async () => {
   const file = new Blob(['x'])
   duringUpload = () => setXmpp(newClient())
-  await expect(sendFileMessage(boris, file)).rejects.toThrow('Аккаунт или соединение сменились – файл не отправлен')
+  const onUploaded = vi.fn<(link: string) => void>()
+  await expect(sendFileMessage(boris, file, '', '', { onUploaded })).rejects.toThrow(
+    'Аккаунт или соединение сменились – файл не отправлен',
+  )
   expect([sent, messages()]).toEqual([[], []])
-  duringUpload = () => {}
-  await sendFileMessage(boris, file)
+  await sendFileMessage(boris, file, '', '', { link: onUploaded.mock.calls[0]![0] })
   expect([sent.length, uploads]).toEqual([1, 1])
-  await sendFileMessage(boris, file) // another message has a key of its own
-  expect(uploads).toBe(2)
 })
 
 test('what came in during an upload stays unread until the chat is looked at', async () => {

@@ -19,6 +19,7 @@ import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
 import { roomReaders } from '@/xmpp/sending/transmitText'
+import { withoutPlace } from '@/xmpp/sending/withoutPlace'
 
 export interface SendFileOptions {
   /** Without one, the file's own. */
@@ -27,6 +28,10 @@ export interface SendFileOptions {
   existingId?: string
   /** The bubble is there already. */
   skipAdd?: boolean
+  /** The server has the file since an earlier try. */
+  link?: string
+  /** Told as soon as the server has it. What it throws ends the try. */
+  onUploaded?: (link: string) => void
 }
 
 interface SentFile {
@@ -35,14 +40,13 @@ interface SentFile {
   kind: MediaKind
 }
 
-interface Outgoing {
+interface Outgoing extends Pick<SendFileOptions, 'mediaKind' | 'link' | 'onUploaded'> {
   id: string
   peer: string
   group: boolean
   file: Blob
   name: string
   mime: string
-  mediaKind?: MediaKind
 }
 
 function groupReaders(account: string, room: string): EncryptOptions {
@@ -52,18 +56,13 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
-/** Files that the server has, while their message has not left: the next try needn't upload them again. */
-const uploaded = new WeakMap<Blob, { account: string; link: string }>()
-
-async function uploadEncrypted(file: Blob, account: string, check: () => void): Promise<string> {
-  const earlier = uploaded.get(file)
-  if (earlier?.account === bareJid(account)) return earlier.link
-  const prepared = await attachments.prepareUpload(file)
+async function uploadEncrypted({ file, mime, mediaKind, onUploaded }: Outgoing, check: () => void): Promise<string> {
+  const prepared = await attachments.prepareUpload(mediaKind === 'file' ? file : await withoutPlace(file, mime))
   check()
   const { getUrl } = await attachments.upload(prepared.uploadBlob, prepared.uploadName, prepared.uploadMime)
   const link = prepared.finish(getUrl)
   log.info('upload', 'aesgcm uploaded', { size: prepared.uploadBlob.size })
-  uploaded.set(file, { account: bareJid(account), link })
+  onUploaded?.(link)
   return link
 }
 
@@ -71,7 +70,7 @@ async function uploadEncrypted(file: Blob, account: string, check: () => void): 
 async function transmitFile(out: Outgoing, account: string, client: XmppClient, check: () => void): Promise<SentFile> {
   const { id, peer, group, name, mime } = out
   const options = group ? groupReaders(account, peer) : undefined
-  const link = await uploadEncrypted(out.file, account, check)
+  const link = out.link ?? (await uploadEncrypted(out, check))
   check()
 
   const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
@@ -86,7 +85,6 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient, 
   const stanza = encryptedTextStanza({ to: peer, id, group, sealed: sealed.elements })
   stanza.append(xml('store', { xmlns: NS.HINTS }))
   await sendConfirmed(client, stanza)
-  uploaded.delete(out.file)
   return { link, kind }
 }
 
@@ -99,7 +97,7 @@ export async function sendFileMessage(
   file: Blob & { name?: string },
   fileName?: string,
   mimeType?: string,
-  { mediaKind, existingId, skipAdd = false }: SendFileOptions = {},
+  { mediaKind, existingId, skipAdd = false, link: earlier, onUploaded }: SendFileOptions = {},
 ): Promise<void> {
   const { jid: account, addMessage, patchOwnMessage } = useSession.getState()
   const peer = bareJid(to)
@@ -118,6 +116,8 @@ export async function sendFileMessage(
     name: fileName || file.name || `file-${Date.now()}`,
     mime: mimeType || file.type || 'application/octet-stream',
     mediaKind,
+    link: earlier,
+    onUploaded,
   }
   const { id, group, name, mime } = out
   log.info('upload', 'sendFileMessage start', { name, mime, size: file.size, peer, mediaKind, wantE2ee: true, group })

@@ -1,0 +1,68 @@
+import type { Page } from '@playwright/test'
+import { attach } from './support/files'
+import { expect, test } from './support/journey'
+import { signIn } from './support/signIn'
+
+const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
+
+/** Lets the line break once: the next file's message leaves, and the server's word doesn't come back. */
+async function breakableLine(page: Page): Promise<() => void> {
+  let breaks = false
+  await page.routeWebSocket(/xmpp-websocket/, (line) => {
+    const server = line.connectToServer()
+    let deaf = false
+    line.onMessage((text) => {
+      server.send(text)
+      if (!breaks || !/^<message[^>]* id="m.*<active/.test(String(text))) return
+      breaks = false
+      deaf = true
+      setTimeout(() => void line.close(), 300)
+    })
+    server.onMessage((text) => {
+      if (!deaf) line.send(text)
+    })
+  })
+  return () => (breaks = true)
+}
+
+const PLACE = '55.45.21 N'
+
+/** A photo into which the camera has written a place. */
+async function takePhoto(page: Page): Promise<Buffer> {
+  const picture = await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 2000, height: 2000 })
+    const context = canvas.getContext('2d')!
+    for (let spot = 0; spot < 3000; spot++) {
+      context.fillStyle = `hsl(${(spot * 47) % 360} 80% 50%)`
+      context.fillRect((spot * 7919) % 2000, (spot * 104_729) % 2000, 60, 60)
+    }
+    return canvas.toDataURL('image/jpeg').split(',')[1]!
+  })
+  const notes = Buffer.from(`Exif\0\0${PLACE}`, 'latin1')
+  const head = Buffer.from([0xff, 0xd8, 0xff, 0xe1, 0, notes.length + 2])
+  return Buffer.concat([head, notes, Buffer.from(picture, 'base64').subarray(2)])
+}
+
+test('a photo whose line breaks right after it left arrives once, small and without its place', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  const breakAtNextFile = await breakableLine(here)
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  await openChat(here, boris.name)
+  await openChat(there, anna.name)
+  const photo = await takePhoto(here)
+  breakAtNextFile()
+  await attach(here, 'дом.jpg', photo, 'image/jpeg')
+  const waiting = here.getByRole('region', { name: 'Вложения' })
+  await expect(waiting).toContainText('ждёт')
+  await expect(waiting).toBeHidden({ timeout: 30_000 })
+  await attach(here, 'потом.pdf', Buffer.from('x'))
+  await expect(there.getByTitle('Скачать вложение')).toBeVisible()
+  const arrived = there.getByRole('log').locator('img[src^="blob:"]')
+  await expect(arrived).toHaveCount(1)
+  const bytes = await arrived.evaluate(async ({ src }: HTMLImageElement) => [
+    ...new Uint8Array(await (await fetch(src)).arrayBuffer()),
+  ])
+  expect(bytes.length).toBeLessThan(photo.length)
+  expect(Buffer.from(bytes).includes(PLACE)).toBe(false)
+})

@@ -1,0 +1,55 @@
+import type { Bytes } from '@/core/bytes'
+
+/* Cameras write into a picture where it was taken. The place is blanked where it stands, and nothing else moves. */
+
+const GPS_POINTER = 0x88_25
+/** Bytes of one value, by its type. */
+const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8]
+
+/** The camera's table that begins at `start`: little-endian after "II", big-endian after "MM". */
+function blankTable(bytes: Bytes, start: number, little: boolean): void {
+  const view = new DataView(bytes.buffer, start)
+  /** Where the entries of a list stand. */
+  const entriesAt = (list: number) =>
+    Array.from({ length: view.getUint16(list, little) }, (_, place) => list + 2 + place * 12)
+  const pointer = entriesAt(view.getUint32(4, little)).find((entry) => view.getUint16(entry, little) === GPS_POINTER)
+  if (pointer === undefined) return
+  const places = view.getUint32(pointer + 8, little)
+  for (const entry of entriesAt(places)) {
+    const size = (VALUE_BYTES[view.getUint16(entry + 2, little)] ?? 0) * view.getUint32(entry + 4, little)
+    const value = start + view.getUint32(entry + 8, little)
+    if (size > 4) bytes.fill(0, value, value + size)
+    bytes.fill(0, start + entry, start + entry + 12)
+  }
+  view.setUint16(places, 0)
+}
+
+function blankTables(bytes: Bytes): void {
+  for (let at = bytes.indexOf(42); at >= 0; at = bytes.indexOf(42, at + 1)) {
+    const little = bytes[at - 1] === 73 && bytes[at - 2] === 73 && bytes[at + 1] === 0
+    const big = bytes[at - 1] === 0 && bytes[at - 2] === 77 && bytes[at - 3] === 77
+    if (!little && !big) continue
+    try {
+      blankTable(bytes, at - (little ? 2 : 3), little)
+    } catch (error) {
+      if (!(error instanceof RangeError)) throw error // it only looked like one
+    }
+  }
+}
+
+/** In words: an editor's notes, and the film behind a moving photo. */
+const WRITTEN_PLACE = /GPS\w{1,40}(?:=["']|>)[^"'<]{1,80}|[+-]\d\d\.\d{2,12}[+-]\d{3}\.\d{2,12}/g
+
+function blankWords(bytes: Bytes): void {
+  for (const { 0: words, index } of new TextDecoder('latin1').decode(bytes).matchAll(WRITTEN_PLACE))
+    for (let at = index; at < index + words.length; at++) if (bytes[at]! >= 48 && bytes[at]! <= 57) bytes[at] = 48
+}
+
+/** The picture without the place where it was taken; any other file as it is. */
+export async function withoutPlace(file: Blob, mime: string): Promise<Blob> {
+  if (!mime.startsWith('image/')) return file
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  blankTables(bytes)
+  blankWords(bytes)
+  return new Blob([bytes], { type: file.type })
+}
