@@ -3,6 +3,7 @@ import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
+import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
@@ -12,7 +13,9 @@ const KEPT_KINDS: ReadonlySet<MediaKind | undefined> = new Set(['sticker', 'vide
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
   const { fileName, mime, mediaKind } = message
   const file = await fetchAttachmentAsFile(url, { fileName, mime })
-  await sendFileMessage(target, file, file.name, file.type || mime, KEPT_KINDS.has(mediaKind) ? { mediaKind } : {})
+  const kept = KEPT_KINDS.has(mediaKind)
+  const leaving = kept ? file : await withoutCameraNotes(file) // its sender's program may have left the place in it
+  await sendFileMessage(target, leaving, file.name, file.type || mime, kept ? { mediaKind } : {})
 }
 
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {

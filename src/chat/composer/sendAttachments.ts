@@ -15,7 +15,6 @@ import { forgetFile, keepFile, type WaitingFile } from '@/media/outbox/keptFiles
 import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { withoutPlace } from '@/xmpp/sending/withoutPlace'
 
 /** A file that goes to the other device without a server, if the user agrees. */
 export interface DirectTransferOffer {
@@ -41,8 +40,8 @@ const kindOf = ({ mode, mime, spoken, kind }: PendingAttachment) =>
 
 /** The file goes to the other device as it would go through the server. */
 export async function directOffer(attachment: PendingAttachment, reason?: string): Promise<DirectTransferOffer> {
-  const { file, name, mime } = isPicture(attachment) ? await compressImageForSend(attachment) : attachment
-  return { file: attachment.mode === 'file' ? file : await withoutPlace(file, mime), name, reason }
+  const { file, name } = kindOf(attachment) ? attachment : await compressImageForSend(attachment)
+  return { file, name, reason }
 }
 
 /** For the pack again, with a new preview. */

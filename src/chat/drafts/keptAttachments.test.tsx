@@ -70,7 +70,8 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   await before.sendAttachments(route, [goes])
   before.holdVoice(route, interrupted)
   await before.sendVideoNoteMessage(boris, new File([said('film')], 'x', { type: 'video/webm' }))
-  expect(before.bubbles()).toMatchObject([{ receipt: 'sending', sendError: 'Связь оборвалась при загрузке' }])
+  const waits = { receipt: 'sending', sendError: 'Связь оборвалась при загрузке' }
+  await vi.waitFor(() => expect(before.bubbles()).toMatchObject([waits]))
   const [note] = before.bubbles()
   expect(await before.areFilesKept()).toBe(true)
   const disk = await new Promise<unknown>((resolve) => {

@@ -35,13 +35,12 @@ async function encodeSmaller(file: Blob): Promise<Blob | null> {
 }
 
 /**
- * A picture as a JPEG of a sensible size, where that saves anything, and never with the place where it was taken; every
- * other file as it is.
+ * A picture as a JPEG of a sensible size, where that saves anything; every other file as it is. Neither a photo nor a
+ * film tells where it was taken.
  */
 export async function compressImageForSend(picked: OutgoingFile): Promise<OutgoingFile> {
   const { file, name, mime } = picked
-  if (!isCompressible(mime)) return picked
-  const smaller = canReadCanvas() ? await encodeSmaller(file).catch(() => null) : null
+  const smaller = isCompressible(mime) && canReadCanvas() ? await encodeSmaller(file).catch(() => null) : null
   if (smaller?.type !== 'image/jpeg' || smaller.size >= file.size)
     return { file: await withoutCameraNotes(file), name, mime }
   return { file: smaller, name: `${name.replace(/\.[a-z0-9]+$/i, '')}.jpg`, mime: 'image/jpeg' }

@@ -1,4 +1,5 @@
 import type { Bytes } from '@/core/bytes'
+import { withBlankPlace } from '@/media/transport/blankPlace'
 
 /*
  * Cameras write into a picture where and when it was taken, and with what. The picture itself stays byte for byte: only
@@ -88,13 +89,18 @@ const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Byte
   [/^RIFF.{4}WEBP/s, webpPieces],
 ]
 
-/** The same picture without what the camera wrote beside it. A file that can't be read so stays as it is. */
+/**
+ * The same picture without what the camera wrote beside it; a film without the place. A file that can't be read so stays
+ * as it is.
+ */
 export async function withoutCameraNotes(picture: Blob): Promise<Blob> {
-  const bytes = new Uint8Array(await picture.arrayBuffer())
-  const head = textAt(bytes, 0, 12)
+  const read = async (length: number) => new Uint8Array(await picture.slice(0, length).arrayBuffer())
+  const head = textAt(await read(12), 0, 12)
+  if (head.slice(4, 8) === 'ftyp') return withBlankPlace(picture)
   const pieces = FORMATS.find(([begins]) => begins.test(head))?.[1]
+  if (!pieces) return picture
   try {
-    return pieces ? new Blob([...pieces(bytes)], { type: picture.type }) : picture
+    return new Blob([...pieces(await read(picture.size))], { type: picture.type })
   } catch {
     return picture
   }

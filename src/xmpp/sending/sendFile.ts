@@ -19,7 +19,6 @@ import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
 import { roomReaders } from '@/xmpp/sending/transmitText'
-import { withoutPlace } from '@/xmpp/sending/withoutPlace'
 
 export interface SendFileOptions {
   /** Without one, the file's own. */
@@ -56,8 +55,8 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
-async function uploadEncrypted({ file, mime, mediaKind, onUploaded }: Outgoing, check: () => void): Promise<string> {
-  const prepared = await attachments.prepareUpload(mediaKind === 'file' ? file : await withoutPlace(file, mime))
+async function uploadEncrypted({ file, onUploaded }: Outgoing, check: () => void): Promise<string> {
+  const prepared = await attachments.prepareUpload(file)
   check()
   const { getUrl } = await attachments.upload(prepared.uploadBlob, prepared.uploadName, prepared.uploadMime)
   const link = prepared.finish(getUrl)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Bytes } from '@/core/bytes'
-import { withoutPlace } from '@/xmpp/sending/withoutPlace'
+import { withBlankPlace } from '@/media/transport/blankPlace'
 
 /** What a camera writes: which side is up, and a latitude of three fractions. */
 function cameraTable(little: boolean): Bytes {
@@ -23,11 +23,18 @@ function cameraTable(little: boolean): Bytes {
   return bytes
 }
 
-const read = async (parts: BlobPart[], mime = 'image/jpeg') =>
-  new TextDecoder('latin1').decode(await (await withoutPlace(new Blob(parts), mime)).arrayBuffer())
+/** In the second of two boxes. */
+async function read(content: BlobPart[]): Promise<string> {
+  const box = new Blob(content)
+  const size = new Uint8Array([0, 0, 0, box.size + 8])
+  const file = new Blob([new Uint8Array([0, 0, 0, 20]), 'ftypheic12345678', size, 'moov', box])
+  const bare = await withBlankPlace(file)
+  expect(bare.size).toBe(file.size)
+  return new TextDecoder('latin1').decode(await bare.slice(28).arrayBuffer())
+}
 
 test.each([true, false])('the place goes, and the picture stays as it is (little-endian: %s)', async (little) => {
-  const [before, after] = ['* picture ** II*\0 MM\0* ', ' …']
+  const [before, after] = ['* pixels ** II*\0 MM\0* ', ' …']
   const table = cameraTable(little)
   const bare = await read([before, table, after])
   expect(bare).not.toContain('three')

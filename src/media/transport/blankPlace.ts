@@ -1,6 +1,9 @@
 import type { Bytes } from '@/core/bytes'
 
-/* Cameras write into a picture where it was taken. The place is blanked where it stands, and nothing else moves. */
+/*
+ * Films, and the photos of some phones, consist of boxes that point at each other: none may move. So the place where
+ * they were taken is blanked where it stands.
+ */
 
 const GPS_POINTER = 0x88_25
 /** Bytes of one value, by its type. */
@@ -37,7 +40,7 @@ function blankTables(bytes: Bytes): void {
   }
 }
 
-/** In words: an editor's notes, and the film behind a moving photo. */
+/** A film has it in words: "+55.7558+037.6173/". */
 const WRITTEN_PLACE = /GPS\w{1,40}(?:=["']|>)[^"'<]{1,80}|[+-]\d\d\.\d{2,12}[+-]\d{3}\.\d{2,12}/g
 
 function blankWords(bytes: Bytes): void {
@@ -45,11 +48,26 @@ function blankWords(bytes: Bytes): void {
     for (let at = index; at < index + words.length; at++) if (bytes[at]! >= 48 && bytes[at]! <= 57) bytes[at] = 48
 }
 
-/** The picture without the place where it was taken; any other file as it is. */
-export async function withoutPlace(file: Blob, mime: string): Promise<Blob> {
-  if (!mime.startsWith('image/')) return file
-  const bytes = new Uint8Array(await file.arrayBuffer())
+/** Whatever is larger holds moving pictures alone. */
+const LARGEST_READ_BYTES = 32 * 1024 * 1024
+
+async function blankBox(box: Blob): Promise<Blob> {
+  if (box.size > LARGEST_READ_BYTES) return box
+  const bytes = new Uint8Array(await box.arrayBuffer())
   blankTables(bytes)
   blankWords(bytes)
-  return new Blob([bytes], { type: file.type })
+  return new Blob([bytes])
+}
+
+/** The same film or photo without the place where it was taken. */
+export async function withBlankPlace(file: Blob): Promise<Blob> {
+  const boxes: Blob[] = []
+  for (let at = 0, end: number; at < file.size; at = end) {
+    const head = new DataView(await file.slice(at, at + 16).arrayBuffer())
+    const size = head.byteLength < 16 ? 0 : head.getUint32(0)
+    const length = size === 1 ? Number(head.getBigUint64(8)) : size
+    end = length < 8 ? file.size : at + length // the last one may leave its length out
+    boxes.push(await blankBox(file.slice(at, end)))
+  }
+  return new Blob(boxes, { type: file.type })
 }
