@@ -3,6 +3,7 @@ import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
+import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { Button } from '@/look/controls/Button'
 import type { IconName } from '@/look/icons/Icon'
@@ -42,6 +43,7 @@ function Block({ note, icon, onPress, busy, children }: BlockProps) {
 
 /** How the repair of a received message goes; a button to ask once more when it got stuck. */
 function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 'message' | 'repair'>) {
+  if (message.body === LOCKED_HINTS.otherTab) return null
   const state = recovery.stateOf(message)
   const phase = repair?.phase ?? 'idle'
   const onItsWay = phase === 'ok' && state !== 'failed' && state !== 'expired'

@@ -1,5 +1,6 @@
 import { perAccount } from '@/core/account/perAccount'
 import { userErrorText } from '@/core/errorText'
+import { signal } from '@/core/signal'
 
 export const KEYS_ELSEWHERE = 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
 
@@ -22,6 +23,9 @@ export function keysErrorText(error: unknown): string {
   if (isElsewhereError(error)) return KEYS_ELSEWHERE
   return isConflictError(error) ? KEYS_CONFLICT : userErrorText(error)
 }
+
+/** Tells that keys which another window had are open here. */
+export const keysTaken = signal()
 
 /** Whether another window has the keys, or the user must restore them: then no text is offered in the clear here. */
 export const keysPlace = perAccount(() => ({ elsewhere: false, inConflict: false }))

@@ -12,6 +12,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
+import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { DEVICE_APPROVAL, encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
 import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
@@ -89,7 +90,8 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
     return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval: true }
   }
   const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
-  const awaited = whyWithoutKey(envelope) ?? (lacksRoom ? LOCKED_HINTS.diskFull : undefined)
+  const whyClosed = keysPlace().elsewhere ? LOCKED_HINTS.otherTab : lacksRoom ? LOCKED_HINTS.diskFull : undefined
+  const awaited = whyWithoutKey(envelope) ?? whyClosed
   // Only a friend is asked for his text once more.
   const isLost = failure === 'failed' && (mine || envelope.group) && encryption.isReady()
   return { text: awaited ?? (isLost ? LOCKED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }

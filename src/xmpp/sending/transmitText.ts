@@ -5,7 +5,7 @@ import { signalModeKind } from '@/core/protocol/signalIds'
 import { findContact } from '@/core/session/contactList'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
-import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
+import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace, keysTaken } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
 import {
@@ -85,6 +85,12 @@ async function seal(item: OutboxItem, account: string, options: EncryptOptions):
   throw encryption.areKeysUnsaved() ? new KeysNotSaved() : new TextOmemoUnavailable(why)
 }
 
+/** The other window may be closed by now. */
+async function takeKeysOver(account: string): Promise<void> {
+  await encryption.init(account).catch(() => {}) // it still has them
+  if (encryption.canEncrypt()) keysTaken.tell()
+}
+
 async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
   if (signalModeKind(item.id)) throw new Error('Сообщение ожидает отправки в защищённой очереди.')
   const client = getXmpp()
@@ -114,6 +120,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   })
   progress.startSend(peer, id, 'Шифрование OMEMO...', group ? 'Групповой чат' : 'Личный чат')
   progress.addLog(peer, `Инициализация отправки id=${id}`)
+  if (!encryption.canEncrypt() && keysPlace().elsewhere) await takeKeysOver(bareJid(account))
   if (!encryption.canEncrypt()) {
     log.error('msg', 'SEND_ABORT omemo not ready', { id })
     if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)

@@ -83,14 +83,23 @@ test.each([
   expect(useSession.getState()).toMatchObject({ conn: 'online', error: text })
 })
 
-test('a question about the keys that nobody answered in time is asked again once somebody is there', async () => {
-  const unanswered = Object.assign(new Error('backup gate timeout'), { name: 'BackupGateTimeout' })
+const unanswered = Object.assign(new Error('backup gate timeout'), { name: 'BackupGateTimeout' })
+
+test.each([
+  {
+    what: 'after a question that nobody answered in time',
+    failure: new Error('', { cause: unanswered }),
+    event: 'pointerdown',
+  },
+  { what: 'after another tab had them', failure: new Error('OMEMO_BROWSER_ACCOUNT_IN_USE'), event: 'focus' },
+])('keys are tried again once somebody is there: $what', async ({ failure, event }) => {
   const open = vi.fn(() => Promise.resolve())
-  plug(encryption.init, open.mockRejectedValueOnce(new Error('Не выбрано', { cause: unanswered })))
+  plug(encryption.init, open.mockRejectedValueOnce(failure))
+  plug(encryption.isReady, () => open.mock.calls.length > 1)
   await signIn()
   expect(open).toHaveBeenCalledOnce()
-  window.dispatchEvent(new Event('pointerdown'))
-  await vi.waitFor(() => expect(useSession.getState().error).toBeNull())
+  window.dispatchEvent(new Event(event))
+  await vi.waitFor(() => expect(useSession.getState().error).toBeNull(), 3000)
   expect(open).toHaveBeenCalledTimes(2)
 })
 

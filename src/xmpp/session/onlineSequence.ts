@@ -16,6 +16,7 @@ import {
   KEYS_FAILED,
   KEYS_UNSUPPORTED,
   keysPlace,
+  keysTaken,
 } from '@/xmpp/client/keysElsewhere'
 import { xml } from '@/xmpp/client/createXmppClient'
 import {
@@ -40,6 +41,7 @@ import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session
 const HISTORY_WAIT_MS = 5000
 const KEYS_FIRST_PAUSE_MS = 2000
 const KEYS_LONGEST_PAUSE_MS = 60_000
+const LET_GO_MS = 1000
 
 /**
  * Brings a session into service, once per client. After every wait the session is checked again; the steps that serve
@@ -138,7 +140,7 @@ function keysFailure(error: unknown): string {
 }
 
 /** Another try may succeed, also because the user restored his keys meanwhile. */
-const TRIED_AGAIN: readonly unknown[] = [KEYS_FAILED, KEYS_CONFLICT]
+const TRIED_AGAIN: readonly unknown[] = [KEYS_FAILED, KEYS_CONFLICT, KEYS_ELSEWHERE]
 
 /** Nobody said in time where this device's keys come from. */
 const isUnanswered = (error: unknown): boolean =>
@@ -146,9 +148,9 @@ const isUnanswered = (error: unknown): boolean =>
 
 /**
  * "open": encrypted texts can be read and written now. "failed": another try may succeed. "unanswered": it asks the user
- * again. "closed": another window or the browser is in the way, and trying again by itself changes neither.
+ * again. "elsewhere": another window has the keys. "closed": the browser is in the way, which no other try changes.
  */
-type KeysState = 'open' | 'closed' | 'failed' | 'unanswered'
+type KeysState = 'open' | 'closed' | 'failed' | 'unanswered' | 'elsewhere'
 
 async function openKeys(session: LiveSession, account: string): Promise<KeysState> {
   try {
@@ -164,6 +166,7 @@ async function openKeys(session: LiveSession, account: string): Promise<KeysStat
     Object.assign(keysPlace(), { elsewhere: isElsewhereError(error), inConflict: isConflictError(error) })
     useSession.getState().noteStreamError(keysFailure(error))
     if (isUnanswered(error)) return 'unanswered'
+    if (isElsewhereError(error)) return 'elsewhere'
     return TRIED_AGAIN.includes(keysFailure(error)) ? 'failed' : 'closed'
   }
 }
@@ -175,6 +178,35 @@ const userInput = () =>
       window.addEventListener(input, resolve, { capture: true, once: true })
   })
 
+/**
+ * The user comes to this window, perhaps since he closed the other one, which lets go of the keys a moment later. In the
+ * background it would take them while the other one only loads anew.
+ */
+async function broughtToFront(): Promise<void> {
+  await new Promise<void>((resolve) => {
+    const come = () => {
+      if (document.hidden) return
+      stop()
+      resolve()
+    }
+    const stopTaken = keysTaken.subscribe(come)
+    const stop = () => {
+      stopTaken()
+      window.removeEventListener('focus', come)
+      document.removeEventListener('visibilitychange', come)
+    }
+    window.addEventListener('focus', come)
+    document.addEventListener('visibilitychange', come)
+  })
+  if (!encryption.isReady()) await wait(LET_GO_MS)
+}
+
+const nextTry: Record<Exclude<KeysState, 'open' | 'closed'>, (pause: number) => Promise<unknown>> = {
+  failed: wait,
+  unanswered: userInput,
+  elsewhere: broughtToFront,
+}
+
 /** A busy machine or a slow server fails the start, and the connection may then last for days. */
 async function openKeysLater(
   session: LiveSession,
@@ -184,10 +216,10 @@ async function openKeysLater(
 ): Promise<void> {
   let keys = state
   for (let pause = KEYS_FIRST_PAUSE_MS; keys !== 'open'; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
-    await (keys === 'unanswered' ? userInput() : wait(pause))
+    if (keys === 'closed') return
+    await nextTry[keys](pause)
     if (!isCurrentSession(session)) return
     keys = await openKeys(session, bareJid(fullJid))
-    if (keys === 'closed') return
   }
   session.encryptionReady = true
   if (TRIED_AGAIN.includes(useSession.getState().error)) useSession.getState().setOnline(fullJid)
