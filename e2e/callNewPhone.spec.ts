@@ -27,7 +27,7 @@ test('a friend with a new phone: both read why nothing rings, and after one look
   await expect(card(phone)).toBeHidden()
 
   await call()
-  await expect(card(here)).toContainText('Новое устройство собеседника не зазвонит')
+  await expect(card(here)).toContainText('Не все устройства собеседника зазвонят')
   await expect(phone.locator('.msg', { hasText: 'Это устройство зазвонит, когда собеседник сверит' })).toBeVisible()
   await card(here).getByRole('button', { name: 'Сверить отпечаток' }).click()
   const devices = here.getByRole('dialog', { name: 'Устройства OMEMO' })

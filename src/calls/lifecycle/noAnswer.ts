@@ -19,7 +19,7 @@ const STALE_GRACE_MS = 20_000
 
 export const NO_MICROPHONE = 'Собеседник ответил, но его микрофон не включился'
 
-const SILENT_DEVICE = '📞 Не ответили. Новое устройство собеседника не зазвонит, пока вы не сверите его отпечаток.'
+const SILENT_DEVICE = '📞 Не ответили. Не все устройства собеседника зазвонят, пока вы не сверите их отпечатки.'
 
 export function outgoingNoAnswerMs(peer: string): number {
   const contact = contactOf(peer)

@@ -104,7 +104,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
         ) : (
           silentDevice && (
             <Note>
-              <p role="status">Новое устройство собеседника не зазвонит, пока вы не сверите его отпечаток</p>
+              <p role="status">Не все устройства собеседника зазвонят, пока вы не сверите их отпечатки</p>
               <Button small icon="lock" onClick={act.compareFingerprint}>
                 Сверить отпечаток
               </Button>

@@ -1,6 +1,7 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { inOneChange } from '@/core/observableStore'
 import { workerGetFingerprint } from '@/crypto/keys/workerOperations'
 import { fetchBundle } from '@/crypto/manager/bundles'
 import {
@@ -79,6 +80,12 @@ export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
   const listed = await fetchDeviceList(jid, { fresh: true })
   const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...listed, ...confirmedDevices(jid)])]
   return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`, listed.includes(id))))
+}
+
+/** The user's word on many of somebody's devices at once, or on his own. */
+export function refuseDevices(jid: string, devices: readonly number[]): void {
+  inOneChange(() => devices.forEach((deviceId) => setDeviceTrust(jid, deviceId, 'untrusted')))
+  announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: bareJid(jid) })
 }
 
 /** The user's decision about a contact's device. Texts that waited for it go out. */

@@ -24,6 +24,7 @@ import { omemo } from '@/crypto/manager/managerState'
 import { healOwnList, publishBundleAndDevices, refreshPreKeysSoon } from '@/crypto/manager/ownDevices'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import { dropRunningRepairs, repairPeer } from '@/crypto/manager/repairPeer'
+import { isTrustedDevice, refusedAt } from '@/crypto/trust/deviceTrust'
 import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -146,7 +147,8 @@ const firstMeeting = perAccount((): { ownList?: boolean } => ({}))
  * his own.
  */
 async function tellOtherDevices(account: string, thisDevice: number): Promise<void> {
-  const others = knownDeviceIds(account).filter((id) => id !== thisDevice)
+  // A restored backup can name those that it knows: the others read nothing before they are confirmed.
+  const others = knownDeviceIds(account).filter((id) => id !== thisDevice && isTrustedDevice(account, id))
   const bundles = await Promise.all(others.map((id) => fetchBundle(account, id)))
   const count = bundles.filter((bundle) => bundle !== null).length
   if (omemo.account !== account) return
@@ -225,9 +227,23 @@ export async function forceAnnounce(): Promise<void> {
   }
 }
 
+/** A device puts itself back when it is opened, and friends trust it until they are told. */
+function tellReturned(added: readonly number[]): void {
+  const returned = added.filter((id) => refusedAt(omemo.account, id) !== undefined)
+  if (returned.length === 0) return
+  showToast(
+    `Открыто устройство, которое вы убрали: ${returned.join(', ')}. Друзья снова пишут и ему. Если оно не у вас, смените пароль и попросите их не доверять ему.`,
+    { sticky: true },
+  )
+}
+
 /** Takes the pushes of changed device lists. */
 export function handlePubsubEvent(stanza: Element): boolean {
+  const before = knownDeviceIds(omemo.account)
   const push = takeDeviceListPush(stanza)
-  if (push?.ids && push.publisher === omemo.account) healOwnList(push.ids)
+  if (push?.ids && push.publisher === omemo.account) {
+    healOwnList(push.ids)
+    if (before.length > 0) tellReturned(push.ids.filter((id) => !before.includes(id)))
+  }
   return push !== null
 }

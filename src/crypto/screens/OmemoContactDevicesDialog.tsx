@@ -2,11 +2,13 @@ import { useEffect, useRef, useState } from 'react'
 import { confirmAction } from '@/core/ask/confirm'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { type OwnDeviceRow, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
+import { type OwnDeviceRow, refuseDevices, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
 import { isDeviceListRefused, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { canConfirm, ContactDevice } from '@/crypto/screens/ContactDevice'
+import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
+import { RefuseOthers } from '@/crypto/screens/RefuseOthers'
 import { useContactDevices } from '@/crypto/screens/useContactDevices'
-import { decisionWarning } from '@/crypto/trust/trustMap'
+import { decisionWarning, hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Notice } from '@/look/controls/Notice'
@@ -55,11 +57,21 @@ export function OmemoContactDevicesDialog({
     }
   }, [devices])
 
-  async function decide({ deviceId, fingerprint }: OwnDeviceRow, level: 'verified' | 'untrusted'): Promise<void> {
+  /** Those that were in use until now: with the first confirmed device only confirmed ones count. */
+  function silencedBy({ deviceId }: OwnDeviceRow): string {
+    const others = (hasConfirmedDevice(peerJid) ? [] : (devices ?? [])).filter(
+      (other) => other.deviceId !== deviceId && other.active && other.trust.allowEncrypt,
+    )
+    const ids = others.map((other) => other.deviceId).join(', ')
+    return ids && `\n\nДругие его устройства замолчат, пока вы не сверите и их: ${ids}.`
+  }
+
+  async function decide(device: OwnDeviceRow, level: 'verified' | 'untrusted'): Promise<void> {
+    const { deviceId, fingerprint } = device
     setBusy('trust')
     setRefusal('')
     try {
-      const question = `Вы сверили отпечаток устройства ${deviceId} с собеседником голосом или лично?\n\n${fingerprint}`
+      const question = `Вы сверили отпечаток устройства ${deviceId} с собеседником голосом или лично?\n\n${fingerprint}${silencedBy(device)}`
       if (level === 'verified' && !(await confirmAction(question, 'Доверять устройству'))) return
       if (shown.current !== devices) return // the answer was about another list
       setContactDeviceTrust(peerJid, deviceId, level, fingerprint)
@@ -70,6 +82,14 @@ export function OmemoContactDevicesDialog({
     } finally {
       setBusy(undefined)
     }
+  }
+
+  async function refuse(others: readonly OwnDeviceRow[]): Promise<void> {
+    refuseDevices(
+      peerJid,
+      others.map(({ deviceId }) => deviceId),
+    )
+    setRefusal(await decisionWarning())
   }
 
   function refresh(): void {
@@ -118,8 +138,16 @@ export function OmemoContactDevicesDialog({
         <p>
           {waitingForTrust &&
             'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
-          Сверьте каждый отпечаток с собеседником голосом или лично.
+          Сверьте каждый отпечаток с собеседником голосом или лично. Каждый находит свой в «Параметры → Шифрование».
         </p>
+      )}
+      {hasFingerprints && (
+        <div className="trust-actions">
+          <Button kind="plain" onClick={openEncryptionSettings}>
+            Мой отпечаток
+          </Button>
+          <RefuseOthers devices={devices} disabled={busy !== undefined} onRefuse={(others) => void refuse(others)} />
+        </div>
       )}
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
       {hasFingerprints ? (

@@ -5,12 +5,13 @@ import { bareJid, sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import type { OwnDeviceRow, OwnFingerprint } from '@/crypto/manager/deviceListing'
+import { type OwnDeviceRow, type OwnFingerprint, refuseDevices } from '@/crypto/manager/deviceListing'
 import { diagnoseAndFix } from '@/crypto/manager/diagnosis'
 import { forceAnnounce } from '@/crypto/manager/omemoManager'
 import { purgeOtherOwnDevices, removeOwnDeviceFromList } from '@/crypto/manager/ownDevices'
 import { HistoryMoves } from '@/crypto/screens/HistoryMoves'
 import { copyFingerprint, Fingerprint, OwnDevice } from '@/crypto/screens/OwnDevice'
+import { RefuseOthers } from '@/crypto/screens/RefuseOthers'
 import { useOwnDevices } from '@/crypto/screens/useOwnDevices'
 import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { decisionWarning } from '@/crypto/trust/trustMap'
@@ -78,7 +79,7 @@ export function OmemoTrustPane() {
   /** A device that is online, like a lost phone, puts itself back at once and would go on reading. */
   async function refuse(removed: readonly number[]): Promise<void> {
     if (removed.length === 0 || !sameBareJid(useSession.getState().jid, account)) return
-    for (const deviceId of removed) setDeviceTrust(account, deviceId, 'untrusted')
+    refuseDevices(account, removed)
     setRefusal(await decisionWarning())
   }
 
@@ -147,6 +148,11 @@ export function OmemoTrustPane() {
           Удалить публичные ключи…
         </Button>
       </div>
+      <RefuseOthers
+        devices={shown}
+        disabled={busy}
+        onRefuse={(chosen) => void refuse(chosen.map(({ deviceId }) => deviceId))}
+      />
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
       {shown.length > 0 ? (
         <ul>

@@ -75,7 +75,7 @@ function useHistoryReceive() {
 const howLong = () =>
   shellKeepsHistory()
     ? 'Они уже в списке и останутся после перезапуска.'
-    : 'Они в списке, пока открыта страница: браузер переписку не хранит. Чтобы она осталась, перенесите её файлом переезда.'
+    : 'Они в списке, пока открыта страница: браузер переписку не хранит. Чтобы она осталась, получите её в приложении Tremzor для Windows или Android.'
 
 export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
   const { code, image, status, failure, received, copy } = useHistoryReceive()

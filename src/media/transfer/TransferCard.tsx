@@ -21,7 +21,7 @@ function isUnheard(peer: string): boolean {
 /** What keeps the offer from the other side, as far as it can be known here. */
 function unseenBy(peer: string) {
   if (hasUnconfirmedDevice(peer))
-    return <p>Новое устройство собеседника увидит файл, когда вы сверите его отпечаток в окне «Устройства OMEMO».</p>
+    return <p>Не все устройства собеседника увидят файл, пока вы не сверите их отпечатки в окне «Устройства OMEMO».</p>
   return isUnheard(peer) && <p>Если это устройство у вас новое, собеседник увидит файл, когда сверит его отпечаток.</p>
 }
 
