@@ -4,7 +4,7 @@ import type { ControlKind } from '@/core/protocol/controlPayload'
 import type { RecoveryReplacement, RecoveryRequestContent } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
-import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 /*
  * What the session calls but doesn't know: `shell/wiring.ts` connects the features above. A question with one answer is a port; what several features take
@@ -134,8 +134,8 @@ export const signalMode = {
   isAvailable: port((): boolean => false),
   /** The channel that the user chose for the chat; null for the ordinary one. */
   chatCryptoMode: port((_account: string, _peer: string): SignalModeKind | null => null),
-  parseMessage: port((_message: Element, _options: ParseOptions): Promise<ParsedMessage | null> =>
-    Promise.resolve(null),
+  parseMessage: port((_message: Element, _options: ParseOptions): Promise<Reading> =>
+    Promise.resolve({ kind: 'consumed' }),
   ),
   sendText: port((_mode: SignalModeKind, _peer: string, _text: string, _existingId?: string) =>
     Promise.reject<'sent' | 'queued'>(new Error('Защищённая очередь недоступна')),

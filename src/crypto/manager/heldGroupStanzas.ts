@@ -7,7 +7,6 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
 import { isReady } from '@/crypto/manager/readiness'
-import { isAction } from '@/xmpp/actions/applyAction'
 import { applyArchivedAction } from '@/xmpp/archive/archivedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
@@ -67,9 +66,8 @@ export async function retryPendingMucDecrypt(): Promise<void> {
         live,
       })
       capture.check()
-      if (!parsed) continue
-      if (isAction(parsed)) applyArchivedAction({ peer: room, parsed }, { fromArchive: stamp !== undefined })
-      else {
+      if (parsed.kind === 'action') applyArchivedAction({ peer: room, parsed }, { fromArchive: stamp !== undefined })
+      else if (parsed.kind === 'text') {
         const message = placedOnce(parsed.msg, place, messagesWith(room))
         useSession.getState().addMessage(stamp === undefined ? message : { ...message, fromArchive: true })
       }

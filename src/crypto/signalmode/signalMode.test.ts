@@ -194,7 +194,8 @@ const incoming = ({
   )
 
 it('drops everything that has not exactly the expected form', async () => {
-  expect(await parseSignalChatMessage(incoming(), { meBare: ANNA })).not.toBeNull()
+  const consumed = { kind: 'consumed' }
+  expect(await parseSignalChatMessage(incoming(), { meBare: ANNA })).toMatchObject({ kind: 'text' })
   for (const wrong of [
     { sender: '2' },
     { device: '2' },
@@ -207,6 +208,6 @@ it('drops everything that has not exactly the expected form', async () => {
     { cipher: 'A'.repeat(64_001) },
     { cipher: encode('urn:tremzor:room-invite:1\n{}') },
   ])
-    expect(await parseSignalChatMessage(incoming(wrong), { meBare: ANNA }), JSON.stringify(wrong)).toBeNull()
-  expect(await parseSignalChatMessage(incoming(), { meBare: ANNA, forceMine: true })).toBeNull()
+    expect(await parseSignalChatMessage(incoming(wrong), { meBare: ANNA }), JSON.stringify(wrong)).toEqual(consumed)
+  expect(await parseSignalChatMessage(incoming(), { meBare: ANNA, forceMine: true })).toEqual(consumed)
 })

@@ -10,7 +10,7 @@ import { SIGNAL_PREVIEW_BODY, signalQueueFor } from '@/crypto/signalmode/signalQ
 import type { SignalFrame } from '@/crypto/signalmode/signalShell'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 const CIPHER = /^[A-Za-z0-9+/]+={0,2}$/
 const CIPHER_LIMIT = 64_000
@@ -46,11 +46,13 @@ function readFrame(message: Element, mode: SignalMode, from: string, to: string)
   return { id, from, to, sender: 1, devices: [{ jid: to, id: 1, type: Number(type), cipher }] }
 }
 
-/** Reads a text that the shell can open. Null drops the message without a trace in the chat. */
+const NOT_OURS: Reading = { kind: 'consumed' }
+
+/** Reads a text that the shell can open. Any other leaves no trace in the chat. */
 export async function parseSignalChatMessage(
   message: Element,
   { meBare, forceMine, archiveTs }: Pick<ParseOptions, 'meBare' | 'forceMine' | 'archiveTs'>,
-): Promise<ParsedMessage | null> {
+): Promise<Reading> {
   const id = message.attrs.id ?? ''
   const mode = signalModeKind(id)
   const account = bareJid(meBare)
@@ -58,20 +60,22 @@ export async function parseSignalChatMessage(
   const mine = from === account
   const client = getXmpp()
   const isCurrent = () => getXmpp() === client && sameBareJid(useSession.getState().jid, account)
-  if (!mode || (!mine && to !== account) || (forceMine !== undefined && forceMine !== mine) || !isCurrent()) return null
+  if (!mode || (!mine && to !== account) || (forceMine !== undefined && forceMine !== mine) || !isCurrent())
+    return NOT_OURS
   const queue = signalQueueFor(mode, account, mine ? to : from)
   const frame = queue && readFrame(message, mode, from, to)
-  if (!frame) return null
+  if (!frame) return NOT_OURS
 
   let body: string
   try {
     body = await queue.open(frame)
   } catch (error) {
     log.warn('msg', 'Signal text not opened', { id, error })
-    return null
+    return { kind: 'blocked' } // the two computers may be paired later
   }
-  if (!isCurrent() || !body || isHiddenProtocolBody(body)) return null
+  if (!isCurrent() || !body || isHiddenProtocolBody(body)) return NOT_OURS
   return {
+    kind: 'text',
     msg: {
       id,
       originId: id,

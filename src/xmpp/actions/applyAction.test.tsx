@@ -20,6 +20,7 @@ const said = (id: string, author: string, more: Partial<ChatMessage> = {}): Chat
   ...more,
 })
 const parsed = (msg: ChatMessage, change: object) => ({
+  kind: 'action' as const,
   msg,
   wantsReceipt: false,
   wantsMarkable: false,

@@ -75,8 +75,6 @@ export function applyAuthenticatedRetraction(peer: string, targetId: string, act
   return takeBack(peer, target)
 }
 
-export const isAction = (parsed: ParsedMessage): boolean => Boolean(parsed.correction ?? parsed.retraction)
-
 /** An edit or a retraction that came in, live or from an archive. */
 export function applyAction(
   peer: string,

@@ -7,20 +7,18 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { nextTask } from '@/core/nextTask'
 import { inOneChange } from '@/core/observableStore'
-import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { isAction } from '@/xmpp/actions/applyAction'
 import {
   applyArchivedAction,
   archivePeerOf,
   type ArchivedAction,
   asArchived,
-  atEntry,
+  readEntry,
   replacementQueue,
   storeReplacement,
   takePeersReceipt,
@@ -50,8 +48,8 @@ import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
-import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
-import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
+import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
+import type { Reading } from '@/xmpp/receiving/parsedMessage'
 
 const CATCHUP_DAYS = 14
 const CATCHUP_PAGE_SIZE = 60
@@ -83,23 +81,6 @@ function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
   if (progress.stopped) return
   if (archiveId) progress.newestId = archiveId
   progress.newestTs = Math.max(progress.newestTs, ts ?? 0)
-}
-
-const encryptedPayload = (message: Element) =>
-  message.getChildren('encrypted').find((encrypted) => encrypted.getChild('payload'))
-
-/**
- * A text that was never encrypted for this device won't open, however often it is read. Nor does one that this very
- * device sent, when the program died before it had saved how to read it again.
- */
-export function hasKeyForThisDevice(message: Element): boolean {
-  const deviceId = encryption.getDeviceId()
-  const header = encryptedPayload(message)?.getChild('header')
-  const keys = header?.getChildren('key') ?? []
-  return (
-    deviceId === null ||
-    (header?.attrs.sid !== String(deviceId) && keys.some((key) => key.attrs.rid === String(deviceId)))
-  )
 }
 
 /** The user's own marker that he read a chat on another device: the chat and the id. */
@@ -138,63 +119,45 @@ interface Run {
 /** An item that was opened and waits to be stored with its page. */
 interface ReadItem {
   item: ArchiveItem
-  parsed: ParsedMessage | null
-  /** It holds nothing now, but may when it is read again. */
-  lost: boolean
+  reading: Reading
 }
 
 async function readItem(
-  run: Run,
+  { account, owner, preserveSessions }: Run,
   item: ArchiveItem,
   defer: ReturnType<typeof replacementQueue>['defer'],
 ): Promise<ReadItem> {
-  const { account, owner } = run
-  const { msg, ts, archiveId } = item
   // Rooms have archives of their own.
-  if (msg.attrs.type === 'groupchat') return { item, parsed: null, lost: false }
-  let consumed = false
-  let blocked = false
-  let ownCopy: ChatMessage | undefined
-  const parsed = await parseChatMessageEl(msg, {
+  if (item.msg.attrs.type === 'groupchat') return { item, reading: { kind: 'consumed' } }
+  const reading = await readEntry(item, account, {
     meBare: account,
-    archiveTs: ts,
-    ...(archiveId && { archiveId: { by: account, id: archiveId } }),
     historyReplay: false,
-    preserveSessionOnFailure: run.preserveSessions,
-    onControlConsumed: () => (consumed = true),
-    onKnownOwnCopy: (copy) => (ownCopy = copy),
-    onSignalBlocked: () => (blocked = true),
+    preserveSessionOnFailure: preserveSessions,
     deferRecoveryReplacement: defer,
   })
   owner.check()
-  if (ownCopy) {
-    const known = atEntry(ownCopy, { by: account, id: archiveId }, ts)
-    return { item, parsed: { msg: known, wantsReceipt: false, wantsMarkable: false, fullFrom: account }, lost: false }
-  }
-  const closed = !parsed && !isSignalChatMessage(msg) && !consumed && encryptedPayload(msg) && hasKeyForThisDevice(msg)
-  return { item, parsed, lost: blocked || Boolean(closed) }
+  return { item, reading }
 }
 
+type Shown = Extract<Reading, { kind: 'text' | 'known' }>
+const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
+
 /** Takes one message over; an edit or a retraction waits for the end of its page. */
-function takeItem(run: Run, { item, parsed, lost }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
+function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
   const { account, progress, known, result } = run
   const { msg, archiveId } = item
-  if (!parsed) {
-    if (lost) progress.stopped = true
-    else advance(progress, item)
-    return undefined
-  }
   const peer = archivePeerOf(msg, account)
-  if (isAction(parsed)) {
-    advance(progress, item)
-    return { peer, parsed }
+  if (!isShown(reading)) {
+    if (reading.kind === 'blocked') progress.stopped = true
+    else advance(progress, item)
+    return reading.kind === 'action' ? { peer, parsed: reading } : undefined
   }
   if (!peer) return undefined
-  const receipt = parsed.msg.mine && !parsed.msg.omemoError ? 'delivered' : undefined
-  const message = asArchived(parsed.msg, archiveId, receipt)
+  const { mine, omemoError } = reading.msg
+  const message = asArchived(reading.msg, archiveId, mine && !omemoError ? 'delivered' : undefined)
   const session = useSession.getState()
   const isNew = session.addMessage(message)
-  if (message.omemoError && hasKeyForThisDevice(msg) && !hasReadableCopy(peer, message)) progress.stopped = true
+  if (omemoError && hasKeyForThisDevice(msg) && !hasReadableCopy(peer, message)) progress.stopped = true
   else advance(progress, item)
   if (!isNew) return undefined
   result.added += 1
@@ -209,13 +172,13 @@ function takeItem(run: Run, { item, parsed, lost }: ReadItem, news: ReadonlySet<
 /** The page's messages at their places in the chats as these are now: another reading may have ended meanwhile. */
 function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadItem[] {
   places.noteRead(page.map(({ item }) => item.archiveId))
-  const byChat = new Map<string, { read: ReadItem; message: ChatMessage }[]>()
+  const byChat = new Map<string, { read: ReadItem; reading: Shown; message: ChatMessage }[]>()
   for (const read of page) {
-    const { item, parsed } = read
-    if (!parsed || isAction(parsed)) continue
+    const { item, reading } = read
+    if (!isShown(reading)) continue
     const chat = archivePeerOf(item.msg, account)
-    const message = asArchived(parsed.msg, item.archiveId, parsed.msg.receipt)
-    byChat.set(chat, [...(byChat.get(chat) ?? []), { read, message }])
+    const message = asArchived(reading.msg, item.archiveId, reading.msg.receipt)
+    byChat.set(chat, [...(byChat.get(chat) ?? []), { read, reading, message }])
   }
   const placed = new Map<ReadItem, ReadItem>()
   for (const [chat, found] of byChat) {
@@ -223,8 +186,8 @@ function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadIt
       chat,
       found.map(({ message }) => message),
     )
-    for (const [n, { read }] of found.entries())
-      placed.set(read, { ...read, parsed: { ...read.parsed!, msg: messages[n]! } })
+    for (const [n, { read, reading }] of found.entries())
+      placed.set(read, { ...read, reading: { ...reading, msg: messages[n]! } })
   }
   return page.map((read) => placed.get(read) ?? read)
 }
@@ -241,7 +204,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const page: ReadItem[] = []
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
-  const incoming = page.filter(({ parsed }) => parsed && !parsed.msg.mine).map(({ item }) => item.archiveId)
+  const incoming = page.filter(({ reading }) => 'msg' in reading && !reading.msg.mine).map(({ item }) => item.archiveId)
   const news = noteHeard(account, incoming)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
@@ -258,9 +221,9 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
     for (const action of actions) applyArchivedAction(action)
   })
   for (const replacement of queue) {
-    const parsed = await replacement()
+    const reading = await replacement()
     owner.check()
-    if (parsed && storeReplacement(parsed).isNew) result.added += 1
+    if (reading.kind === 'text' && storeReplacement(reading).isNew) result.added += 1
   }
   inOneChange(() => {
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)

@@ -8,7 +8,9 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyAction } from '@/xmpp/actions/applyAction'
 import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
-import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
+import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
+import type { ParsedMessage, ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
+import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 
 /** An edit or a retraction read from an archive, applied once its page is stored. */
 export interface ArchivedAction {
@@ -58,7 +60,18 @@ export const atEntry = (known: ChatMessage, entry: StanzaId, ts = known.ts): Cha
   fromArchive: true,
 })
 
-export type Replacement = () => Promise<ParsedMessage | null>
+export type Replacement = () => Promise<Reading>
+
+/** Reads an entry. `archive`: whose it is, the account or a room. */
+export async function readEntry(
+  { msg, ts, archiveId }: ArchiveItem,
+  archive: string,
+  options: Omit<ParseOptions, 'archiveTs' | 'archiveId'>,
+): Promise<Reading> {
+  const entry = { by: archive, id: archiveId }
+  const reading = await parseChatMessageEl(msg, { ...options, archiveTs: ts, ...(archiveId && { archiveId: entry }) })
+  return reading.kind === 'known' ? { ...reading, msg: atEntry(reading.msg, entry, ts) } : reading
+}
 
 /** Stores a recovered text at the time of the one that didn't open; answers the message and whether it is new. */
 export function storeReplacement({ msg }: ParsedMessage): { message: ChatMessage; isNew: boolean } {

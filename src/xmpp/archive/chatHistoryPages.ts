@@ -14,7 +14,7 @@ import { placePage } from '@/core/session/messagePlaces'
 import { asItself, assignedId, isSameMessage } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { applyModeration, isAction, moderatedMessageId } from '@/xmpp/actions/applyAction'
+import { applyModeration, moderatedMessageId } from '@/xmpp/actions/applyAction'
 import { repeatChanges } from '@/xmpp/actions/recentChanges'
 import {
   applyArchivedAction,
@@ -22,6 +22,7 @@ import {
   type ArchivedAction,
   asArchived,
   atEntry,
+  readEntry,
   replacementQueue,
   storeReplacement,
   takePeersReceipt,
@@ -34,7 +35,6 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { ownMessageReceiptState } from '@/xmpp/markers/receiptsAndMarkers'
 import { encryption, signalMode } from '@/xmpp/ports'
-import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 
 const PAGE_SIZE = 40
 
@@ -126,7 +126,8 @@ async function parsePage(
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   const closed = new Set<ChatMessage>()
   if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
-  for (const { msg, ts, archiveId } of items) {
+  for (const item of items) {
+    const { msg, ts, archiveId } = item
     owner.check()
     if (access === 'signal-only' && !isSignalChatMessage(msg)) continue
     if (archivePeerOf(msg, account) !== chat || (!group && msg.attrs.type === 'groupchat')) {
@@ -138,39 +139,31 @@ async function parsePage(
       page.moderated.push(moderated)
       continue
     }
-    let ownCopy: ChatMessage | undefined
-    let closedText: ChatMessage | undefined
-    const parsed = await parseChatMessageEl(msg, {
+    const reading = await readEntry(item, archive, {
       meBare: account,
-      archiveTs: ts,
-      ...(archiveId && { archiveId: { by: archive, id: archiveId } }),
       ...(group && { mucNick }),
       historyReplay: true,
       deferRecoveryReplacement: defer,
-      onKnownOwnCopy: (copy) => (ownCopy = copy),
-      onClosed: (text) => (closedText = text),
     })
     owner.check()
-    if (!parsed) {
-      // A text that is here and doesn't open again still has its place among the others.
-      const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
-      const known = ownCopy ?? findByAnyId(messagesWith(chat), archiveId).find(isHere)
-      if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
-      else if (closedText) {
-        closed.add(closedText)
-        page.messages.push(closedText)
-      }
-      if (!group) page.others.push(msg)
+    if (reading.kind === 'action') {
+      page.actions.push({ peer: chat, parsed: reading })
       continue
     }
-    if (isAction(parsed)) {
-      page.actions.push({ peer: chat, parsed })
+    if (reading.kind === 'text') {
+      const { msg: message } = reading
+      const receipt =
+        message.omemoError || group ? undefined : ownMessageReceiptState(message.mine, message.ts, peerReadUpToTs)
+      page.messages.push(asArchived(message, archiveId, receipt))
       continue
     }
-    const { msg: message } = parsed
-    const receipt =
-      message.omemoError || group ? undefined : ownMessageReceiptState(message.mine, message.ts, peerReadUpToTs)
-    page.messages.push(asArchived(message, archiveId, receipt))
+    // A text that is here and doesn't open again still has its place among the others.
+    const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
+    const known = reading.kind === 'known' ? undefined : findByAnyId(messagesWith(chat), archiveId).find(isHere)
+    if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
+    else if ('msg' in reading) page.messages.push(reading.msg)
+    if (!known && reading.kind === 'closed') closed.add(reading.msg)
+    if (!group) page.others.push(msg)
   }
   page.messages = page.messages.flatMap((message) => {
     if (!closed.has(message)) return [message]
@@ -214,10 +207,10 @@ async function storePage(
     for (const message of page.others) takePeersReceipt(message, account)
   })
   for (const replacement of page.replacements) {
-    const parsed = await replacement()
+    const reading = await replacement()
     owner.check()
-    if (!parsed) continue
-    const { message, isNew } = storeReplacement(parsed)
+    if (reading.kind !== 'text') continue
+    const { message, isNew } = storeReplacement(reading)
     if (isNew) added.push(message)
     messages = replaceInPage(messages, message)
   }

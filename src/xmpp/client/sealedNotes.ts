@@ -1,10 +1,10 @@
 import { NS } from '@/core/namespaces'
 import { wait } from '@/core/wait'
-import { hasKeyForThisDevice } from '@/xmpp/archive/archiveCatchUp'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { type Publication, publishNode } from '@/xmpp/client/publishNode'
 import { encryption } from '@/xmpp/ports'
+import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 
 /*
  * What the user's devices tell each other through his account. The server keeps it, and whoever has the password can

@@ -21,7 +21,7 @@ test.each([
   const sealed = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid: '7' }))
   const options = { meBare: anna }
   const envelope = readEnvelope(xml('message', { type: 'chat', from, to, id: 'a' }, sealed), options)!
-  const opened = await readDecryptedText(`${NS.ROOM_INVITE}\n{}`, envelope, options, async () => null)
+  const opened = await readDecryptedText(`${NS.ROOM_INVITE}\n{}`, envelope, options, async () => ({ kind: 'consumed' }))
   expect(opened).toEqual({
     text: 'Тре! Жду тебя в каюте «Соната»',
     ...(isTrusted && from === boris && { cabinInvite: { room, issuedAt: 1 } }),

@@ -11,7 +11,7 @@ import { encryption, recovery, roomInvites } from '@/xmpp/ports'
 import { authorOf, type Envelope } from '@/xmpp/receiving/envelope'
 import { type MediaDescriptor, parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { originId } from '@/xmpp/receiving/messageElement'
-import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 export interface OpenedText {
   text: string
@@ -65,7 +65,7 @@ async function openReplacement(
   content: RecoveryReplacement,
   { me, sender }: Envelope,
   options: ParseOptions,
-  parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
+  parseAgain: (options: ParseOptions) => Promise<Reading>,
 ): Promise<Opened> {
   if (options.deferRecoveryReplacement) {
     const isCurrent = captureOpening()
@@ -75,8 +75,7 @@ async function openReplacement(
     const later = () => parseAgain({ ...options, deferRecoveryReplacement: undefined })
     return options.deferRecoveryReplacement(later) ? 'consume' : 'drop'
   }
-  options.onControlConsumed?.()
-  if (!(await recovery.accept(sender, content))) return 'drop'
+  if (!(await recovery.accept(sender, content))) return 'consume'
   const { body, media } = content
   return { text: body, replacement: content, ...(media && { descriptor: { body, ...media } }) }
 }
@@ -85,7 +84,7 @@ async function openRecovery(
   text: string,
   envelope: Envelope,
   options: ParseOptions,
-  parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
+  parseAgain: (options: ParseOptions) => Promise<Reading>,
 ): Promise<Opened> {
   const content = readRecoveryContent(text)
   if (!content) return 'drop'
@@ -102,7 +101,7 @@ export async function readDecryptedText(
   text: string,
   envelope: Envelope,
   options: ParseOptions,
-  parseAgain: (options: ParseOptions) => Promise<ParsedMessage | null>,
+  parseAgain: (options: ParseOptions) => Promise<Reading>,
 ): Promise<Opened> {
   const { message } = envelope
   if (text.startsWith(ROOM_INVITE_PREFIX)) return openInvite(text, envelope, options)

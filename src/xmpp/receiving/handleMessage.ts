@@ -14,7 +14,7 @@ import { noteOpening, placeAtEnd, placedOnce, placeOfArrival } from '@/core/sess
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
-import { applyAction, applyModeration, isAction, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
+import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay, placeOfReplay } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -229,13 +229,14 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     log.info('msg', 'receive cancelled after account change')
     return
   }
-  if (!parsed) {
+  if (parsed.kind !== 'text' && parsed.kind !== 'action') {
     const children = childElements(message).map(({ name }) => name)
-    if (!hadChatState) log.debug('msg', 'parse returned null', { from: sender, id: message.attrs.id, children })
+    if (!hadChatState)
+      log.debug('msg', `nothing to show: ${parsed.kind}`, { from: sender, id: message.attrs.id, children })
     return
   }
   const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
-  if (isAction(parsed)) return applyAction(peer, parsed, { fromArchive: replayedAt !== undefined })
+  if (parsed.kind === 'action') return applyAction(peer, parsed, { fromArchive: replayedAt !== undefined })
   if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.omemoTrustHelp)
     setTimeout(() => void isKnownOnceLoaded(peer).then((known) => known && recovery.request(peer, parsed.msg.id)))
 

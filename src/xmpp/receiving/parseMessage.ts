@@ -14,12 +14,13 @@ import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { DEVICE_APPROVAL, encryption, link, recovery, signalMode } from '@/xmpp/ports'
+import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
 import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
 import { authorOf, type Envelope, findReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
 import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
-import type { ParsedMessage, ParseOptions } from '@/xmpp/receiving/parsedMessage'
+import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { hasReactions } from '@/xmpp/sending/reactions'
@@ -37,7 +38,10 @@ interface NotOpened {
   needsApproval?: boolean
 }
 
-type Content = (OpenedText & { encrypted: boolean }) | NotOpened | 'drop' | 'consume'
+/** A text of the past that needs no bubble of its own. */
+type Past = Extract<Reading, { kind: 'known' | 'closed' }>
+
+type Content = (OpenedText & { encrypted: boolean }) | NotOpened | Past | 'drop' | 'consume'
 
 const hasChild = (message: Element, name: string, xmlns: string) => Boolean(message.getChild(name, xmlns))
 
@@ -77,11 +81,10 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   // A key counts as spent only where repeats are expected.
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return 'drop'
-  if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent })) {
-    if (copy) options.onKnownOwnCopy?.(copy)
-    else options.onClosed?.(toMessage(envelope, options, { text: '', failure }))
-    return 'drop'
-  }
+  if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent }))
+    return copy
+      ? { kind: 'known', msg: copy }
+      : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure }) }
   const { mine, sender } = envelope
   const hint = failure === 'failed' ? (encryption.getDecryptFailHint(sender) ?? '') : ''
   if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, hint })
@@ -141,7 +144,7 @@ async function readContent(envelope: Envelope, options: ParseOptions, diagnostic
   const content: Content = envelope.omemo
     ? await decrypt(envelope, options, diagnosticId)
     : { text: elText(envelope.message.getChild('body')), encrypted: false }
-  if (typeof content === 'string' || 'failure' in content || !omemoFallbackBody(content.text)) return content
+  if (typeof content === 'string' || !('encrypted' in content) || !omemoFallbackBody(content.text)) return content
   return notOpened(envelope, options, envelope.omemo ? 'failed' : 'fallback')
 }
 
@@ -180,7 +183,7 @@ function quote({ message }: Envelope, replacement: OpenedText['replacement']): P
   return { replyToId: reply.attrs.id, ...(reply.attrs.to && { replyToFrom: bareJid(reply.attrs.to) }) }
 }
 
-function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<Content, string>): ChatMessage {
+function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<Content, string | Past>): ChatMessage {
   const { message, group, mine } = envelope
   const failed = 'failure' in content
   const opened = failed ? undefined : content
@@ -224,36 +227,41 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
 
 const isChatType = (type = 'normal') => type === 'chat' || type === 'normal' || type === 'groupchat'
 
-/** Reads one message, live or archived. Null for everything that isn't something a person said. */
-export async function parseChatMessageEl(message: Element, options: ParseOptions): Promise<ParsedMessage | null> {
+const CONSUMED: Reading = { kind: 'consumed' }
+
+/** What said nothing this time: only what is sealed for this device may say something later. */
+const saidNothing = (message: Element): Reading =>
+  encryptedPayload(message) && hasKeyForThisDevice(message) ? { kind: 'blocked' } : CONSUMED
+
+/** Reads one message, live or archived. */
+export async function parseChatMessageEl(message: Element, options: ParseOptions): Promise<Reading> {
   if (isSignalChatMessage(message)) return signalMode.parseMessage(message, options)
-  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS.HISTORY_TRANSFER)) return null
-  if (isControlTraffic(message)) {
-    options.onControlConsumed?.()
-    return null
-  }
+  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS.HISTORY_TRANSFER)) return saidNothing(message)
+  if (isControlTraffic(message)) return CONSUMED
   const envelope = readEnvelope(message, options)
   const bodyText = elText(message.getChild('body'))
-  if (!envelope || (!bodyText && !envelope.omemo)) return null
+  if (!envelope || (!bodyText && !envelope.omemo)) return saidNothing(message)
 
   let diagnosticId: string | undefined
   if (envelope.omemo || omemoFallbackBody(bodyText)) {
     const { me, group, mine, sender, recipient, nick, id } = envelope
     const isCurrent = captureOpening()
     diagnosticId = await omemoDiagnosticId(me, mine && !group ? recipient : sender, mine, nick, id)
-    if (!isCurrent()) return null
+    if (!isCurrent()) return saidNothing(message)
   }
 
   const content = await readContent(envelope, options, diagnosticId)
+  if (typeof content === 'object' && 'kind' in content) return content
   const refused = typeof content === 'string' ? content : 'failure' in content ? undefined : refuse(content, envelope)
-  if (refused === 'consume') options.onControlConsumed?.()
-  if (refused || typeof content === 'string') return null
+  if (refused === 'consume') return CONSUMED
+  if (refused || typeof content === 'string') return saidNothing(message)
   if ('failure' in content) {
     repairAfterDecryptFailure(envelope, options)
     if (diagnosticId) traceDecryptFailure(diagnosticId, content.failure)
   }
   const action = 'failure' in content ? undefined : content.action
   return {
+    kind: action ? 'action' : 'text',
     msg: toMessage(envelope, options, content),
     ...(action?.kind === 'edit' && { correction: { replaceId: action.targetId } }),
     ...(action?.kind === 'retract' && { retraction: { targetId: action.targetId } }),

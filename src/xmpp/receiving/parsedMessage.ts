@@ -20,17 +20,12 @@ export interface ParseOptions {
   /** A failure must not reset sessions. */
   preserveSessionOnFailure?: boolean
   /** Archive reads parse a recovery replacement again once their page is stored; true when taken. */
-  deferRecoveryReplacement?(parseAgain: () => Promise<ParsedMessage | null>): boolean
-  /** The message was for the program and did its work. */
-  onControlConsumed?(): void
-  /** An own text that didn't open is already there, readable. */
-  onKnownOwnCopy?(copy: ChatMessage): void
-  /** Somebody's text of the past doesn't open on this device, and gets no bubble. */
-  onClosed?(closed: ChatMessage): void
-  onSignalBlocked?(): void
+  deferRecoveryReplacement?(parseAgain: () => Promise<Reading>): boolean
 }
 
+/** Something a person said, also where it stays locked, or an authenticated change of it. */
 export interface ParsedMessage {
+  kind: 'text' | 'action'
   msg: ChatMessage
   /** An authenticated edit. */
   correction?: { replaceId: string }
@@ -41,3 +36,15 @@ export interface ParsedMessage {
   wantsMarkable: boolean
   fullFrom: string
 }
+
+/** What a message turned out to be. */
+export type Reading =
+  | ParsedMessage
+  /** For the program, which has taken it, or for nobody. */
+  | { kind: 'consumed' }
+  /** An own text that doesn't open again: this readable copy is there already. */
+  | { kind: 'known'; msg: ChatMessage }
+  /** Somebody's text of the past that doesn't open on this device, and gets no bubble. */
+  | { kind: 'closed'; msg: ChatMessage }
+  /** It didn't open now, but may when it is read again. */
+  | { kind: 'blocked' }
