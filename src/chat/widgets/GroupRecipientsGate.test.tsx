@@ -5,6 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { button, mount, send } from '@/look/testMount'
+import { awaitsReview } from '@/xmpp/rooms/roomReview'
 
 const anna = 'anna@kavinta.test'
 const room = 'dacha@groups.kavinta.test'
@@ -61,7 +62,9 @@ test('one person can be let in alone, and later newcomers only show in the line'
   send(boris.querySelector('button')!, new MouseEvent('click', { bubbles: true }))
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test'])
   expect(dialog()).toContain('Боряboris@kavinta.testРазрешено')
+  expect([awaitsReview(room), awaitsReview(room, Date.now() + 60_000)]).toEqual([true, false]) // what waited, and what is new
   press('Позже')
+  expect(awaitsReview(room)).toBe(false)
   members('boris', 'gleb', 'clara')
   expect(dialog()).toBeUndefined()
   expect(document.body.textContent).toContain('Вас пока не читают: clara@kavinta.test, gleb@kavinta.test')

@@ -12,6 +12,7 @@ import {
   useHaste,
   useLeftOut,
   usePendingRecipients,
+  useReviewPause,
   withAllowed,
 } from '@/crypto/screens/recipientsReview'
 import { addRoomRecipient, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
@@ -28,6 +29,7 @@ export function RoomEncryptionReview({ room }: { room: string }) {
   const guests = useCabinGuests(account, room)
   const isHasty = useHaste()
   if (!pending && review) setReview(undefined)
+  useReviewPause(room, review !== undefined)
   if (!account || !pending) return null
 
   const inCabin = isCabinRoom(room)

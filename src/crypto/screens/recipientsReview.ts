@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { onAnnounced } from '@/core/appBus'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
@@ -12,6 +12,7 @@ import {
   saveRoomRecipients,
   unconfirmedRoomRecipients,
 } from '@/crypto/trust/roomRecipients'
+import { beginReview } from '@/xmpp/rooms/roomReview'
 
 /** The members of a room as they were shown to the user. */
 export interface RecipientsReview {
@@ -111,6 +112,10 @@ export function useCabinGuests(account: string, room: string): string {
 }
 export const HEARD_WHEN_ALLOWED = 'Вы услышите друг друга, когда разрешите связь.'
 
+/** As long as the list is shown, what waits for its people doesn't leave with the first who is allowed. */
+export const useReviewPause = (room: string, shown: boolean): void =>
+  useLayoutEffect(() => (shown ? beginReview(room) : undefined), [room, shown])
+
 export type ReviewFailure = 'changed' | 'not saved'
 
 /**
@@ -133,6 +138,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
     setError('')
   }
   if (!pending && review) hide()
+  useReviewPause(room, review !== undefined)
 
   function failToSave(): ReviewFailure {
     setError('Не удалось сохранить разрешение. Попробуйте ещё раз.')

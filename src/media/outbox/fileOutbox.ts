@@ -12,6 +12,7 @@ import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 
@@ -86,7 +87,7 @@ export const isFileUnderway = (id: string): boolean => underway.has(id)
 export const waitingFileCount = (): number => entries.filter(({ owner }) => owner === currentOwner()).length
 
 /** A room takes nothing from who isn't in it. */
-const mayEnter = ({ to }: FileOutboxEntry) => !isRoomJid(to) || isMucSendReady(to)
+const mayEnter = ({ to }: FileOutboxEntry) => !isRoomJid(to) || (isMucSendReady(to) && !awaitsReview(to))
 
 /** It arrived although its sending failed, or the program ended before that was noted. */
 export function hasFileLeft({ messageId, to }: WaitingFile): boolean {

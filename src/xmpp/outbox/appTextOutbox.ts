@@ -12,6 +12,7 @@ import { type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { isRoomJid } from '@/xmpp/rooms/roomJid'
+import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -103,7 +104,7 @@ function create(): TextOutbox {
       log.error('msg', 'SEND_FAIL', { id: item.id, attempts: item.attempts, error })
     },
     subscribe: (listener) => useSession.subscribe(listener),
-    defer: (item) => areKeysOpening() || (isRoomJid(item.to) && !isMucSendReady(item.to)),
+    defer: ({ to, ts }) => areKeysOpening() || (isRoomJid(to) && (!isMucSendReady(to) || awaitsReview(to, ts))),
   })
   onTrustNews((peers) => {
     // A group's texts may wait for any of its people.

@@ -3,9 +3,15 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { KeysNotSaved, MemberUnconfirmed, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import {
+  ConnectionChanged,
+  KeysNotSaved,
+  MemberUnconfirmed,
+  NoReadersYet,
+  TextOmemoUnavailable,
+} from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
-import { encryption, type EncryptFailReason } from '@/xmpp/ports'
+import { encryption, type EncryptFailReason, roomRecipients } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
 import { plug } from '@/xmpp/testing/plug'
@@ -58,6 +64,22 @@ test('a group’s text knows whose device it waits for', async () => {
   setXmpp({} as XmppClient)
   useSession.getState().setOnline(`${anna}/1`)
   await expect(transmitEncryptedText(item)).rejects.toThrow(new MemberUnconfirmed('Новое устройство', boris))
+})
+
+test('a group’s text is sealed anew for whoever was allowed meanwhile', async () => {
+  const room = 'club@groups.kavinta.test'
+  const allowed = [boris]
+  plug(encryption.canEncrypt, () => true)
+  plug(roomRecipients.load, () => [...allowed])
+  plug(encryption.encryptMessage, () => {
+    allowed.push('gleb@kavinta.test')
+    return Promise.resolve(sealAnswer(xml('encrypted')))
+  })
+  setXmpp({} as XmppClient)
+  useSession.getState().setOnline(`${anna}/1`)
+  const asks = vi.fn((mayStillGo: () => boolean) => Promise.resolve(mayStillGo()))
+  await expect(transmitEncryptedText({ ...item, to: room }, asks)).rejects.toThrow(ConnectionChanged)
+  expect(asks).toHaveBeenCalledOnce()
 })
 
 test.each<[EncryptFailReason, diskFull: boolean, typeof KeysNotSaved | typeof TextOmemoUnavailable]>([

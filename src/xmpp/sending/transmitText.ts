@@ -135,6 +135,9 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   log.marker('SEND_OMEMO_TRY', { id, peer, group })
 
   const queued = markWireAttempted !== undefined
+  const readers = group ? allowedPeople(account, peer) : []
+  /** Whoever was allowed since the text was sealed has no key to it. */
+  const isSealedForAll = () => !group || allowedPeople(account, peer).every((jid) => readers.includes(jid))
   let keepOwnKey = (): Promise<void> => Promise.resolve()
   const { elements: sealed, mayStillGo } = await seal(item, account, {
     ...encryptOptions(item, account, group, queued),
@@ -153,7 +156,8 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   progress.updateStage(peer, 'transmitting', 'Связь со тремзором (XMPP)...', 'Передача станзы на сервер')
   progress.addLog(peer, 'Отправка зашифрованной станзы через шлюз XMPP')
   const lost = () => getXmpp() !== client
-  if (lost() || (await markWireAttempted?.(mayStillGo)) === false || lost()) throw new ConnectionChanged()
+  if (lost() || (await markWireAttempted?.(() => mayStillGo() && isSealedForAll())) === false || lost())
+    throw new ConnectionChanged()
   dateByLeaving(id, peer)
   const arrived = sendConfirmed(client, stanza)
   const kept = keepOwnKey().catch((error: unknown) => log.warn('msg', 'own key not kept', { id, error }))
