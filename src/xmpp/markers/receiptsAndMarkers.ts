@@ -145,8 +145,10 @@ export function handleReceiptOrMarker(message: Element, context: MarkerContext):
     .id
   if (!received || hasBody) return false
   const sender = bareJid(message.attrs.from ?? context.meBare)
-  if (!context.carbonSent && sender !== context.meBare)
+  if (!context.carbonSent && sender !== context.meBare) {
     useSession.getState().updateReceipt(received, 'delivered', sender)
+    activeTextOutbox()?.noteArrived(received, sender)
+  }
   log.debug('msg', 'receipt delivered')
   return true
 }

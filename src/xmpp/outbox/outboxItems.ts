@@ -36,6 +36,8 @@ export interface OutboxItem {
   waits?: number
   /** The text was about to be written to the connection at least once; absent after a retry by hand. */
   wireAttempted?: boolean
+  /** The same without encryption: it may still go out so once more. */
+  wentPlain?: boolean
   error?: string
 }
 

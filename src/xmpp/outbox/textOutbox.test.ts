@@ -391,7 +391,16 @@ test('only a text that never reached the connection may go out in the clear, onc
   await expect(outbox.sendWithoutOmemoOnce('m2', () => Promise.resolve())).rejects.toThrow('больше не ждёт')
   await expect(outbox.sendWithoutOmemoOnce('m1', () => Promise.reject(new Error('down')))).rejects.toThrow('down')
   expect(useTextOutbox.getState()).toMatchObject({ phase: { m1: 'failed' }, plaintextCandidates: { m1: true } })
-  await outbox.sendWithoutOmemoOnce('m1', () => Promise.resolve())
+  const unconfirmed = outbox.sendWithoutOmemoOnce('m1', (_item, noteLeaving) => {
+    noteLeaving()
+    return Promise.reject(new Error('down'))
+  })
+  await expect(unconfirmed).rejects.toThrow('down')
+  expect(outbox.rewrite('m1', 'другое')).toBe(false) // the other one may have it
+  expect(useTextOutbox.getState().plaintextCandidates).toEqual({ m1: true })
+  outbox.noteArrived('m1', 'eve@a.test')
+  expect(outbox.has('m1')).toBe(true)
+  outbox.noteArrived('m1', 'bob@a.test')
   expect(outbox.has('m1')).toBe(false)
 })
 

@@ -1,4 +1,4 @@
-import { bareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
 import { type Gone, keepTexts, type KeptTexts } from '@/xmpp/outbox/keptTexts'
@@ -89,7 +89,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   const items = () => texts?.items() ?? []
   const mayHaveLeft = (item: OutboxItem) =>
-    trials.has(item.id) || item.wireAttempted !== false || texts?.isDoubtful(item)
+    trials.has(item.id) || item.wireAttempted !== false || item.wentPlain || texts?.isDoubtful(item)
 
   const turns = textTurns({
     account: () => texts?.account ?? '',
@@ -280,8 +280,14 @@ export function createTextOutbox(hooks: OutboxHooks) {
       tellGone(gone)
       turns.wakeForNext()
     },
-    /** Hands one text that encryption held back to a sender that writes it in the clear. */
-    async sendWithoutOmemoOnce(id: string, sender: (item: OutboxItem) => Promise<void>): Promise<void> {
+    /**
+     * Hands one text that encryption held back to a sender that writes it in the clear, and calls `noteLeaving` right
+     * before.
+     */
+    async sendWithoutOmemoOnce(
+      id: string,
+      sender: (item: OutboxItem, noteLeaving: () => void) => Promise<void>,
+    ): Promise<void> {
       const mine = current()
       while (mine?.reading()) await mine.reading()
       await turns.over(mine?.find(id)?.to ?? '') // a text that waits for its reader is tried again and again
@@ -294,7 +300,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       mine.put(handedOver)
       publish()
       try {
-        await sender(handedOver)
+        await sender(handedOver, () => mine.put({ ...handedOver, wentPlain: true }))
         const owner = texts?.account === mine.account ? texts : mine
         owner.noteLeft(id)
       } finally {
@@ -302,6 +308,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
         publish()
         turns.wakeForNext()
       }
+    },
+    /** A reader's receipt came. What went to him without encryption and looks as if it had failed is done with. */
+    noteArrived(id: string, reader: string): void {
+      const item = texts?.find(id)
+      if (!item?.wentPlain || trials.has(id) || !sameBareJid(item.to, reader)) return
+      texts?.noteLeft(id)
+      publish()
     },
     /** Replaces the words of a text that surely never went out; false for any other. */
     rewrite(id: string, body: string): boolean {

@@ -108,8 +108,9 @@ export async function sendTextWithoutOmemo(message: ChatMessage): Promise<void> 
   const client = requireSecureClient(message.from)
   const { sameConnection } = captureSession()
   const { patchOwnMessage, updateReceipt } = useSession.getState()
-  await getTextOutbox().sendWithoutOmemoOnce(message.id, async (item) => {
+  await getTextOutbox().sendWithoutOmemoOnce(message.id, async (item, noteLeaving) => {
     checkUnchanged(message, item, sameConnection)
+    noteLeaving()
     try {
       await sendPlainStanza(client, item.to, item.id, item.body, true)
     } catch (error) {
