@@ -231,13 +231,18 @@ export interface StickerType {
   kind: 'tgs' | 'webm' | 'gif' | 'webp' | 'jpeg' | 'png' | 'unknown'
 }
 
+/** Told how much has left, in percent; null at the end. */
+export type UploadProgress = (percent: number | null) => void
+
 const noAttachments = () => Promise.reject(new Error('Отправка файлов недоступна'))
 
 export const attachments = {
   /** Encrypts a file with a key of its own. */
   prepareUpload: port((_file: Blob): Promise<EncryptedUpload> => noAttachments()),
   /** Puts bytes that are encrypted already on the space's file service. */
-  upload: port((_file: Blob, _name: string, _mime: string): Promise<{ getUrl: string }> => noAttachments()),
+  upload: port((_file: Blob, _name: string, _mime: string, _onProgress: UploadProgress): Promise<{ getUrl: string }> =>
+    noAttachments(),
+  ),
   sniffStickerType: port((_file: Blob, _declaredMime?: string): Promise<StickerType> => noAttachments()),
 }
 

@@ -3,11 +3,19 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
 import { isPlainChatMode, setPlainChatMode } from '@/chat/composer/plainChatMode'
 import { clearAllChatDrafts, getChatDraft } from '@/chat/drafts/chatDrafts'
+import {
+  addPendingAttachments,
+  clearPendingAttachments,
+  getPendingAttachments,
+  makePendingAttachment,
+} from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { announce, type AssistantDraftRequest } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
 import { mount, press, send } from '@/look/testMount'
-import { isPlainChatMode as plainModeSlot, signalMode } from '@/xmpp/ports'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { attachments, encryption, isPlainChatMode as plainModeSlot, signalMode } from '@/xmpp/ports'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -53,6 +61,39 @@ test('a text that could not leave comes back before what was typed meanwhile, an
   expect(field().value).toBe('Первое\nвторое')
   expect(document.body.textContent).toContain('Не удалось отправить: Очередь закрыта')
   expect(getChatDraft(boris)).toBe('')
+})
+
+test('while a film is uploaded texts go, and only its own chat shows how far it is', async () => {
+  undo.push(
+    encryption.canEncrypt.connect(() => true),
+    attachments.prepareUpload.connect((file) =>
+      Promise.resolve({ uploadBlob: file, uploadName: '', uploadMime: '', finish: (url) => url }),
+    ),
+    attachments.upload.connect((_file, _name, _mime, onProgress) => {
+      onProgress(40)
+      return new Promise(() => {})
+    }),
+  )
+  setXmpp({ on() {}, removeListener() {} } as unknown as XmppClient)
+  undo.push(() => setXmpp(null))
+  const [film, next] = ['film', 'next'].map((name) => makePendingAttachment(new File([name], name), name))
+  open()
+  act(() => addPendingAttachments([film!]))
+  field().focus()
+  press('Enter')
+  await settled()
+  expect(document.querySelector('[role=progressbar]')?.getAttribute('aria-valuenow')).toBe('40')
+  act(() => addPendingAttachments([next!]))
+  type('Уже грузится')
+  press('Enter')
+  expect(field().value).toBe('')
+  expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ body: 'Уже грузится' }])
+  press('Enter')
+  expect(getPendingAttachments()).toEqual([next])
+  act(clearPendingAttachments)
+  undo.pop()!()
+  open('clara@kavinta.test')
+  expect(document.querySelector('[role=progressbar]')).toBeNull()
 })
 
 test("the assistant's text goes into an empty field only", () => {

@@ -72,7 +72,8 @@ export function MessageForm({
 }: MessageFormProps) {
   const { field, draft, filling, read, write } = useDraftText(place)
   const chooser = useRef<HTMLInputElement>(null)
-  const [sending, setSending] = useState<'text' | 'files'>()
+  const [askingPlain, setAskingPlain] = useState(false)
+  const [uploads, setUploads] = useState(0)
   const [hint, nextHint] = useHintProverb()
   const [offer, setOffer] = useState<DirectTransferOffer>()
   const [pickerOpen, setPickerOpen] = useState(false)
@@ -86,15 +87,18 @@ export function MessageForm({
   const recording = useVoice(({ running }) => running !== undefined)
   const [sentBefore] = useState(() => useVoice.getState().sending) // whoever comes back may write on meanwhile
   const sendingVoice = useVoice(({ sending: voice }) => voice?.chat === to && voice !== sentBefore)
-  const busy = sending !== undefined || sendingVoice
+  /** Files go one after another, and hold up no text. */
+  const uploading = uploads > 0 || sendingVoice
+  const occupied = askingPlain || uploading
   const going = pending.filter((attachment) => goesWith(to, attachment))
   const sendsPlain = plain.on && !reply && going.length === 0
   // What waits goes by itself, and leaves the microphone to the next one.
   const hasContent = !recording && (filling === 'words' || going.some(({ queued }) => !queued))
+  const canSend = hasContent && !askingPlain && (filling === 'words' || !uploading)
   const isSaved = sameBareJid(to, place.owner)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
-  const focusField = useFieldFocus(field, autoFocus, busy || recording)
+  const focusField = useFieldFocus(field, autoFocus, askingPlain || recording)
 
   function takeFiles(files: readonly File[]): void {
     if (files.length === 0 || !isCurrentFileOwner(place.owner)) return
@@ -114,7 +118,7 @@ export function MessageForm({
     onAttach: () => chooser.current?.click(),
     onAssistantDraft(request: AssistantDraftRequest) {
       if (request.outcome !== 'unhandled' || !sameBareJid(request.owner, useSession.getState().jid)) return
-      if (recording || busy || videoNote.open || pickerOpen) request.outcome = 'busy'
+      if (recording || askingPlain || videoNote.open || pickerOpen) request.outcome = 'busy'
       else if (sameBareJid(request.jid, to)) {
         const taken = !read() && putComposerDraftIfEmpty(place, request.text)
         request.outcome = taken ? 'accepted' : 'busy'
@@ -127,23 +131,23 @@ export function MessageForm({
     const written = read()
     const unchanged = () =>
       field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments() === pending
-    setSending('text')
+    setAskingPlain(true)
     if ((await sendWithoutEncryption(place, written, unchanged)) && field.current?.value === written) {
       write('')
       typing.onSend()
       requestScrollToBottom()
     }
-    setSending(undefined)
+    setAskingPlain(false)
   }
 
   async function sendComposed(): Promise<void> {
-    if (!hasContent || busy || !isCurrentFileOwner(place.owner)) return
+    if (!canSend || !isCurrentFileOwner(place.owner)) return
     if (sendsPlain) return sendPlain()
     const tooLarge = going.find(({ size }) => size > maxAttachmentBytes)
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
     const written = read().trim()
-    const attachments = takePendingAttachments(to)
+    const attachments = uploading ? [] : takePendingAttachments(to)
     write('')
     clearReply()
     nextHint()
@@ -158,7 +162,7 @@ export function MessageForm({
     typing.onSend()
     if (attachments.length === 0) return
 
-    setSending('files')
+    setUploads((count) => count + 1)
     const refused = await sendAttachments(place, attachments)
     if (refused && field.current) setOffer(refused)
     else if (refused) {
@@ -166,11 +170,11 @@ export function MessageForm({
       addPendingAttachments([{ ...back, refused: { chat: to, messageId: makeId('m') } }])
     }
     if (!written) hapticMedium()
-    setSending(undefined)
+    setUploads((count) => count - 1)
   }
 
   async function sendSticker({ name, mime }: StickerEntry, image: Blob): Promise<void> {
-    setSending('files')
+    setUploads((count) => count + 1)
     try {
       const file = await stickerToSend(image, name, mime)
       const sticker = {
@@ -185,20 +189,20 @@ export function MessageForm({
     } catch (error) {
       if (isCurrentFileOwner(place.owner)) showToast(userErrorText(error))
     }
-    setSending(undefined)
+    setUploads((count) => count - 1)
   }
 
   return (
     <div className="composer" {...drop.handlers}>
       {drop.over && <p className="composer-drop">Отпустите файлы для отправки</p>}
-      <UploadBar sending={sending === 'files' || sendingVoice} />
+      <UploadBar chat={to} sending={uploading} />
       <RecordingBar drift={press.drift} openChat={to} />
       {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
       <AnswerToAll to={to} reply={reply} />
       {going.length > 0 && (
         <AttachmentPack
           attachments={going}
-          disabled={busy}
+          disabled={occupied}
           onDirect={
             oneToOne
               ? (attachment) => {
@@ -234,12 +238,12 @@ export function MessageForm({
           label="Смайлы и стикеры"
           ref={pickerButton}
           aria-expanded={pickerOpen}
-          disabled={busy || recording}
+          disabled={askingPlain || recording}
           onPointerDown={(event) => event.preventDefault()} // the focus comes back to the field
           onClick={() => setPickerOpen(!pickerOpen)}
         />
         {plain.allowed && (
-          <PlainToggle on={plain.on} disabled={busy || recording} onToggle={() => void plain.toggle()} />
+          <PlainToggle on={plain.on} disabled={askingPlain || recording} onToggle={() => void plain.toggle()} />
         )}
         <MessageField
           ref={field}
@@ -263,14 +267,14 @@ export function MessageForm({
           icon="attach"
           label="Файл"
           className="only-wide"
-          disabled={busy || recording}
+          disabled={occupied || recording}
           onClick={() => chooser.current?.click()}
         />
         <IconButton
           icon="poop"
           label="Кака: записать видео-ноту"
           className="only-wide"
-          disabled={busy || recording}
+          disabled={occupied || recording}
           onClick={() => videoNote.record(to)}
         />
         {hasContent ? (
@@ -279,11 +283,11 @@ export function MessageForm({
             icon="send"
             label={sendsPlain ? 'Отправить без шифрования' : 'Отправить'}
             className="composer-send"
-            disabled={busy}
+            disabled={!canSend}
             onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is
           />
         ) : (
-          <RecordButton place={place} press={press} disabled={busy} mode={recordMode} onMode={onRecordMode} />
+          <RecordButton place={place} press={press} disabled={occupied} mode={recordMode} onMode={onRecordMode} />
         )}
         <input
           ref={chooser}

@@ -11,7 +11,7 @@ export const initialSession: SessionFields = {
   subRequests: [],
   activeJid: null,
   messages: {},
-  uploadProgress: null,
+  uploadProgress: {},
   mamLoading: {},
 }
 
@@ -77,6 +77,9 @@ export function connectionOperations(set: SetSession, get: GetSession): Connecti
       const bare = bareJid(jid)
       if (subRequests.includes(bare)) set({ subRequests: subRequests.filter((other) => other !== bare) })
     },
-    setUploadProgress: (uploadProgress) => set({ uploadProgress }),
+    setUploadProgress(chat, percent) {
+      const { [chat]: _before, ...others } = get().uploadProgress
+      set({ uploadProgress: percent === null ? others : { ...others, [chat]: percent } })
+    },
   }
 }

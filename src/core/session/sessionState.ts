@@ -19,8 +19,8 @@ export interface SessionFields {
   activeJid: string | null
   /** Messages by `conversationKey`, each list in message order. */
   messages: Record<string, ChatMessage[]>
-  /** Percent of the running upload. */
-  uploadProgress: number | null
+  /** Percent of the running upload, by the chat that the file is for. */
+  uploadProgress: Readonly<Record<string, number>>
   mamLoading: Record<string, boolean>
 }
 
@@ -36,7 +36,8 @@ export interface ConnectionOperations {
   reset: () => void
   addSubRequest: (jid: string) => void
   removeSubRequest: (jid: string) => void
-  setUploadProgress: (percent: number | null) => void
+  /** Null once the upload is over. */
+  setUploadProgress: (chat: string, percent: number | null) => void
 }
 
 export interface ContactOperations {

@@ -1,11 +1,11 @@
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { useSession } from '@/core/session/sessionStore'
 import { megabytes, overLimit, tooLarge, UploadError, uploadErrorFromIq } from '@/media/transport/uploadErrors'
 import { fetchUploadLimit, uploadServiceHost } from '@/media/transport/uploadLimit'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import type { UploadProgress } from '@/xmpp/ports'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const MAX_UPLOAD_BYTES = 2 * 1024 ** 3
@@ -25,7 +25,12 @@ export const putTimeoutMs = (size: number): number =>
   Math.min(30 * 60_000, Math.max(180_000, Math.ceil(size / SLOWEST_BYTES_PER_MS)))
 
 /** Puts the bytes on the space's file service. They must be encrypted already: whoever has the address can read them. */
-export async function uploadViaHttpSlot(file: Blob, name: string, mime?: string): Promise<UploadedFile> {
+export async function uploadViaHttpSlot(
+  file: Blob,
+  name: string,
+  mime?: string,
+  onProgress?: UploadProgress,
+): Promise<UploadedFile> {
   const client = getXmpp()
   if (!client) throw new Error('Не подключены')
   if (file.size === 0) throw new Error('Пустой файл')
@@ -41,7 +46,7 @@ export async function uploadViaHttpSlot(file: Blob, name: string, mime?: string)
   const getUrl = slot.getChild('get')?.attrs.url
   if (!put || !putUrl || !getUrl) throw new Error(NO_PLACE)
 
-  await putFile(file, putUrl, putHeaders(type, put))
+  await putFile(file, putUrl, putHeaders(type, put), onProgress)
   log.info('upload', 'PUT ok', { putUrl, getUrl })
   return { getUrl, putUrl }
 }
@@ -77,8 +82,12 @@ function putHeaders(type: string, put: Element): Map<string, string> {
 }
 
 /** Not `fetch`, which doesn't tell how much has gone. */
-function putFile(file: Blob, url: string, headers: Map<string, string>): Promise<void> {
-  const { setUploadProgress } = useSession.getState()
+function putFile(
+  file: Blob,
+  url: string,
+  headers: Map<string, string>,
+  onProgress: UploadProgress = () => {},
+): Promise<void> {
   return new Promise<void>((resolve, reject) => {
     const request = new XMLHttpRequest()
     request.open('PUT', url)
@@ -90,7 +99,7 @@ function putFile(file: Blob, url: string, headers: Map<string, string>): Promise
         // Not a header that a page may send: the server decides whether it can do without.
       }
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (lengthComputable && total > 0) setUploadProgress(Math.round((loaded / total) * 100))
+      if (lengthComputable && total > 0) onProgress(Math.round((loaded / total) * 100))
     }
     request.onload = () => {
       const refusal = refusalOf(request.status, file.size)
@@ -99,9 +108,9 @@ function putFile(file: Blob, url: string, headers: Map<string, string>): Promise
     }
     request.ontimeout = () => reject(new Error('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'))
     request.onerror = request.onabort = () => reject(new Error(NETWORK_ERROR))
-    setUploadProgress(0)
+    onProgress(0)
     request.send(file)
-  }).finally(() => setUploadProgress(null))
+  }).finally(() => onProgress(null))
 }
 
 function refusalOf(status: number, size: number): UploadError | undefined {

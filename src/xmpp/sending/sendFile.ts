@@ -55,12 +55,15 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
-async function uploadEncrypted({ file, onUploaded }: Outgoing, check: () => void): Promise<string> {
+async function uploadEncrypted({ file, peer, onUploaded }: Outgoing, check: () => void): Promise<string> {
   const prepared = await attachments.prepareUpload(file)
   check()
-  const { getUrl } = await attachments.upload(prepared.uploadBlob, prepared.uploadName, prepared.uploadMime)
+  const { uploadBlob, uploadName, uploadMime } = prepared
+  const { getUrl } = await attachments.upload(uploadBlob, uploadName, uploadMime, (percent) =>
+    useSession.getState().setUploadProgress(peer, percent),
+  )
   const link = prepared.finish(getUrl)
-  log.info('upload', 'aesgcm uploaded', { size: prepared.uploadBlob.size })
+  log.info('upload', 'aesgcm uploaded', { size: uploadBlob.size })
   onUploaded?.(link)
   return link
 }
