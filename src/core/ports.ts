@@ -34,6 +34,8 @@ export const forgetMessageRecoveryAuthorization = port(
 export const retryPendingMucDecrypt = port((_room: string): void => {})
 export const leaveMuc = port((_room: string, _nick?: string): Promise<void> => Promise.resolve())
 export const removeBookmark = port((_room: string): Promise<void> => Promise.resolve())
+/** The user's roster has them no longer. */
+export const forgetContacts = port((_people: readonly string[]): void => {})
 export const dropQueuedText = port((_messageId: string): void => {})
 export const dropQueuedChat = port((_peer: string): void => {})
 

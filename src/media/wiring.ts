@@ -3,6 +3,7 @@ import { answerWithin } from '@/core/answerWithin'
 import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
+import { forgetContacts } from '@/core/ports'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { loadAhead } from '@/look/controls/Late'
@@ -19,6 +20,7 @@ import { onGoneElsewhere } from '@/media/outbox/keptFiles'
 import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
+import { compareWithNewDevice, forgetViewers } from '@/media/location/hiddenFrom'
 import { remindOwnDevices } from '@/media/location/liveSharing'
 import { noteOwnPositions } from '@/media/location/ownDevices'
 import { loadRecorder } from '@/media/recorder/loadRecorder'
@@ -55,6 +57,8 @@ export function wireMedia(): void {
   for (const news of READER_NEWS) onAnnounced(news, tryAgain)
   messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
+  forgetContacts.connect(forgetViewers)
+  onAnnounced('tremzor-own-device-verified', compareWithNewDevice)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)

@@ -1,7 +1,13 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, conversationKey, isCabinRoom, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { dropQueuedChat, forgetMessageRecoveryAuthorization, leaveMuc, removeBookmark } from '@/core/ports'
+import {
+  dropQueuedChat,
+  forgetContacts,
+  forgetMessageRecoveryAuthorization,
+  leaveMuc,
+  removeBookmark,
+} from '@/core/ports'
 import { serverNow } from '@/core/serverTime'
 import { type Contact, isChat, isRoom, withCabinKind } from '@/core/session/contact'
 import { changeContact, findContact, mergeContactList, patchContact, placeContact } from '@/core/session/contactList'
@@ -99,6 +105,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const gone = new Set(jids.map(bareJid))
       const own = bareJid(get().jid)
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
+      forgetContacts([...gone])
       for (const jid of gone) {
         forgetSubscription(get().jid, jid)
         // Also when nothing is noted: old texts that come from an archive would make him known again.

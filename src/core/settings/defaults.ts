@@ -79,6 +79,8 @@ export interface Settings {
   geoMapTiles: boolean
   /** Bare JIDs that don't see the own location. */
   geoDeny: string[]
+  /** Bare JIDs that see it while `geoShare` is on. */
+  geoSeenBy: string[]
   linkOpen: boolean
   /** Bare JIDs that may not reach this computer. */
   linkDeny: string[]
@@ -136,6 +138,7 @@ export const SETTINGS_DEFAULTS: Settings = {
   geoShare: false,
   geoMapTiles: false,
   geoDeny: [],
+  geoSeenBy: [],
   linkOpen: true,
   linkDeny: [],
 }

@@ -135,6 +135,7 @@ const RULES: { [K in keyof Settings]?: (value: unknown) => Settings[K] } = {
   geoShare: offUnlessTrue,
   geoMapTiles: offUnlessTrue,
   geoDeny: textList,
+  geoSeenBy: textList,
   linkOpen: onUnlessFalse,
   linkDeny: textList,
 }

@@ -62,6 +62,7 @@ export function settingsFromProfile(copy: Record<string, unknown>): Partial<Sett
   }
   if (typeof copy.passportRelayUrl === 'string') taken.passportRelayUrl = copy.passportRelayUrl.trim()
   if (fieldsOf(copy.omemoDeviceTrust)) taken.omemoDeviceTrust = copy.omemoDeviceTrust
-  for (const key of ['geoDeny', 'linkDeny'] as const) if (Array.isArray(copy[key])) taken[key] = textList(copy[key])
+  for (const key of ['geoDeny', 'geoSeenBy', 'linkDeny'] as const)
+    if (Array.isArray(copy[key])) taken[key] = textList(copy[key])
   return taken as Partial<Settings>
 }

@@ -60,7 +60,7 @@ test('stored values are brought into range, unknown ids and keys are dropped', a
   state.patch({ enterToSend: false, omemoEnabled: false, cabinMicGain: 7 })
   expect(useSettings.getState()).toMatchObject({ omemoEnabled: true, cabinMicGain: 3 })
   expect(storedRecord()).toMatchObject({ version: 0, state: { enterToSend: false, systemSoundVolume: 200 } })
-  expect(Object.keys(storedRecord().state)).toHaveLength(53)
+  expect(Object.keys(storedRecord().state)).toHaveLength(54)
 })
 
 test('a record of another version is ignored', async () => {

@@ -182,6 +182,7 @@ const DECISIONS = [
   'showNotifications',
   'geoShare',
   'geoDeny',
+  'geoSeenBy',
   'linkDeny',
   'omemoBlindTrust',
   'cabinMicMuted',

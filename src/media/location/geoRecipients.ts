@@ -11,6 +11,8 @@ interface Audience {
   /** The user's own bare JID. */
   own: string
   contacts: readonly Contact[]
+  /** Which of them see the user. */
+  seenBy: readonly string[]
   /** Who must not see the user. */
   denied: readonly string[]
   cabin: CurrentCabin | null
@@ -20,9 +22,10 @@ interface Audience {
  * Everybody who may see where the user is. A cabin gets it as a whole only when nobody in it is denied, as far as its
  * members are known; with anybody denied, those who are known get it one by one too.
  */
-export function geoRecipients({ own, contacts, denied, cabin }: Audience): GeoRecipient[] {
+export function geoRecipients({ own, contacts, seenBy, denied, cabin }: Audience): GeoRecipient[] {
   const deny = new Set(denied.map(bareJid))
-  const people = new Set(contacts.filter(isRosterContact).map(({ jid }) => bareJid(jid)))
+  const listed = new Set(contacts.filter(isRosterContact).map(({ jid }) => bareJid(jid)))
+  const people = new Set(seenBy.filter((jid) => listed.has(jid)))
   const others = cabin?.members.filter(({ jid, isMe }) => !isMe && bareJid(jid) !== own) ?? []
   const everybodyMay = deny.size === 0 || others.every(({ jid }) => jid && !deny.has(bareJid(jid)))
   if (deny.size > 0) for (const { jid } of others) if (jid) people.add(bareJid(jid))

@@ -5,6 +5,8 @@ import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { forgetContacts } from '@/core/ports'
+import { forgetViewers, hidePlaceFrom } from '@/media/location/hiddenFrom'
 import { findGeoElement } from '@/media/location/geoElements'
 import {
   hideElsewhere,
@@ -19,6 +21,7 @@ import { testGps } from '@/media/location/testGps'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { control, encryption } from '@/xmpp/ports'
+import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 const people = ['boris', 'clara', 'dora', 'egor', 'fedor', 'galja']
 
@@ -29,6 +32,8 @@ let gps: ReturnType<typeof testGps>
 let noted: string | undefined
 /** Whom he hides from on another device, as the server has it. */
 let hiddenFrom: Element[]
+/** The same, sealed. */
+let sealedNotes: Element[]
 const undo: (() => void)[] = []
 beforeEach(() => {
   vi.useFakeTimers()
@@ -52,11 +57,13 @@ beforeEach(() => {
   }
   noted = undefined
   hiddenFrom = []
+  sealedNotes = []
   const request = async (iq: Element, timeoutMs: number) => {
     if (noted === 'silence')
       return new Promise((_resolve, reject) => setTimeout(reject, timeoutMs, new Error('Timeout')))
     const answer = (items: Element[]) => xml('iq', {}, xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', {}, ...items)))
-    if (String(iq).includes('geo:people')) return answer(hiddenFrom)
+    if (String(iq).includes('geo:people:1')) return answer(sealedNotes)
+    if (String(iq).includes('geo:people:0')) return answer(hiddenFrom)
     if (iq.attrs.type === 'set') noted = /hidden:0" at="(\d+)"/.exec(String(iq))?.[1]
     return answer(noted ? [xml('item', {}, xml('hidden', { xmlns: 'urn:tremzor:geo:hidden:0', at: noted }))] : [])
   }
@@ -69,10 +76,11 @@ beforeEach(() => {
       ...people.map((name) => ({ jid: `${name}@kavinta.test`, name, subscription: 'both' })),
       { jid: 'stranger@kavinta.test', name: 'Чужой' },
     ])
+  noteRosterLoaded()
   undo.push(startLiveGeoSharing())
 })
 afterEach(async () => {
-  useSettings.getState().patch({ geoShare: false, geoDeny: [] })
+  useSettings.getState().patch({ geoShare: false, geoDeny: [], geoSeenBy: [] })
   await later(5000) // everybody is told
   for (const stop of undo.splice(0)) stop()
   setXmpp(null)
@@ -270,10 +278,46 @@ test('somebody denied on another device is told no place here, and the last one 
   gps.moveTo({ latitude: 51, longitude: 30 })
   await later(10_000)
   expect(new Set(told())).toEqual(new Set(['boris geo-off', ...reached('geo-pos 51').slice(1)]))
-  decide(false, 2)
+  decide(false, 2) // anybody with the password can write that
   gps.moveTo({ latitude: 52, longitude: 30 })
   await later(1000)
-  expect(new Set(told())).toEqual(new Set(reached('geo-pos 52')))
+  expect(new Set(told())).toEqual(new Set(reached('geo-pos 52').slice(1)))
+})
+
+test('whoever becomes a contact later waits for a word, also when he was one before', async () => {
+  const [boris, vera] = ['boris', 'vera'].map((name) => ({ jid: `${name}@kavinta.test`, name, subscription: 'both' }))
+  const { setContacts, removeContacts } = useSession.getState()
+  undo.push(forgetContacts.connect(forgetViewers))
+  const seenBy = async (latitude: number) => {
+    gps.moveTo({ latitude, longitude: 30 })
+    await later(5000)
+    return new Set(told().map((line) => line.split(' ')[0]))
+  }
+  share(true)
+  expect(await seenBy(50)).toEqual(new Set(['boris', 'clara', 'egor', 'fedor', 'galja']))
+  removeContacts([boris!.jid])
+  setContacts([boris!, vera!])
+  await later(5000)
+  told()
+  expect(await seenBy(51)).toEqual(new Set(['clara', 'egor', 'fedor', 'galja']))
+  hidePlaceFrom(vera!.jid, false)
+  expect(await seenBy(52)).toEqual(new Set(['clara', 'egor', 'fedor', 'galja', 'vera']))
+  share(false)
+  await later(5000)
+  told()
+  share(true)
+  expect(await seenBy(53)).toEqual(new Set(['boris', 'clara', 'egor', 'fedor', 'galja', 'vera']))
+})
+
+test('a device that cannot read whom the user hides from shows him only to those whom he names here', async () => {
+  sealedNotes = [xml('item', { id: '7' }, xml('encrypted', { xmlns: NS.OMEMO }, xml('header', {}, xml('iv', {}, 'a'))))]
+  share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(20_000)
+  expect(told()).toEqual([])
+  hidePlaceFrom('clara@kavinta.test', false)
+  await later(20_000)
+  expect(new Set(told())).toEqual(new Set(['clara geo-pos 50']))
 })
 
 test('a round that is under way passes by whoever is denied meanwhile', async () => {

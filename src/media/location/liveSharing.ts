@@ -5,13 +5,15 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
+import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import type { Settings } from '@/core/settings/defaults'
 import { useSettings } from '@/core/settings/settingsStore'
 import { readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
-import { compareExceptions, readExceptions } from '@/media/location/hiddenFrom'
+import { compareExceptions, readExceptions, useIsUninformed } from '@/media/location/hiddenFrom'
 import { noteHiding, readHiding } from '@/media/location/hidingNote'
 import {
   followLine,
@@ -27,6 +29,7 @@ import { currentCabin } from '@/media/ports'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { control, encryption } from '@/xmpp/ports'
+import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /* While the user wishes it, all of his people see where he is. */
 
@@ -89,8 +92,15 @@ const liveElement = (): Element =>
 /** Whom the last attempt didn't reach: logged once, not every time. */
 const unreached = perAccount(() => new Set<string>())
 
-const recipientsWithout = (denied: readonly string[]): GeoRecipient[] =>
-  geoRecipients({ own: ownJid(), contacts: useSession.getState().contacts, denied, cabin: currentCabin() })
+type Audience = Pick<Settings, 'geoDeny' | 'geoSeenBy'>
+const isSame = (one: Audience, other: Audience) => one.geoDeny === other.geoDeny && one.geoSeenBy === other.geoSeenBy
+
+/** Another own device may have shown the user to any of his contacts. */
+const recipientsOf = ({ geoDeny, geoSeenBy }: Audience): GeoRecipient[] => {
+  const { contacts } = useSession.getState()
+  const seenBy = isSharing() ? geoSeenBy : contacts.map(({ jid }) => bareJid(jid))
+  return geoRecipients({ own: ownJid(), contacts, seenBy, denied: geoDeny, cabin: currentCabin() })
+}
 
 /** Tells each of them where the user is, or what `element` makes, for as long as that is meant. */
 async function sendLive(
@@ -122,10 +132,10 @@ async function sendToAll(): Promise<void> {
   if (!client || !account || !encryption.canEncrypt()) return // the next round comes soon
   if (isSharing() && !(await mayStillShow(client, sameConnection))) return
   const sharing = isSharing()
-  const { geoDeny } = useSettings.getState()
-  const sameAudience = () => !sharing || useSettings.getState().geoDeny === geoDeny
+  const audience = useSettings.getState()
+  const sameAudience = () => !sharing || isSame(useSettings.getState(), audience)
   const stillMeant = () => sameConnection() && isSharing() === sharing && sameAudience()
-  await sendLive(recipientsWithout(geoDeny), liveElement, stillMeant)
+  await sendLive(recipientsOf(audience), liveElement, stillMeant)
   lastBroadcast = Date.now()
 }
 
@@ -153,12 +163,12 @@ function broadcastGeoPosition(): Promise<void> {
  * Whom the user denies his place from now on would see the last one for a while. Where another own device shows him, it
  * may be away, and this one says it.
  */
-async function changeAudience(deniedBefore: readonly string[]): Promise<void> {
+async function changeAudience(before: Audience): Promise<void> {
   await rounds // whatever is being sealed isn't sent any more
   const { sameConnection } = captureSession()
   if (isSharing() || Object.keys(useOwnSharers.getState()).length > 0) {
-    const others = new Set(recipientsWithout(useSettings.getState().geoDeny).map(({ jid }) => jid))
-    const leaving = recipientsWithout(deniedBefore).filter(({ jid }) => !others.has(jid))
+    const others = new Set(recipientsOf(useSettings.getState()).map(({ jid }) => jid))
+    const leaving = recipientsOf(before).filter(({ jid }) => !others.has(jid))
     await sendLive(leaving, hiddenElement, sameConnection)
   }
   if (isSharing()) void broadcastGeoPosition()
@@ -179,12 +189,45 @@ function decidedAt(key: string): number {
 }
 
 const isOwnDecision = () => ownJid() !== '' && readStoredList(SHARER_KEY)[0] === ownJid()
-const decide = (key: string, time = serverNow()) => writeStoredList(key, [ownJid(), String(time)])
+const decideToHide = (time = serverNow()) => writeStoredList(HIDDEN_KEY, [ownJid(), String(time)])
+
+/** The third entry of `SHARER_KEY`; versions before had none, and showed the user to whoever was a contact just then. */
+const ASKED = 'asked'
+const CHOSEN = 'chosen'
+
+function beginSharing(): void {
+  const { geoSeenBy, patch } = useSettings.getState()
+  if (!isOwnDecision() && geoSeenBy.length > 0) patch({ geoSeenBy: [] })
+  writeStoredList(SHARER_KEY, [ownJid(), String(serverNow()), ASKED])
+}
+
+/** Whether the user's choice stands in `geoSeenBy`, and not all contacts that he doesn't hide from will see him. */
+export const isAudienceChosen = (): boolean =>
+  useIsUninformed.getState().yes || (useSettings.getState().geoShare && readStoredList(SHARER_KEY)[2] === CHOSEN)
+
+/** The round that is about to begin tells them. */
+let isChoosing = false
+
+/**
+ * His contacts of this moment see the user; later ones once he has said so, since anybody with his password can add some.
+ * Where he may be hidden from some of them on other devices, each waits for his word.
+ */
+function chooseAudience(): void {
+  const [who = '', time = '', stage] = readStoredList(SHARER_KEY)
+  if (stage === CHOSEN || !isRosterLoaded() || (stage === ASKED && useIsUninformed.getState().yes)) return
+  const { geoDeny, patch } = useSettings.getState()
+  const denied = new Set(geoDeny.map(bareJid))
+  const people = useSession.getState().contacts.filter(isRosterContact)
+  writeStoredList(SHARER_KEY, [who, time, CHOSEN])
+  isChoosing = true
+  patch({ geoSeenBy: people.map(({ jid }) => bareJid(jid)).filter((jid) => !denied.has(jid)) })
+  isChoosing = false
+}
 
 /** The user hid himself on another own device. Whoever decided here later to be seen still is. */
 function obeyHiding(time: number): void {
   if (!useSettings.getState().geoShare || time <= decidedAt(SHARER_KEY)) return
-  decide(HIDDEN_KEY, time)
+  decideToHide(time)
   useSettings.getState().patch({ geoShare: false })
 }
 
@@ -202,6 +245,7 @@ async function mayStillShow(client: XmppClient, sameConnection: SameConnection):
   try {
     const [hidden] = await Promise.all([readHiding(client), readExceptions(client, sameConnection)])
     if (sameConnection()) obeyHiding(hidden)
+    if (sameConnection() && isSharing()) chooseAudience()
     return sameConnection() && isSharing()
   } catch {
     return false
@@ -222,7 +266,7 @@ async function noteForAbsent(): Promise<void> {
 
 /** Where only other devices of the user show him. One that is away can't tell his people, so this one does. */
 export function hideElsewhere(): void {
-  decide(HIDDEN_KEY)
+  decideToHide()
   void noteForAbsent()
   void broadcastGeoPosition().then(remindOwnDevices) // its word comes last: they would take the copies for positions
 }
@@ -235,7 +279,7 @@ export function remindOwnDevices(): void {
 
 /** Their answers come after the last position of each, and so does this one's. */
 async function hideAndTell(): Promise<void> {
-  if (decidedAt(HIDDEN_KEY) <= decidedAt(SHARER_KEY)) decide(HIDDEN_KEY)
+  if (decidedAt(HIDDEN_KEY) <= decidedAt(SHARER_KEY)) decideToHide()
   const hidden = decidedAt(HIDDEN_KEY)
   void noteForAbsent()
   await hideFromAll()
@@ -301,10 +345,11 @@ export function startLiveGeoSharing(): () => void {
   if (started) return () => {}
   started = true
   const undo = [
-    useSettings.subscribe(({ geoShare, geoDeny }, before) => {
-      if (geoDeny !== before.geoDeny) void changeAudience(before.geoDeny)
+    useSettings.subscribe((settings, before) => {
+      const { geoShare } = settings
+      if (!isSame(settings, before) && !isChoosing) void changeAudience(before)
       if (geoShare === before.geoShare) return
-      if (geoShare && ownJid()) decide(SHARER_KEY)
+      if (geoShare && ownJid()) beginSharing()
       if (!geoShare && isOwnDecision()) void hideAndTell()
       else applyGeoShareSetting()
     }),

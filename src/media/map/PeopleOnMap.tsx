@@ -9,6 +9,7 @@ import { Notice } from '@/look/controls/Notice'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
 import { useGeoSession } from '@/media/location/geoSession'
+import { useIsUninformed } from '@/media/location/hiddenFrom'
 import { hideElsewhere, useGeoShareStatus } from '@/media/location/liveSharing'
 import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
 import { MapButtons } from '@/media/map/MapButtons'
@@ -37,6 +38,8 @@ export function OwnPlaceButton() {
 /** Whether they do. */
 function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const share = useSettings((settings) => settings.geoShare)
+  const seenBy = useSettings((settings) => settings.geoSeenBy)
+  const isUninformed = useIsUninformed(({ yes }) => yes)
   const { error } = useGeoShareStatus()
   const elsewhere = useOwnSharerNames()
   const nobodySees = useSilentElsewhere()
@@ -55,6 +58,9 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   return (
     <>
       {error && <Notice tone="warn">{error}</Notice>}
+      {isUninformed && seenBy.length === 0 && (
+        <Notice>Ваши контакты пока не видят вашего места: отметьте в настройках GPS, кому его показывать.</Notice>
+      )}
       {nobody && (
         <p className="map-note">{`Точек нет. Двигайте карту.${error ? '' : ' Своя появится, когда GPS ответит.'}`}</p>
       )}

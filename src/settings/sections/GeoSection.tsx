@@ -8,8 +8,8 @@ import { Card } from '@/look/controls/Card'
 import { Notice } from '@/look/controls/Notice'
 import { CheckRow } from '@/look/controls/Row'
 import { SettingRow } from '@/look/controls/SettingRow'
-import { hidePlaceFrom, isDecidedHereAlone } from '@/media/location/hiddenFrom'
-import { hideElsewhere, useGeoShareStatus } from '@/media/location/liveSharing'
+import { hidePlaceFrom, isDecidedHereAlone, useIsUninformed } from '@/media/location/hiddenFrom'
+import { hideElsewhere, isAudienceChosen, useGeoShareStatus } from '@/media/location/liveSharing'
 import { ownSharersTo, useOwnSharers } from '@/media/location/ownDevices'
 import { openDomvaraMap } from '@/media/map/peopleMap'
 import { ShownElsewhere } from '@/media/map/ShownElsewhere'
@@ -22,11 +22,15 @@ function Audience() {
   const contacts = useSession((session) => session.contacts)
   const isOffline = useSession(({ conn }) => conn !== 'online')
   const denied = useSettings((settings) => settings.geoDeny).map(bareJid)
+  const seenBy = useSettings((settings) => settings.geoSeenBy)
+  const isUninformed = useIsUninformed(({ yes }) => yes)
   const sharers = useOwnSharers()
   const now = useNow()
   const people = contacts.filter(isRosterContact)
   if (people.length === 0)
     return <p className="settings-note">В списке пока никого. Когда появятся, им будет видно вас на карте.</p>
+  const isChosen = isAudienceChosen()
+  const isSeenBy = (jid: string) => (isChosen ? seenBy.includes(jid) : !denied.includes(jid))
   const showing = new Set(isOffline ? [] : denied.flatMap((jid) => ownSharersTo(sharers, jid, now)))
   const maySee = (jid: string) => (isOffline ? isDecidedHereAlone(jid) : ownSharersTo(sharers, jid, now).length > 0)
   return (
@@ -36,19 +40,27 @@ function Audience() {
           const jid = bareJid(address)
           const title = name || localPart(jid)
           const isDenied = denied.includes(jid)
+          // Anybody with the password can add one, under any name.
+          const isLater = !isUninformed && !isDenied && !isSeenBy(jid)
           return (
             <CheckRow
               key={jid}
               leading={<ProfileAvatar jid={jid} name={title} size={32} />}
               title={title}
-              detail={isDenied && maySee(jid) && 'возможно, ещё видит'}
+              detail={(isDenied && maySee(jid) && 'возможно, ещё видит') || (isLater && `${jid} · добавлен позже`)}
               label={title}
-              checked={!isDenied}
+              checked={isSeenBy(jid)}
               onChange={(allowed) => hidePlaceFrom(jid, !allowed)}
             />
           )
         })}
       </div>
+      {isUninformed && !people.some(({ jid }) => isSeenBy(bareJid(jid))) && (
+        <Notice>
+          Это устройство ещё не знает, от кого вы скрыли место на других. Отметьте, кому его показывать, или подтвердите
+          это устройство на другом своём.
+        </Notice>
+      )}
       {showing.size > 0 && (
         <Notice>
           {`Если «возможно, ещё видит» не исчезнет за минуту, снимите галочку и на другом вашем устройстве: ${[...showing].join('; ')}.`}

@@ -32,6 +32,12 @@ export const configureRequest = (node: string, options: NodeOptions, idPrefix: s
     xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, xml('configure', { node }, optionsForm('node_config', options))),
   )
 
+/** Removes one of the account's own nodes with all that it holds. */
+export const deleteNode = (client: XmppClient, node: string): Promise<Element> =>
+  client.iqCaller.request(
+    xml('iq', { type: 'set', id: makeId('gone') }, xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, xml('delete', { node }))),
+  )
+
 /** The node exists with other options, such as those of another program or an older version. */
 export const hasOtherOptions = (error: unknown): boolean =>
   Boolean(

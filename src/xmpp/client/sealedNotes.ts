@@ -24,15 +24,15 @@ export async function waitForKeys(sameConnection: SameConnection): Promise<boole
   return sameConnection()
 }
 
-/** Notes the text for the user's other devices. False when it can't be sealed now; rejects when the server refuses. */
-export async function publishSealed(text: string, publication: Omit<Publication, 'content'>): Promise<boolean> {
+/** Notes the text for the user's other devices. Null when it can't be sealed now; rejects when the server refuses. */
+export async function publishSealed(text: string, publication: Omit<Publication, 'content'>): Promise<Element | null> {
   const { client, account, sameConnection } = captureSession()
-  if (!client || !encryption.canEncrypt()) return false
+  if (!client || !encryption.canEncrypt()) return null
   const sealed = await encryption.encryptMessage(account, text)
   const content = sealed.ok && sealed.mayStillGo() && sealed.elements.find((part) => part.is('encrypted', NS.OMEMO))
-  if (!content || !sameConnection()) return false
+  if (!content || !sameConnection()) return null
   await publishNode(client, { ...publication, content })
-  return true
+  return content
 }
 
 /** The text of a note; null when it isn't for this device, or from one that it doesn't trust now. */

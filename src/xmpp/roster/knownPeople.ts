@@ -7,12 +7,21 @@ import { useSession } from '@/core/session/sessionStore'
 import { roomRecipients } from '@/xmpp/ports'
 
 const roster = perAccount(() => {
-  let noteLoaded = () => {}
-  const loaded = new Promise<void>((resolve) => (noteLoaded = resolve))
-  return { loaded, noteLoaded }
+  let resolve = () => {}
+  const loaded = new Promise<void>((settle) => (resolve = settle))
+  const state = {
+    isLoaded: false,
+    loaded,
+    noteLoaded() {
+      state.isLoaded = true
+      resolve()
+    },
+  }
+  return state
 })
 
 export const noteRosterLoaded = (): void => roster().noteLoaded()
+export const isRosterLoaded = (): boolean => roster().isLoaded
 
 /**
  * Whether the user has to do with this person: a contact, somebody he wrote to, or somebody he allowed in the group at
