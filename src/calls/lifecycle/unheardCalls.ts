@@ -2,11 +2,9 @@ import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { perAccount } from '@/core/account/perAccount'
 import { onAnnounced } from '@/core/appBus'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
-import { contactOf } from '@/core/session/contactOf'
 import { omemo } from '@/crypto/manager/managerState'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { P2P_OFFER_MS } from '@/media/transfer/transferLimits'
@@ -14,7 +12,6 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
-import { androidNotifications } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
 
 /** `lasts`: how long the other side waits for an answer. */
@@ -58,7 +55,8 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void
   if (kind === 'file' && isOfferKnown(peer)) return
   const body = reason ? fromNew : toNew
   noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true }) })
-  callForAttention(peer, body)
+  // Nothing has rung: whoever looks elsewhere learns of it as of a text.
+  void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }
 
 /** By device. */
@@ -78,13 +76,4 @@ function askAgainOnceConfirmed(device: string, lasts: number): void {
   })
   greetings().set(device, stop)
   setTimeout(stop, lasts)
-}
-
-/** Nothing has rung: whoever looks elsewhere learns of it as of a text. */
-function callForAttention(peer: string, body: string): void {
-  const prefs = useChatPrefs.getState()
-  const contact = contactOf(peer)
-  const fromName = (contact && prefs.displayName(contact)) || peer
-  if (!prefs.isMuted(peer)) androidNotifications.incoming({ from: peer, fromName, body }).catch(() => {})
-  void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }

@@ -26,12 +26,16 @@ test('what the system shows of an account’s messages goes with the account', a
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   wireMessaging()
   useSession.setState({ jid: 'anna@kavinta.test/1' })
+  useSession.getState().setContacts([
+    { jid: 'boris@kavinta.test', name: 'Борис' },
+    { jid: 'masha@kavinta.test', name: 'Маша' },
+  ])
   const text = { body: 'Код 4711', mine: false, fromArchive: false, inserted: true }
-  await onIncomingMessage({ ...text, peerJid: 'boris@kavinta.test', peerName: 'Борис' })
-  await onIncomingMessage({ ...text, peerJid: 'masha@kavinta.test', peerName: 'Маша' })
+  await onIncomingMessage({ ...text, peerJid: 'boris@kavinta.test' })
+  await onIncomingMessage({ ...text, peerJid: 'masha@kavinta.test' })
   expect([...shown]).toEqual(['Борис: Код 4711', 'Маша: Код 4711'])
   const hideScreen = isScreenShown.connect(() => true)
-  await onIncomingMessage({ ...text, peerJid: 'vera@kavinta.test', peerName: 'Вера' })
+  await onIncomingMessage({ ...text, peerJid: 'vera@kavinta.test' })
   hideScreen()
   expect([...shown].at(-1)).toBe('Tremzor: Новое сообщение. Пока виден ваш экран, текст скрыт.')
   resetAccountState()

@@ -47,7 +47,8 @@ export interface IncomingMessage {
   fromArchive: boolean
   /** Whether the message was new. */
   inserted: boolean
-  peerName?: string
+  /** Its words stay out of every notification. */
+  secret?: boolean
 }
 
 /** Whether an archived or replayed message lies after what the user has read. */
@@ -89,15 +90,26 @@ function burstPause(peer: string): number | undefined {
   return undefined
 }
 
-function chatTitle(peer: string, peerName: string | undefined): string {
-  const contact = contactOf(peer)
-  return peerName || useChatPrefs.getState().displayName(contact ?? { jid: peer, name: localPart(peer) }) || peer
+/** Who and what a notification names. */
+function wordsOf(peer: string, { body, omemoError, secret }: IncomingMessage): { title: string; body: string } {
+  const contact = contactOf(peer) ?? { jid: peer, name: localPart(peer) }
+  const title = useChatPrefs.getState().displayName(contact, useSession.getState().jid) || peer
+  return { title, body: secret ? 'Защищённое сообщение' : notificationText(body, omemoError) }
+}
+
+/** Android shows its own, and decides itself whether the app is in front. */
+function notifyOnAndroid(peer: string, message: IncomingMessage): void {
+  const { body, mine, fromArchive, inserted, secret } = message
+  if (mine || fromArchive || (secret && !inserted) || !body.trim() || useChatPrefs.getState().isMuted(peer)) return
+  const words = wordsOf(peer, message)
+  androidNotifications.incoming({ from: peer, fromName: words.title, body: words.body }).catch(() => {})
 }
 
 /** What an incoming message does besides entering its chat: unread count, badge, sound, notification. */
 export async function onIncomingMessage(message: IncomingMessage): Promise<void> {
   const peer = bareJid(message.peerJid)
   const session = useSession.getState()
+  notifyOnAndroid(peer, message)
   const action = incomingAction(message)
   if (action === 'ignore') return
   if (action === 'read') {
@@ -129,9 +141,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   if (notificationsEnabled()) {
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
-      const words = isScreenShown()
-        ? HIDDEN_FROM_VIEWERS
-        : { title: chatTitle(peer, message.peerName), body: notificationText(message.body, message.omemoError) }
+      const words = isScreenShown() ? HIDDEN_FROM_VIEWERS : wordsOf(peer, message)
       const request = { ...words, peerJid: peer, tag: noticeTag(peer) }
       const { sameAccount } = captureSession()
       const close = await showDesktopNotification(request, () => openNotifiedChat(peer))

@@ -1,5 +1,4 @@
 import type { Element } from '@xmpp/client-core'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid, jidResource } from '@/core/jid'
@@ -25,7 +24,6 @@ import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
-import { notificationText } from '@/xmpp/notify/notificationTexts'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -41,7 +39,6 @@ import { unwrapCarbon } from '@/xmpp/session/carbons'
 const ROOM_HISTORY_MS = 10_000
 const COMPOSING_MS = 10_000
 const PAUSED_MS = 30_000
-const PROTECTED = 'Защищённое сообщение'
 
 const session = () => useSession.getState()
 
@@ -111,12 +108,8 @@ async function answerAndNotify(
   inserted: boolean,
   roomHistory: boolean,
 ): Promise<void> {
-  const contact = contactOf(peer)
-  const group = isRoom(contact)
-  const signal = isSignalModeMessage(message)
-  const prefs = useChatPrefs.getState()
-  const { mine } = message
-  const name = contact && prefs.displayName(contact, session().jid)
+  const group = isRoom(contactOf(peer))
+  const { mine, body, omemoError } = message
   if (inserted && roomHistory && isMissedInRoom(peer, message)) {
     const seen = isChatOnScreen(session().jid, peer, session().activeJid) && (await isWindowFocused())
     if (!seen) {
@@ -124,22 +117,11 @@ async function answerAndNotify(
       refreshAppBadge()
     }
   }
-  if ((inserted || !signal) && !mine && !roomHistory && message.body.trim() && !prefs.isMuted(peer)) {
-    const body = signal ? PROTECTED : notificationText(message.body, message.omemoError)
-    androidNotifications.incoming({ from: peer, fromName: name || peer, body }).catch(() => {})
-  }
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   if (!mine) await tellDisplayed(message, parsed, peer, group)
-  await onIncomingMessage({
-    peerJid: peer,
-    body: signal ? PROTECTED : message.body,
-    omemoError: message.omemoError,
-    mine,
-    fromArchive: roomHistory,
-    inserted,
-    peerName: name,
-  })
+  const secret = isSignalModeMessage(message)
+  await onIncomingMessage({ peerJid: peer, body, omemoError, mine, fromArchive: roomHistory, inserted, secret })
 }
 
 interface Live {
