@@ -52,6 +52,11 @@ test('one computer controls another from a window of its own, over a line that b
   await expect.poll(() => desktop(there), { timeout: 40_000 }).toMatchObject({ pressed: [] })
   await space.relay!.start()
   await expect(own.getByText('Сеанс идёт')).toBeVisible({ timeout: 30_000 })
+  await own.keyboard.up('Alt')
+  await expect(async () => {
+    await own.keyboard.down('Shift') // what comes with the line itself counts as late
+    expect(await desktop(there)).toMatchObject({ pressed: ['Shift'] })
+  }).toPass()
 
   await copy(there, 'общее')
   await expect.poll(() => copied(here)).toBe('общее')

@@ -19,6 +19,10 @@ export type DeskMessage =
   | { t: 'file-end'; id: string; n: number }
   | { t: 'quality'; q: DeskQuality }
 
+/** Lets a button or key go. */
+export const isRelease = (message: DeskMessage): boolean =>
+  message.t === 'key' ? !message.down : message.t === 'ptr' && message.b > 0 && message.b % 2 === 0
+
 const LONGEST_FRAME = 20_000
 const MOST_MONITORS = 8
 export const LONGEST_TEXT = 128

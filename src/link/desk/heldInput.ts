@@ -5,17 +5,17 @@ const held = new Map<string, LinkInput>()
 
 const tellShell = (input: LinkInput): void => void (async () => platformBridge()?.linkInput?.(input))().catch(() => {}) // nobody here can do anything about it
 
-/** Does at this computer what the viewer did. */
+/** Does at this computer what the viewer did. What isn't pressed, or was let go already, can't be let go. */
 export function passInput(input: LinkInput): void {
   if (input.op === 'key') {
     const name = `key ${input.vk}`
     if (input.down) held.set(name, { ...input, down: false })
-    else held.delete(name)
+    else if (!held.delete(name)) return
   } else if (input.op === 'click') {
     const goesDown = input.b % 2 === 1
     const name = `button ${goesDown ? input.b : input.b - 1}`
     if (goesDown) held.set(name, { ...input, b: input.b + 1 })
-    else held.delete(name)
+    else if (!held.delete(name)) return
   } else if (input.op === 'move') {
     const { x, y } = input
     for (const [name, release] of held) if (release.op === 'click') held.set(name, { ...release, x, y })

@@ -107,6 +107,22 @@ test('input reaches the shown monitor, and nothing stays pressed when control en
   ])
 })
 
+test('what was done while the line was broken isn’t done at its return, but everything is let go', async () => {
+  const { link } = openDesk('host')
+  showMonitor(link)
+  await setLinkControl(true)
+  await handleDeskMessage({ t: 'key', code: 'AltLeft', down: true }, link)
+  link.lateUntil = Infinity
+  told = []
+  for (const message of presses) await handleDeskMessage(message, link)
+  for (const code of ['AltLeft', 'KeyA']) await handleDeskMessage({ t: 'key', code, down: false }, link)
+  await handleDeskMessage({ t: 'ptr', x: 0.5, y: 0.5, b: 4 }, link) // a menu would open
+  expect(told).toEqual([{ op: 'key', vk: 164, down: false }])
+  vi.advanceTimersByTime(500)
+  await handleDeskMessage(presses[3]!, link)
+  expect(told.at(-1)).toEqual({ op: 'text', text: 'дом' })
+})
+
 test.each([
   ['the session ends', () => stopDeskTransport()],
   ['the page is left', () => dispatchEvent(new Event('pagehide'))],

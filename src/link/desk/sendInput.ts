@@ -1,14 +1,18 @@
 import { currentDeskLink, sendDeskMessage } from '@/link/desk/deskLink'
-import { cleanTypedText, type DeskMessage, FURTHEST_WHEEL, LONGEST_TEXT } from '@/link/desk/deskMessage'
+import { cleanTypedText, type DeskMessage, FURTHEST_WHEEL, isRelease, LONGEST_TEXT } from '@/link/desk/deskMessage'
 import { getDeskState } from '@/link/desk/deskState'
 import { deskKeyCode } from '@/link/desk/keyCodes'
+import { getLinkSession } from '@/link/session/sessionState'
 
 /* Viewer: what the user does in the picture. Nothing leaves while the other computer doesn't allow control. */
 
+/** A broken line would keep presses for later, when another window may be in front. */
+export const canControlDesk = (): boolean => getDeskState().peerArmed && !getLinkSession().lost
+
 function send(message: DeskMessage): void {
   const link = currentDeskLink()
-  if (link?.role === 'watch' && link.trusted?.mode !== 'view' && getDeskState().peerArmed)
-    sendDeskMessage(message, link)
+  const leaves = canControlDesk() || (isRelease(message) && getDeskState().peerArmed)
+  if (leaves && link?.role === 'watch' && link.trusted?.mode !== 'view') sendDeskMessage(message, link)
 }
 
 const isPoint = (x: number, y: number) => Math.min(x, y) >= 0 && Math.max(x, y) <= 1 // false for NaN

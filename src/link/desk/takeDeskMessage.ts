@@ -1,6 +1,6 @@
 import { applyRemoteClipboard, startClipboardSync, stopClipboardSync } from '@/link/desk/clipboardSync'
 import { type DeskLink, isChannelOpen } from '@/link/desk/deskLink'
-import type { DeskMessage } from '@/link/desk/deskMessage'
+import { type DeskMessage, isRelease } from '@/link/desk/deskMessage'
 import { getDeskState, type LinkMonitor, patchDeskState } from '@/link/desk/deskState'
 import { takeDeskChat } from '@/link/desk/deskChat'
 import { showDeskPicture } from '@/link/desk/deskVideo'
@@ -11,6 +11,9 @@ import { takeFileMessage } from '@/link/desk/receiveFile'
 import { takeMonitorWish } from '@/link/desk/showMonitor'
 
 type Kind = DeskMessage['t']
+
+/** The channel delivers at once what it kept while the line was broken. */
+const LATE_MS = 500
 
 /** Whoever is trusted gets one screen, and nothing beside it. */
 const NOT_IN_TRUSTED: readonly Kind[] = ['clip', 'file', 'chunk', 'file-end', 'chat', 'watch', 'voice']
@@ -27,6 +30,8 @@ function isAllowed({ t }: DeskMessage, { role, trusted }: DeskLink): boolean {
 export async function handleDeskMessage(message: DeskMessage, link: DeskLink): Promise<void> {
   if (!isChannelOpen(link) || !isAllowed(message, link)) return
   const isHost = link.role === 'host'
+  if (link.lateUntil === Infinity) link.lateUntil = performance.now() + LATE_MS
+  const isLate = performance.now() < (link.lateUntil ?? 0)
   switch (message.t) {
     case 'mons':
       return patchDeskState({ monitors: message.items })
@@ -40,7 +45,7 @@ export async function handleDeskMessage(message: DeskMessage, link: DeskLink): P
     case 'wheel':
     case 'key':
     case 'text':
-      if (isHost && getDeskState().armed) inject(message, link)
+      if (isHost && getDeskState().armed && (isRelease(message) || !isLate)) inject(message, link)
       return
     case 'voice':
       return patchDeskState({ peerVoice: message.on })

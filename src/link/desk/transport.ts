@@ -136,7 +136,10 @@ async function showFirst(link: DeskLink, monitors: Promise<LinkMonitor[]>): Prom
 /** The first time is no news: the session hears only of a connection that came back. */
 function markConnected(session: Session): void {
   if (session.wasConnected) {
-    if (getDeskState().note === CONNECTION_LOST) patchDeskState({ note: 'Связь вернулась.' })
+    const { note, quality } = getDeskState()
+    if (note === CONNECTION_LOST) patchDeskState({ note: 'Связь вернулась.' })
+    // Any word will do: from it on the host counts what is late, so that the next press isn't.
+    if (session.link.role === 'watch') sendDeskMessage({ t: 'quality', q: quality }, session.link)
     tellSession('up')
   }
   session.wasConnected = true
@@ -164,6 +167,7 @@ function listen(session: Session): void {
     if (connectionState !== 'failed' && connectionState !== 'disconnected') return
     releaseHeldInput()
     if (!session.wasConnected) return patchDeskState({ note: `Канал Link оборвался. ${NEEDS_TURN}` })
+    link.lateUntil = Infinity
     patchDeskState({ note: CONNECTION_LOST })
     tellSession('down')
   }

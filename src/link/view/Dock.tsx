@@ -1,5 +1,5 @@
 import { showToast } from '@/core/notify/toast'
-import { useDeskState } from '@/link/desk/deskState'
+import { getDeskState, useDeskState } from '@/link/desk/deskState'
 import type { LinkControlMode } from '@/link/view/controlMode'
 import { toggleVoice } from '@/link/view/deskActions'
 import type { StageView } from '@/link/view/stageView'
@@ -29,7 +29,7 @@ export function Dock({ view, drawer, unread, onToggle }: DockProps) {
   const dragLock = view.shown((shown) => shown.dragLock)
   const toggle = (which: Drawer) => ({ 'aria-pressed': drawer === which, onClick: () => onToggle(which) })
   const withControl = (act: () => void) => () =>
-    view.canControl() ? act() : showToast('Сначала включите «Разрешить управление» на компьютере.')
+    getDeskState().peerArmed ? act() : showToast('Сначала включите «Разрешить управление» на компьютере.')
   return (
     <div
       className="link-dock"

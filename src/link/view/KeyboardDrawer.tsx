@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useCallback, useEffect, useRef } from 'react'
 import { useDeskState } from '@/link/desk/deskState'
+import { getLinkSession } from '@/link/session/sessionState'
 import { type Keyboard, LINK_MODIFIER_KEYS, LINK_SHORTCUT_KEYS } from '@/link/view/chords'
 import { DrawerHead } from '@/link/view/DrawerHead'
 import { Button } from '@/look/controls/Button'
@@ -18,6 +19,7 @@ export function KeyboardDrawer({ keyboard, onClose }: { keyboard: Keyboard; onCl
   // A phone's keyboard may still hold the last word in the field.
   const take = useCallback(
     (field: HTMLInputElement) => {
+      if (getLinkSession().lost) return // it waits here, where one sees it
       const text = field.value
       field.value = ''
       keyboard.enterText(text)

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
 import { useDeskState } from '@/link/desk/deskState'
+import { useLinkSession } from '@/link/session/sessionState'
 import { ChatDrawer } from '@/link/view/ChatDrawer'
 import { createKeyboard } from '@/link/view/chords'
 import { readLinkControlMode } from '@/link/view/controlMode'
@@ -22,12 +23,18 @@ export function RemoteScreen({ draft, onDraft, onPickFiles }: SideServices) {
   const [seenLines, setSeenLines] = useState(0)
   const chatCount = useDeskState((desk) => desk.chatCount)
   const canControl = useDeskState((desk) => desk.peerArmed)
+  const isLost = useLinkSession((session) => session.lost)
 
   useEffect(() => {
     if (canControl) return
     view.forgetPressed()
     keyboard.forgetLatched()
   }, [canControl, view, keyboard])
+  useEffect(() => {
+    if (!isLost) return
+    view.letGo()
+    keyboard.releaseLatched()
+  }, [isLost, view, keyboard])
 
   const show = (next: Drawer | null) => {
     if (drawer === 'chat') setSeenLines(chatCount)

@@ -1,6 +1,5 @@
-import { getDeskState } from '@/link/desk/deskState'
 import { observableStore } from '@/core/observableStore'
-import { sendDeskKey, sendDeskText } from '@/link/desk/sendInput'
+import { canControlDesk, sendDeskKey, sendDeskText } from '@/link/desk/sendInput'
 
 /** They stay down until the next other key. */
 export const LINK_MODIFIER_KEYS = [
@@ -53,7 +52,6 @@ export function createKeyboard() {
   /** In the order in which they were latched. */
   const useLatched = observableStore<readonly string[]>(() => [])
   const latched = useLatched.getState
-  const canControl = () => getDeskState().peerArmed
 
   function releaseLatched(): void {
     for (const code of latched()) sendDeskKey(code, false)
@@ -61,7 +59,7 @@ export function createKeyboard() {
   }
 
   function pressChord(codes: readonly string[]): void {
-    if (!canControl()) return
+    if (!canControlDesk()) return
     const fresh = codes.filter((code) => !latched().includes(code))
     for (const code of fresh) sendDeskKey(code, true)
     for (const code of fresh.toReversed()) sendDeskKey(code, false)
@@ -75,13 +73,13 @@ export function createKeyboard() {
     /** The other computer has let them go by itself. */
     forgetLatched: () => useLatched.setState([], true),
     toggleModifier(code: string): void {
-      if (!canControl()) return
+      if (!canControlDesk()) return
       const isLatched = latched().includes(code)
       sendDeskKey(code, !isLatched)
       useLatched.setState(isLatched ? latched().filter((other) => other !== code) : [...latched(), code], true)
     },
     enterText(text: string): void {
-      if (!text || !canControl()) return
+      if (!text || !canControlDesk()) return
       const code = latched().length > 0 ? charToKeyCode(text) : null
       if (code) pressChord([code])
       else sendDeskText(text)

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { patchDeskState } from '@/link/desk/deskState'
+import { useLinkSession } from '@/link/session/sessionState'
 import { openDesk, type FakeChannel } from '@/link/testing/openDesk'
 import { createKeyboard } from '@/link/view/chords'
 import type { LinkControlMode } from '@/link/view/controlMode'
@@ -158,6 +159,25 @@ test('without control the picture still zooms, and nothing leaves', () => {
   pointer('down', 'mouse', { x: 80, y: 60 })
   pointer('up', 'mouse', { x: 80, y: 60 })
   expect(left()).toBe('')
+})
+
+test('a picture that stands still takes no presses, and what was pressed before is let go', () => {
+  onTestFinished(() => useLinkSession.setState({ lost: false }))
+  pointer('down', 'mouse', { x: 80, y: 60 })
+  useLinkSession.setState({ lost: true })
+  pointer('move', 'mouse', { x: 160, y: 60, button: -1, buttons: 1 })
+  pointer('up', 'mouse', { x: 160, y: 60 })
+  pointer('down', 'mouse', { x: 80, y: 60 })
+  view.toggleDragLock()
+  createKeyboard().enterText('дом')
+  expect([left(), view.shown.getState().dragLock]).toEqual(['1@80,60 2@160,60', false])
+})
+
+test('the lock on the left button ends with whatever lets the button go', () => {
+  view.setMode('direct')
+  view.toggleDragLock()
+  tap(80, 60)
+  expect([left(), view.shown.getState().dragLock]).toEqual(['1@400,300 1@80,60 2@80,60', false])
 })
 
 test('a held button is let go when the mode changes or the view goes away', () => {

@@ -1,6 +1,6 @@
 import { observableStore } from '@/core/observableStore'
 import { getDeskState } from '@/link/desk/deskState'
-import { sendDeskPointer } from '@/link/desk/sendInput'
+import { canControlDesk, sendDeskPointer } from '@/link/desk/sendInput'
 import { type LinkControlMode, storeLinkControlMode } from '@/link/view/controlMode'
 import {
   clampZoomPan,
@@ -72,7 +72,7 @@ export class StageView {
   }
 
   isViewer = (): boolean => this.stage !== null && getDeskState().role === 'watch'
-  canControl = (): boolean => getDeskState().peerArmed
+  canControl = canControlDesk
 
   /** The picture's own size, once it is known. */
   setVideoSize(videoWidth: number, videoHeight: number): void {
@@ -143,6 +143,7 @@ export class StageView {
     this.sendMove() // what happened before stays before
     if (code % 2 === 1) this.down.add(code)
     else this.down.delete(code - 1)
+    if (code === 2 && this.shown.getState().dragLock) this.shown.setState({ dragLock: false })
     sendDeskPointer(at.x, at.y, code)
   }
 
@@ -164,15 +165,14 @@ export class StageView {
   toggleDragLock = (): void => {
     const { dragLock, mode } = this.shown.getState()
     if (dragLock) return this.releaseDragLock()
+    if (!this.canControl()) return
     if (mode === 'pan') this.setMode('touchpad')
     this.button(1)
     this.shown.setState({ dragLock: true })
   }
 
   releaseDragLock(): void {
-    if (!this.shown.getState().dragLock) return
-    this.button(2)
-    this.shown.setState({ dragLock: false })
+    if (this.shown.getState().dragLock) this.button(2)
   }
 
   setMode = (mode: LinkControlMode): void => {
@@ -187,10 +187,13 @@ export class StageView {
     this.shown.setState({ dragLock: false })
   }
 
+  letGo(): void {
+    for (const code of this.down) this.button(code + 1)
+  }
+
   /** The view goes away. */
   detach(): void {
-    for (const code of this.down) this.button(code + 1)
-    this.shown.setState({ dragLock: false })
+    this.letGo()
     if (this.frame !== undefined) this.window.cancelAnimationFrame(this.frame)
     this.frame = undefined
     clearTimeout(this.ringTimer)
