@@ -1,3 +1,5 @@
+import { mayRevive, nextRevival, type Revivals } from '@/cabinmedia/microphone/revivals'
+import { showToast } from '@/core/notify/toast'
 import { isOverheard, overheardText } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { type DeskLink, isDeskCurrent, sendDeskMessage, usableDesk } from '@/link/desk/deskLink'
@@ -7,6 +9,7 @@ const requests = requestGeneration()
 /** The own microphone, and what plays the peer's. */
 let microphone: MediaStreamTrack | undefined
 let speaker: HTMLAudioElement | undefined
+let revivals: Revivals = { since: 0, count: 0 }
 
 /** Plays the peer's voice, which stays silent until the user's own microphone is on. */
 export function playPeerVoice(link: DeskLink, stream: MediaStream): void {
@@ -76,5 +79,24 @@ async function speak(link: DeskLink, sender: RTCRtpSender, isCurrent: () => bool
   }
   patchDeskState({ micOn: true, audioMuted: false })
   sendDeskMessage({ t: 'voice', on: true }, link)
+  followMicrophone(microphone, link)
   return null
+}
+
+function followMicrophone(track: MediaStreamTrack, link: DeskLink): void {
+  const lose = () => void replaceLost(track, link)
+  track.addEventListener('ended', lose)
+  if (track.readyState === 'ended') lose()
+}
+
+/** The headset went, or the system took it away: the next microphone takes its place, or the user reads that none does. */
+async function replaceLost(lost: MediaStreamTrack, link: DeskLink): Promise<void> {
+  if (microphone !== lost || !isDeskCurrent(link)) return
+  microphone = undefined
+  patchDeskState({ micOn: false })
+  revivals = nextRevival(revivals, Date.now())
+  const problem = mayRevive(revivals) ? await setLinkVoice(true) : 'Микрофон пропал и не открылся снова'
+  if (!problem || !isDeskCurrent(link)) return
+  await setLinkVoice(false)
+  showToast(`${problem}: вас не слышат`)
 }
