@@ -8,21 +8,25 @@ import { linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { challengePassword } from '@/link/session/passwordChallenge'
 import { sendLinkDeny } from '@/link/session/send'
 import { getLinkSession, type LinkPhase } from '@/link/session/sessionState'
-import { clearSessionWork, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
+import { clearSessionWork, password, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
 import { startLinkWaitTimer } from '@/link/session/waitTimer'
 import { watchLinkPair } from '@/link/session/watchPair'
 import { referenceNow } from '@/core/window/referenceClock'
 
-const BUSY_PHASES: readonly LinkPhase[] = ['up', 'pin', 'in']
+const BUSY_PHASES: readonly LinkPhase[] = ['up', 'pin', 'in', 'out']
 
 /** Whether somebody else is here already. The same device may begin anew: its program may have died. */
 function isBusyFor({ peer, id, route }: IncomingPacket): boolean {
   const session = getLinkSession()
   if (work.trusted) return true
+  if (session.phase === 'seek') return peer !== (session.peer || password.holder) // nobody was asked yet
   if (!BUSY_PHASES.includes(session.phase) || !session.peer) return false
   const sameDevice = session.peer === peer && (session.peerId === '' || session.peerId === id)
   return !sameDevice || (work.route.includes('/') && work.route !== route)
 }
+
+/** Both ask each other: the smaller number wins, and the other device puts that request before its user. */
+const isAskedItself = ({ id }: IncomingPacket): boolean => getLinkSession().phase === 'out' && ownNumber() < id
 
 /** What happens to a request: refused, put before the user, or opened by the computer's password. */
 export function decideLinkHello(request: {
@@ -62,6 +66,7 @@ export function answerHello(packet: IncomingPacket): void {
   if (want !== null && want !== ownNumber()) return
   if (isBusyFor(packet)) return sendLinkDeny(route, sid, isDeniedContact(peer) ? 'closed' : 'busy')
   const owner = linkOwner()
+  if (isAskedItself(packet)) return
   const decision = decideLinkHello({
     denied: isDeniedContact(peer),
     open: enrolledPasswordEnabled(owner, useSettings.getState().linkOpen),

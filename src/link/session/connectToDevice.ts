@@ -8,6 +8,7 @@ import { makeLinkSid } from '@/link/session/linkSid'
 import { takeHelloSlot } from '@/link/session/requestTimes'
 import { sendFromHere } from '@/link/session/send'
 import { clearSessionWork, goIdle, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
+import { startLinkWaitTimer } from '@/link/session/waitTimer'
 import { watchLinkPair } from '@/link/session/watchPair'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -47,6 +48,7 @@ export function connectToContactDevice(contact: string, win: boolean, kind: Link
     goIdle()
     return failure
   }
+  startLinkWaitTimer(sid)
   watchLinkPair(peer)
   return null
 }

@@ -75,6 +75,24 @@ describe('by request', () => {
     expect([anna.desk.runs, boris.desk.runs]).toEqual([false, false])
   })
 
+  test('two who ask each other in the same moment meet, and nobody else takes the place of a request', async () => {
+    const [first, second] = anna.number < boris.number ? [anna, boris] : [boris, anna]
+    expect(first.connectToContactDevice(second.jid, true, '')).toBeNull()
+    expect(second.connectToContactDevice(first.jid, true, '')).toBeNull()
+    await reaches(second, { phase: 'in', caller: false })
+    await untilTaken(second, first)
+    expect(first.session()).toMatchObject({ phase: 'out', sid: second.session().sid })
+    expect(second.acceptLinkRequest({ control: false })).toBeNull()
+    await reaches(first, { phase: 'up' })
+
+    for (const device of [first, second]) device.engine.resetLink()
+    boris.connectToContactDevice(anna.jid, true, '')
+    const { sid } = boris.session()
+    await carol.sends(boris.full, 'hello', 'sidofothers', { open: false })
+    await hears(carol, `deny sidofothers ${why('busy')}`)
+    expect(boris.session()).toMatchObject({ phase: 'out', sid })
+  })
+
   test('it is declined, or taken back', async () => {
     anna.connectToContact(boris.jid, '')
     await reaches(boris, { phase: 'in' })
