@@ -8,6 +8,7 @@ import type { LinkAction } from '@/link/frames/packet'
 import { noteUnsentPacket } from '@/link/frames/sendPacket'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { announceLinkCard } from '@/link/session/announceCard'
+import { endLinkSession } from '@/link/session/endSession'
 import { handleLinkPacket } from '@/link/session/handlePacket'
 import { endLeftSession } from '@/link/session/leftSession'
 import { noteDeskLink } from '@/link/session/reconnect'
@@ -18,6 +19,7 @@ import { sendDeskSignal } from '@/link/session/startDesk'
 /** What loads once the session is online: whoever asks for this device then finds it ready. */
 export const engine = {
   announceLinkCard,
+  endLinkSession,
   handleLinkPacket,
   openLinkFrame,
   resetLink,

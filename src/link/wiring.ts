@@ -48,6 +48,7 @@ export function wireLink(): void {
   link.openFrame.connect(async (...frame) => (await loadEngine()).openLinkFrame(...frame))
   link.handlePacket.connect((packet) => loaded?.handleLinkPacket(packet) ?? false)
   link.retireAccount.connect(() => {
+    loaded?.endLinkSession() // whoever is in it hears of that
     retireLinkClient()
     loaded?.resetLink()
   })

@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { toBase64 } from '@/core/bytes'
+import { toastRoot } from '@/core/notify/toast'
 import type { SaveFileRequest } from '@/core/platform/bridgeTypes'
 import { getDeskState } from '@/link/desk/deskState'
 import { setDeskLink } from '@/link/desk/deskLink'
 import { sendLinkFile } from '@/link/desk/sendFile'
 import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
+import { stopDeskTransport } from '@/link/desk/transport'
 import { openDesk } from '@/link/testing/openDesk'
 
 let saved: SaveFileRequest[]
@@ -54,7 +56,12 @@ test('a file that the end of the session cuts off is no sent one', async () => {
   await vi.waitFor(() => expect(channel.sent.at(-1)).toMatchObject({ t: 'file-end' }))
   channel.close()
   await vi.advanceTimersByTimeAsync(1000)
-  expect(await sending).toBe('Сеанс завершён')
+  expect(await sending).toBe('Сеанс завершён, «a.txt» не отправлен')
+
+  const { link } = openDesk('host')
+  await handleDeskMessage({ t: 'file', id: 'abc123', name: 'b.txt', size: 2 }, link)
+  stopDeskTransport()
+  expect(toastRoot().textContent).toContain('не пришло: «b.txt»')
 })
 
 test('what can’t be sent says why', async () => {

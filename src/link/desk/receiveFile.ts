@@ -1,4 +1,5 @@
 import { type Bytes, fromBase64, toBase64 } from '@/core/bytes'
+import { showToast } from '@/core/notify/toast'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
 import { downloadBlob } from '@/core/platform/webSaveFile'
@@ -19,11 +20,17 @@ interface IncomingFile {
 
 /** All files that are still coming, together. */
 const MOST_BYTES = 1024 ** 3
+const MOST_NAMES = 3
 const INCOMPLETE = 'Файл пришёл не целиком.'
 
 const incoming = new WeakMap<DeskLink, Map<string, IncomingFile>>()
 
-export const forgetIncomingFiles = (link: DeskLink): boolean => incoming.delete(link)
+/** The channel ended, and what was still coming with it. */
+export function dropIncomingFiles(link: DeskLink): void {
+  const names = [...(incoming.get(link)?.values() ?? [])].map(({ name }) => `«${name}»`)
+  incoming.delete(link)
+  if (names.length > 0) showToast(`Связь прервалась, не пришло: ${names.slice(0, MOST_NAMES).join(', ')}`)
+}
 
 export async function takeFileMessage(message: FileMessage, link: DeskLink): Promise<void> {
   const files = incoming.get(link) ?? new Map<string, IncomingFile>()

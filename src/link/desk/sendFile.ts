@@ -14,8 +14,6 @@ const MOST_BESIDE_CONTROL = 16 * 1024
 /** An empty buffer is still on its way to the other side. */
 const LAST_WAY_MS = 1000
 
-const ENDED = 'Сеанс завершён'
-
 /** Pieces of one file at a time; the next ones wait unread. */
 const oneByOne = taskQueue()
 
@@ -29,15 +27,16 @@ export async function sendLinkFile(file: File): Promise<string | null> {
   if (file.size < 1 || file.size > LARGEST_FILE) return 'Файл пустой или больше 100 МБ'
   const channel = link.channel!
   const isOpen = () => isChannelOpen(link, channel)
+  const ended = `Сеанс завершён, «${file.name}» не отправлен`
   try {
-    if (!(await oneByOne(() => sendPieces(file, link, channel, isOpen)))) return ENDED
+    if (!(await oneByOne(() => sendPieces(file, link, channel, isOpen)))) return ended
   } catch {
-    if (!isOpen()) return ENDED
+    if (!isOpen()) return ended
     patchDeskState({ fileNote: 'Файл не прочитался' })
     return 'Файл не прочитался'
   }
   await wait(LAST_WAY_MS)
-  if (!isOpen()) return ENDED
+  if (!isOpen()) return ended
   patchDeskState({ fileNote: 'Файл отправлен.' })
   return null
 }

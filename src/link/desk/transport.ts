@@ -16,7 +16,7 @@ import { showDeskPicture } from '@/link/desk/deskVideo'
 import { releaseHeldInput } from '@/link/desk/heldInput'
 import { linkIceServers } from '@/link/desk/iceServers'
 import { publishMonitors } from '@/link/desk/monitors'
-import { forgetIncomingFiles } from '@/link/desk/receiveFile'
+import { dropIncomingFiles } from '@/link/desk/receiveFile'
 import { shareLinkMonitor } from '@/link/desk/showMonitor'
 import { renegotiateDesk, sendDeskCandidate } from '@/link/desk/signalling'
 import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
@@ -111,6 +111,7 @@ export function stopDeskTransport(): void {
   setDeskLink(undefined)
   stopClipboardSync()
   disarmShell()
+  if (link) dropIncomingFiles(link)
   for (const undo of link?.undo.reverse() ?? []) undo()
   link?.channel?.close()
   link?.connection?.close()
@@ -179,7 +180,7 @@ function bindChannel(session: Session, channel: RTCDataChannel): void {
   link.channel = channel
   if (before) {
     stopClipboardSync()
-    forgetIncomingFiles(link)
+    dropIncomingFiles(link)
     before.close()
   }
   channel.onopen = () => void open(session, channel)

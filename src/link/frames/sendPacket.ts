@@ -31,8 +31,8 @@ export function sendLinkPacket(to: string, packet: OutgoingPacket): Promise<bool
   const pair = pairNow()
   if (!pair) throw new Error('Сначала свяжите устройства в Линке')
 
-  const stillCurrent = () =>
-    sameConnection() && usableLinkClient() === client && getLocalJid() === localJid && samePair(pairNow(), pair)
+  const mayLeave = () => packet.action === 'bye' || usableLinkClient() === client // signing out ends sessions first
+  const stillCurrent = () => sameConnection() && mayLeave() && getLocalJid() === localJid && samePair(pairNow(), pair)
   const seal = async () => {
     await awaitReferenceClock()
     return stillCurrent() ? sealLinkFrame(localJid, to, { body: '', ...packet, ts: referenceNow() }) : null

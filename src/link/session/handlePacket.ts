@@ -1,5 +1,6 @@
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
+import { showToast } from '@/core/notify/toast'
 import { referenceNow } from '@/core/window/referenceClock'
 import { pairOfOpenedLinkFrame } from '@/link/frames/openFrame'
 import { parseLinkElement } from '@/link/frames/packet'
@@ -12,7 +13,7 @@ import { answerFind, takeCard } from '@/link/session/cards'
 import { type IncomingPacket, isSessionPacket } from '@/link/session/incoming'
 import { isRosterPerson, linkOwner, linkRoute, pairWith } from '@/link/session/linkAccount'
 import { answerChallenge, judgeProof } from '@/link/session/passwordChallenge'
-import { getLinkSession } from '@/link/session/sessionState'
+import { getLinkSession, type LinkPhase } from '@/link/session/sessionState'
 import { goIdle, work } from '@/link/session/sessionWork'
 import { takeDeskSignal } from '@/link/session/startDesk'
 import { isTrustedContextValid } from '@/link/session/trustedContext'
@@ -40,6 +41,12 @@ function fitsTrustedSession({ action, pair }: IncomingPacket): boolean {
   )
 }
 
+function takeGoodbye(phase: LinkPhase): void {
+  const note = phase === 'up' ? 'Собеседник завершил сеанс.' : ''
+  goIdle(note)
+  if (note) showToast(note)
+}
+
 function takeSessionPacket(packet: IncomingPacket): void {
   const { phase, caller } = getLinkSession()
   switch (packet.action) {
@@ -53,7 +60,7 @@ function takeSessionPacket(packet: IncomingPacket): void {
     case 'deny':
       return phase === 'idle' ? undefined : takeDeny(packet)
     case 'bye':
-      return goIdle()
+      return takeGoodbye(phase)
   }
 }
 

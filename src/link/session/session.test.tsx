@@ -71,7 +71,7 @@ describe('by request', () => {
     expect(anna.desk.starts[0]!.sid).toBe(boris.desk.starts[0]!.sid)
 
     boris.endLinkSession()
-    await reaches(anna, { phase: 'idle' })
+    await reaches(anna, { phase: 'idle', note: 'Собеседник завершил сеанс.' })
     expect([anna.desk.runs, boris.desk.runs]).toEqual([false, false])
   })
 
