@@ -1,5 +1,6 @@
 import { perAccount } from '@/core/account/perAccount'
 import { fromBase64, toBase64 } from '@/core/bytes'
+import { calmly } from '@/core/calmly'
 import { log } from '@/core/log/logger'
 import { refusalsIn } from '@/crypto/backup/backupDecisions'
 import { hasDeviceIdentity } from '@/crypto/keys/snapshotFacts'
@@ -58,9 +59,9 @@ async function write(): Promise<void> {
 let writing = Promise.resolve()
 
 /** Brings the note up to date. One after the other, or an older one could come last. */
-export function noteRefusals(): void {
+export const noteRefusals = calmly(() => {
   writing = writing.then(write).catch((error: unknown) => log.info('omemo', 'refusals not noted', { error }))
-}
+})
 
 /** The last note of the device with these keys; none when it is gone or forged. Rejects when the server is silent. */
 export async function readRefusals(keys: OmemoSnapshot): Promise<RefusalNote | undefined> {

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { toBase64 } from '@/core/bytes'
 import { useSettings } from '@/core/settings/settingsStore'
 import {
@@ -7,11 +7,13 @@ import {
   isRefusedWriting,
   isVerifiedRosterDevice,
   listDeviceTrust,
+  noteListed,
   pinDeviceIdentity,
   resolveDeviceTrust,
   seedDeviceBaseline,
   setDeviceTrust,
   verifiedDevice,
+  wasOffList,
 } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
@@ -136,6 +138,27 @@ test('what a device writes after it was refused shows and is marked, until it is
   ])
   setDeviceTrust(jid, 11, 'verified')
   expect(marked(Date.now() + 1)).toBe(false)
+})
+
+test('a device was off the list when it was, however often the list changes afterwards', () => {
+  vi.useFakeTimers({ now: 1_800_000_000_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  seedDeviceBaseline(jid, [11, 12])
+  const at = (ms: number, ids: number[]) => {
+    vi.setSystemTime(1_800_000_000_000 + ms)
+    noteListed(jid, ids)
+  }
+  const wasOff = (ms: number) => wasOffList(jid, 11, 1_800_000_000_000 + ms)
+  at(0, [11, 12])
+  at(100, [12])
+  expect([50, 150].map(wasOff)).toEqual([false, true])
+  at(200, [11, 12])
+  at(300, [12])
+  at(400, [11, 12])
+  expect([50, 150, 250, 350, 450].map(wasOff)).toEqual([false, true, false, true, false])
+  for (let n = 0; n < 40; n++) at(1000 + n, n % 2 ? [11, 12] : [12])
+  expect([50, 150, 350, 2000].map(wasOff)).toEqual([false, true, true, false])
+  expect(trustMap()[`off:${jid}:11`]!.length).toBeLessThan(250)
 })
 
 test('an unknown device is remembered only when asked to', () => {

@@ -45,27 +45,36 @@ export const isRefusedWriting = (jid: string, deviceId: number | undefined, ts: 
 
 const absenceKey = (device: string) => `off:${device}`
 
-/** From the first time to the last; while it is off, the last one is missing. */
-const absenceOf = (device: string) => (readTrustMap()[absenceKey(device)] ?? '').split('-')
+const MAX_ABSENCES = 8
+
+/** From when to when a device was off its owner's list; the last time is 0 while it still is. */
+const absencesOf = (device: string): [from: number, to: number][] =>
+  (readTrustMap()[absenceKey(device)]?.split(',') ?? []).map((times) => {
+    const [from, to] = times.split('-').map(Number)
+    return [from ?? 0, to ?? 0]
+  })
 
 /** A person's list was read: whatever is missing there, and comes back, may have been stolen meanwhile. */
 export function noteListed(jid: string, listed: readonly number[]): void {
   const changes: Record<string, string> = {}
   for (const id of deviceRoster(bareJid(jid)) ?? []) {
     const device = trustKey(jid, Number(id))
-    const [from, to] = absenceOf(device)
-    const isBack = to === ''
-    if (listed.includes(Number(id)) === isBack)
-      changes[absenceKey(device)] = `${from || serverNow()}-${isBack ? serverNow() : ''}`
+    const absences = absencesOf(device)
+    const last = absences.at(-1)
+    const isAway = last?.[1] === 0
+    if (listed.includes(Number(id)) !== isAway) continue
+    if (isAway) last[1] = serverNow()
+    else absences.push([serverNow(), 0])
+    // The oldest grow together: otherwise a thief could make the list change until the one that counts is forgotten.
+    if (absences.length > MAX_ABSENCES) absences.splice(0, 2, [absences[0]![0], absences[1]![1]])
+    changes[absenceKey(device)] = absences.map((times) => times.join('-')).join(',')
   }
   changeTrustMap(changes)
 }
 
-/** Whether a known device may have been off its owner's list at that time. */
-export function wasOffList(jid: string, deviceId: number, ts: number): boolean {
-  const [from, to] = absenceOf(trustKey(jid, deviceId))
-  return Boolean(from) && ts >= Number(from) && ts <= (Number(to) || Infinity)
-}
+/** Whether a known device was off its owner's list at that time, as far as this one knows. */
+export const wasOffList = (jid: string, deviceId: number, ts: number): boolean =>
+  absencesOf(trustKey(jid, deviceId)).some(([from, to]) => ts >= from && ts <= (to || Infinity))
 
 const levelAt = (key: string): TrustLevel | null => {
   const level = readTrustMap()[key]

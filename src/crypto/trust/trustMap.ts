@@ -9,7 +9,7 @@ import { decisionCopy } from '@/core/decisionCopy'
  * - `id`: the oldest form, read but never written
  * - `roster:jid:id`: the device belongs to the contact's known devices; "verified" if the user ever confirmed it
  * - `refused:jid:id`: when the user refused the device, in milliseconds. "untrusted" alone also arises by itself.
- * - `off:jid:id`: when the device was off its owner's list, from the first time to the last, as `from-to`
+ * - `off:jid:id`: when the device was off its owner's list, as `from-to,from-0`; 0 while it still is
  */
 export type TrustMap = Readonly<Record<string, string>>
 
