@@ -172,6 +172,7 @@ function OneCall({ state: { call, view, poor, bar, name = 'Борис Петро
     {
       name,
       quality: poor ? 'poor' : 'good',
+      myName: 'Анна',
       myLevel: 7,
       peerLevel: 12,
       flipInRow: phone,

@@ -116,7 +116,7 @@ export interface MusicRoomSnapshot {
   clock: MusicClock | null
   head: TimelinePosition | null
   nowPlaying: { track: MusicTrack; loaded?: DecodedTrack; error?: string } | null
-  /** The host first, then who is in voice, then by nick. */
+  /** Who is in voice first, then by nick. */
   members: readonly MusicMember[]
   /** The line is lost, or not back for long enough: the others are shown as they were. */
   isCutOff: boolean

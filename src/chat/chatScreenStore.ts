@@ -108,6 +108,10 @@ export const patchChatScreen = (fields: Partial<ChatScreenState>): void => useCh
 export const showsAllChats = ({ listQuery, archiveView, folderId }: ChatScreenState): boolean =>
   !listQuery.trim() && !archiveView && folderId === null
 
+/** What the search may be for when it isn't words: somebody's login or address. */
+export const soughtLogin = ({ listQuery }: ChatScreenState): string =>
+  /\s/.test(listQuery.trim()) ? '' : listQuery.trim()
+
 /** One of the two forms at the head of the list, or none. */
 export const showListForm = (form: 'contact' | 'room' | null): void =>
   patchChatScreen({ addContactOpen: form === 'contact', createRoomOpen: form === 'room' })

@@ -115,7 +115,8 @@ function OwnMicrophone({ status }: { status: MicrophoneProcessingStatus }) {
       {status.active && (
         <p className="cabin-audio-note">
           Устройство сообщает: автоусиление {reported(status.autoGainControl)}, эхо {reported(status.echoCancellation)},
-          шум {reported(status.noiseSuppression)}.
+          шум {reported(status.noiseSuppression)}
+          {status.noiseSuppression === null && '.'}
         </p>
       )}
       <p className="cabin-audio-note">

@@ -9,6 +9,8 @@ import './stage.css'
 export interface CompanionPerson extends AudioFlags {
   id: string
   name: string
+  /** Stands on the planet instead of the name's first one. */
+  letter?: string
   /** Of the profile, 1 to 25. */
   level?: number
   /** False while the connection is still being made. */
@@ -123,7 +125,7 @@ interface CompanionProps {
 }
 
 function Companion({ person, at, size, speaking }: CompanionProps) {
-  const { name, level = 1, active = true } = person
+  const { name, letter = name, level = 1, active = true } = person
   const flags = participantAudioFlags(person)
   const muted = audioBadgeLabel(flags)
   const words = [name, speaking && 'говорит', !active && 'соединение', muted].filter(Boolean)
@@ -131,7 +133,7 @@ function Companion({ person, at, size, speaking }: CompanionProps) {
   return (
     <div className={`companion${state}`} style={at} role="group" aria-label={words.join(', ')}>
       <span className="companion-planet" title={muted || undefined}>
-        <PlanetAvatar level={level} size={size} letter={name} />
+        <PlanetAvatar level={level} size={size} letter={letter} />
       </span>
       <ParticipantAudioBadges {...flags} />
       <span className="companion-name" title={name}>

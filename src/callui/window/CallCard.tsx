@@ -155,9 +155,9 @@ function VoiceStage({ card, act, voices }: CallCardProps) {
   const { readLevel, readMyLevel } = voices
   const readLevels = useCallback(() => ({ me: readMyLevel(), peer: readLevel() }), [readLevel, readMyLevel])
   if (card.scene !== 'saturn') return <Scene card={card} act={act} voices={voices} />
-  const { micOn, myLevel, peerLevel, name, fanOpen } = card
+  const { micOn, myName, myLevel, peerLevel, name, fanOpen } = card
   const people = [
-    { id: 'me', name: 'Вы', level: myLevel, muted: !micOn },
+    { id: 'me', name: 'Вы', letter: myName, level: myLevel, muted: !micOn },
     { id: 'peer', name, level: peerLevel },
   ]
   return (

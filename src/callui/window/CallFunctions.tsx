@@ -46,13 +46,13 @@ function functionsOf(card: CallCardState, act: CallActions, picture?: PictureAct
     },
     hasVideo && {
       key: 'fill',
-      icon: fullscreen ? 'window' : 'fullscreen',
+      icon: fullscreen ? 'arrow-down' : 'fullscreen',
       label: fullscreen ? 'Свернуть звонок' : 'Развернуть звонок',
       run: act.toggleFullscreen,
     },
     hasVideo && picture && { key: 'window', icon: 'window', label: 'Видео в отдельное окно', run: picture.open },
     hasVideo &&
-      picture && { key: 'screen', icon: 'fullscreen', label: 'Видео на весь экран без рамок', run: picture.fullscreen },
+      picture && { key: 'screen', icon: 'monitor', label: 'Видео на весь экран без рамок', run: picture.fullscreen },
     camOn &&
       !flipInRow && { key: 'flip', icon: 'camera-flip', label: flipLabel(card), run: () => void act.flipCamera() },
   ]

@@ -17,7 +17,7 @@ import { callCardOf, type CallCardState } from '@/callui/window/callCard'
 import { CallPicture } from '@/callui/window/CallPicture'
 import { startCallScreenShare } from '@/callui/window/shareScreen'
 import { useCallViewer } from '@/callui/window/useCallViewer'
-import { bareJid } from '@/core/jid'
+import { bareJid, localPart } from '@/core/jid'
 import { detectPlatform } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
@@ -45,6 +45,7 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
   const around = {
     quality,
     name: usePeerDisplayName(peer),
+    myName: useSession(({ jid }) => localPart(jid ?? '')),
     peerLevel: useProfileLevel(peer),
     myLevel: useProfileLevel(useSession(({ jid }) => bareJid(jid))),
     flipInRow: useMobileShell(),

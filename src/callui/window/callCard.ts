@@ -56,6 +56,8 @@ export interface CallCardState {
   canReport: boolean
   /** There are chats to go back to. */
   canMinimize: boolean
+  /** The user's own, for the letter on his planet. */
+  myName: string
   /** Profile levels, 1 to 25. */
   myLevel: number
   peerLevel: number
@@ -89,6 +91,7 @@ function stateLine(call: CallSession, scene: CallScene, video: boolean): string 
 export interface CallSurroundings extends Pick<
   CallCardState,
   | 'name'
+  | 'myName'
   | 'myLevel'
   | 'peerLevel'
   | 'flipInRow'

@@ -1,10 +1,12 @@
 import { countOf } from '@/core/countOf'
+import { leaveRow } from '@/chat/messages/walkMessages'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
 import { conditionOf, userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
 import { deleteMessageForMe, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
@@ -13,10 +15,15 @@ import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
 
 const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
 
+function deleteRow(peer: string, message: ChatMessage): void {
+  leaveRow(messageIdentity(message))
+  deleteMessageForMe(peer, message)
+}
+
 /** Takes an own message back that never went out; true when nobody else has to delete it. */
 export function withdrawQueuedMessage(peer: string, message: ChatMessage): boolean {
   if (!message.mine || (dropQueuedText(message.id) !== 'queued' && !dropWaitingFile(message))) return false
-  deleteMessageForMe(peer, message)
+  deleteRow(peer, message)
   return true
 }
 
@@ -62,7 +69,7 @@ const RETRACTION_QUESTION = lines(
 
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
   if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))
-    deleteMessageForMe(peer, message)
+    deleteRow(peer, message)
 }
 
 /** In a room this is moderation, elsewhere the message is taken back. */
@@ -94,7 +101,7 @@ export async function deleteSelectedForMe({
 }: Pick<BulkDeletion, 'peer' | 'selected'>): Promise<boolean> {
   const question = `Удалить ${countOf(selected.length, ...MESSAGES)} на этом устройстве?`
   if (!selected.length || !(await confirmAction(question, 'Удалить', { danger: true }))) return false
-  for (const message of selected) deleteMessageForMe(peer, message)
+  for (const message of selected) deleteRow(peer, message)
   return true
 }
 

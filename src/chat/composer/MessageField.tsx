@@ -1,6 +1,7 @@
 import type { ComponentProps, RefObject } from 'react'
 import { HintMarquee } from '@/chat/composer/HintMarquee'
 import { pastedFiles } from '@/chat/composer/pickedFiles'
+import { enterMessages } from '@/chat/messages/walkMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 
 interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'onPaste'> {
@@ -30,6 +31,7 @@ export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }
         inputMode="text"
         onChange={({ target }) => onText(target.value)}
         onKeyDown={(event) => {
+          if (event.key === 'ArrowUp' && !event.currentTarget.value && enterMessages()) event.preventDefault()
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           if (!useSettings.getState().enterToSend && !event.ctrlKey && !event.metaKey) return
           event.preventDefault()

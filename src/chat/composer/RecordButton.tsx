@@ -2,6 +2,7 @@ import type { useRecordPress } from '@/chat/composer/useRecordPress'
 import { recordVoiceMessage, runningVoice, stopAndSendVoice, useVoice } from '@/chat/composer/voiceMessage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { hapticLight } from '@/core/mobile/haptics'
+import { showToast } from '@/core/notify/toast'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -34,6 +35,7 @@ export function RecordButton({ place, press, disabled, mode, onMode }: RecordBut
     else {
       onMode(video ? 'voice' : 'video')
       hapticLight()
+      showToast('Удерживайте, чтобы записать')
     }
   }
 

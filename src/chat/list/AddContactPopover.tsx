@@ -1,3 +1,4 @@
+import { soughtLogin, useChatScreen } from '@/chat/chatScreenStore'
 import { ListForm } from '@/chat/list/ListForm'
 import { appConfig } from '@/core/config'
 import { bareJid, sameBareJid } from '@/core/jid'
@@ -16,9 +17,10 @@ function contactAddress(typed: string): string {
   return address
 }
 
-/** Asks someone to become a contact. */
+/** Asks someone to become a contact. Whom the user has just looked for stands there already. */
 export const AddContactPopover = ({ onDone }: { onDone: () => void }) => (
   <ListForm
+    initial={soughtLogin(useChatScreen.getState())}
     placeholder="адрес: имя@сервер"
     submitLabel="Добавить"
     onSubmit={async (typed) => {

@@ -1,5 +1,12 @@
 import { useCallback, useEffect, useState } from 'react'
-import { type MenuAnchor, patchChatScreen, showListForm, showsAllChats, useChatScreen } from '@/chat/chatScreenStore'
+import {
+  type MenuAnchor,
+  patchChatScreen,
+  showListForm,
+  showsAllChats,
+  soughtLogin,
+  useChatScreen,
+} from '@/chat/chatScreenStore'
 import { ChatRow } from '@/chat/list/ChatRow'
 import { ChatRowSkeletons } from '@/chat/list/ChatRowSkeletons'
 import { useToday } from '@/chat/list/useToday'
@@ -30,6 +37,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   const connecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting')
   const query = useChatScreen((screen) => screen.listQuery)
   const isPart = useChatScreen((screen) => !showsAllChats(screen))
+  const isLogin = useChatScreen((screen) => soughtLogin(screen) !== '')
   const { displayName, isPinned, isMuted } = useChatPrefs()
   const view = useChatFilter()
   const chats = useVisibleChats(account)
@@ -45,6 +53,11 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
         <p className="chat-list-empty" role="status">
           {emptyText(query, view)}
         </p>
+      )}
+      {chats.length === 0 && isLogin && (
+        <Button small icon="contact" className="chat-list-add" onClick={() => showListForm('contact')}>
+          Добавить контакт
+        </Button>
       )}
       {chats.map((contact) => (
         <ChatRow

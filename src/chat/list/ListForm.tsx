@@ -6,6 +6,7 @@ import { Spinner } from '@/look/controls/Spinner'
 import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 
 interface ListFormProps {
+  initial?: string
   placeholder: string
   submitLabel: string
   /** Gets the trimmed text, which is never empty, and closes the form when it's done. A failure is shown. */
@@ -15,8 +16,8 @@ interface ListFormProps {
 }
 
 /** One text to send off, at the head of the chat list. */
-export function ListForm({ placeholder, submitLabel, onSubmit, onCancel, children }: ListFormProps) {
-  const [text, setText] = useState('')
+export function ListForm({ initial = '', placeholder, submitLabel, onSubmit, onCancel, children }: ListFormProps) {
+  const [text, setText] = useState(initial)
   const [busy, setBusy] = useState(false)
   const input = useRef<HTMLInputElement>(null)
   const [origin] = useState(currentFocus)

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { leaveFocusTo } from '@/look/overlay/focusOrigin'
 
 const ROW = '[data-msg-key]'
 
@@ -10,6 +11,21 @@ function neighbour(area: Element, row: Element, up: boolean): Element | undefine
 function lastInView(area: Element): Element | undefined {
   const { bottom } = area.getBoundingClientRect()
   return [...area.querySelectorAll(ROW)].findLast((row) => row.getBoundingClientRect().top <= bottom)
+}
+
+/** A message goes: whoever has no pointer goes on at its neighbour. */
+export function leaveRow(key: string): void {
+  const row = document.querySelector(`[data-msg-key="${CSS.escape(key)}"]`)
+  const area = row?.closest('[role="log"]')
+  const next = row && area && (neighbour(area, row, false) ?? neighbour(area, row, true))
+  if (next) leaveFocusTo(next, row)
+}
+
+/** From the empty field up to the newest message. Whether there is one. */
+export function enterMessages(): boolean {
+  const newest = [...document.querySelectorAll<HTMLElement>(`[role="log"] ${ROW}`)].at(-1)
+  newest?.focus()
+  return newest !== undefined
 }
 
 /** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap. */

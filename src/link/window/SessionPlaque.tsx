@@ -14,7 +14,6 @@ export function LinkSessionPlaque() {
       <div className="link-plaque" role="status" title={name}>
         <span className="link-dot link-dot-on" aria-hidden />
         <span className="link-plaque-text">{session.trusted ? `Доверенный сеанс · ${name}` : 'Идёт сеанс'}</span>
-        <span aria-hidden>·</span>
         <Button kind="danger" small onClick={endLinkSession}>
           Остановить
         </Button>

@@ -8,13 +8,12 @@ type PopoverProps = {
   label: string
   /** A press elsewhere or Escape. The caller then stops rendering it. */
   onClose: () => void
-  /** For more than a small form: wider, and it scrolls before it fills the window. */
+  /** For more than a small form. */
   wide?: boolean
   children: ReactNode
 }
 
 const GAP = 6
-const WIDE_HEIGHT = 420
 
 /** A small panel beside its button: below it where there is room, else above. */
 export function Popover({ anchor, label, onClose, wide = false, children }: PopoverProps) {
@@ -27,12 +26,11 @@ export function Popover({ anchor, label, onClose, wide = false, children }: Popo
     if (!element || !button) return
     const arrange = () => {
       const at = button.getBoundingClientRect()
-      const most = wide ? WIDE_HEIGHT : Infinity
-      const box = { width: element.offsetWidth, height: Math.min(most, element.scrollHeight + 2) }
+      const box = { width: element.offsetWidth, height: element.scrollHeight + 2 }
       const below = innerHeight - at.bottom - GAP - WINDOW_MARGIN
       const above = at.top - GAP - WINDOW_MARGIN
       const under = box.height <= below || below >= above
-      const maxHeight = Math.min(most, under ? below : above)
+      const maxHeight = under ? below : above
       const y = under ? at.bottom + GAP : at.top - GAP - Math.min(box.height, maxHeight)
       // Right edges meet when the button stands in the right half.
       const x = at.left + at.width / 2 > innerWidth / 2 ? at.right - box.width : at.left
@@ -49,7 +47,7 @@ export function Popover({ anchor, label, onClose, wide = false, children }: Popo
       removeEventListener('resize', arrange)
       removeEventListener('scroll', arrange, true)
     }
-  }, [anchor, wide])
+  }, [anchor])
 
   return (
     <Overlay

@@ -4,7 +4,13 @@ import { Button } from '../controls/Button'
 import { Field, TextArea } from '../controls/Field'
 import { Dialog } from './Dialog'
 
-const selectAll = (field: HTMLInputElement | HTMLTextAreaElement | null) => field?.select()
+/** A short text is mostly replaced. */
+const selectAll = (field: HTMLInputElement | null) => field?.select()
+/** A long one is written on, and the next key must not erase it. */
+const goToEnd = (field: HTMLTextAreaElement | null) => {
+  field?.setSelectionRange(field.value.length, field.value.length)
+  field?.scrollTo(0, field.scrollHeight)
+}
 
 /** Asks for a text; spaces around it don't count. */
 export function PromptDialog({
@@ -31,7 +37,6 @@ export function PromptDialog({
     value: text,
     placeholder,
     autoFocus: true,
-    ref: selectAll,
     onChange: (event: { target: { value: string } }) => setText(event.target.value),
   }
   return (
@@ -53,13 +58,14 @@ export function PromptDialog({
         {multiline ? (
           <TextArea
             {...field}
+            ref={goToEnd}
             rows={5}
             onKeyDown={(event) => {
               if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) submit(event)
             }}
           />
         ) : (
-          <Field {...field} autoComplete="off" />
+          <Field {...field} ref={selectAll} autoComplete="off" />
         )}
       </form>
     </Dialog>

@@ -100,7 +100,8 @@ it.each([
   const onClose = vi.fn<() => void>()
   unmount = mount(<PromptDialog title="Имя" initial=" Аня " {...{ multiline, onSubmit, onClose }} />)
   const field = document.activeElement as HTMLInputElement
-  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 5])
+  // The next key replaces a name, but not a message that is being changed.
+  expect([field.selectionStart, field.selectionEnd]).toEqual([multiline ? 5 : 0, 5])
   const untaken = press('Enter', keys)
   if (!multiline && untaken) act(() => field.form?.requestSubmit()) // as the browser does
   expect(onSubmit.mock.calls).toEqual(submitted ? [['Аня']] : [])

@@ -5,6 +5,7 @@ export interface FocusOrigin {
 }
 
 const origins = new WeakMap<Element, FocusOrigin>()
+const heirs = new WeakMap<Element, Element>()
 
 export const currentFocus = (): FocusOrigin => focusOriginOf(document.activeElement)
 
@@ -19,13 +20,24 @@ export function rememberFocus(holder: Element, origin: FocusOrigin): void {
   origins.set(holder, origin)
 }
 
+/** For a row that is about to go, perhaps while what it opened has the focus. */
+export const leaveFocusTo = (heir: Element, row: Element): unknown => heirs.set(row, heir)
+
+/** What stands in its place now. */
+function successorOf(element: Element | null): Element | null {
+  let at = element
+  while (at && !at.isConnected) at = heirs.get(at) ?? null
+  return at
+}
+
 /** Gives the focus back unless something took it meanwhile. A menu's item is gone by then: its row gets it. */
 export function returnFocus(origin: FocusOrigin): void {
   setTimeout(() => {
     if (document.activeElement && document.activeElement !== document.body) return
     for (let at: FocusOrigin | undefined = origin; at; at = at.earlier) {
-      if (!(at.element instanceof HTMLElement) || at.element === document.body || !at.element.isConnected) continue
-      at.element.focus({ preventScroll: true })
+      const element = successorOf(at.element)
+      if (!(element instanceof HTMLElement) || element === document.body) continue
+      element.focus({ preventScroll: true })
       return
     }
   })

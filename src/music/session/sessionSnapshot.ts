@@ -120,6 +120,6 @@ function membersOf({ voice }: CabinStay, cabin: Contact | undefined, dj: string 
       ...cabinVoiceMixer.getUserPrefs(nick),
     }
   })
-  const rank = ({ isDj, inVoice }: MusicMember) => (isDj ? 0 : inVoice ? 1 : 2)
-  return members.toSorted((a, b) => rank(a) - rank(b) || russianOrder.compare(a.nick, b.nick))
+  // Whoever begins the music stays where he is: the eye has found him there.
+  return members.toSorted((a, b) => +b.inVoice - +a.inVoice || russianOrder.compare(a.nick, b.nick))
 }
