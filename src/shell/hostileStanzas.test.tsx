@@ -249,13 +249,21 @@ test('no stanza breaks its handler, and the next good one arrives', async () => 
 
 test('a text arrives at once, whatever element of a feature stands beside it', async () => {
   startAfresh()
-  const beside = [xml('geo-pos', { xmlns: NS.GEO }), xml('propose', { xmlns: NS.JINGLE_MESSAGE, id: 'c1' })]
+  const avatar = xml('items', { node: 'urn:xmpp:avatar:metadata' }, xml('item', { id: 'a' }))
+  const beside = [
+    xml('geo-pos', { xmlns: NS.GEO }),
+    xml('propose', { xmlns: NS.JINGLE_MESSAGE, id: 'c1' }),
+    xml('registered', { xmlns: 'urn:tremzor:push:0' }),
+    xml('event', { xmlns: `${NS.PUBSUB}#event` }, avatar),
+  ]
   for (const [n, element] of beside.entries())
     routeStanza(
       session,
       xml('message', { type: 'chat', from: boris, to: anna, id: `b${n}` }, xml('body', {}, 'Эй'), element),
     )
-  await vi.waitFor(() => expect(messagesWith(boris).map(({ id }) => id)).toEqual(expect.arrayContaining(['b0', 'b1'])))
+  await vi.waitFor(() =>
+    expect(messagesWith(boris).map(({ id }) => id)).toEqual(expect.arrayContaining(['b0', 'b1', 'b2', 'b3'])),
+  )
 })
 
 test('a stranger changes nothing that isn’t his', async () => {

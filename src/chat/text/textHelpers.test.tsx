@@ -58,20 +58,17 @@ describe('contact card', () => {
     ['Мой контакт: xmpp:ilya@a.t', undefined],
   ])('%s', (text, card) => expect(parseContactCard(text)).toEqual(card))
 
-  it('opens the chat under the name of the card', () => {
+  it('opens the chat under the address and the name of the card, until he is a contact', () => {
     const before = useSession.getState()
     useSession.setState({ jid: 'me@a.test', contacts: [] })
     openContactCard('ilya@a.test', 'Илья')
     const { activeJid, contacts } = useSession.getState()
     expect(activeJid).toBe('ilya@a.test')
-    expect(contacts[0]).toMatchObject({ jid: 'ilya@a.test', name: 'Илья', lastPreview: '📇 Илья' })
-    // A second one would pass for him, and nobody who is in the list is renamed.
+    expect(contacts[0]).toMatchObject({ jid: 'ilya@a.test', name: 'ilya@a.test · Илья', lastPreview: '📇 Илья' })
     openContactCard('ilya@a.test', 'Ева')
-    useSession.getState().setContactName('ilya@a.test', 'Костя Мохов')
-    const lookalikes = ['костя мохов ', 'Кос\u200bтя  Мохов', 'Kocтя Moxoв']
-    for (const [n, name] of lookalikes.entries()) openContactCard(`eve${n}@a.test`, name)
-    const names = useSession.getState().contacts.map(({ name }) => name)
-    expect(names.toSorted()).toEqual(['eve0@a.test', 'eve1@a.test', 'eve2@a.test', 'Костя Мохов'])
+    expect(useSession.getState().contacts[0]!.name).toBe('ilya@a.test · Илья')
+    useSession.getState().setContacts([{ jid: 'ilya@a.test', name: 'Илья П.', subscription: 'none' }])
+    expect(useSession.getState().contacts[0]!.name).toBe('Илья П.')
     useSession.setState(before, true)
   })
 })

@@ -79,14 +79,11 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   if (isSignalChatMessage(message)) return void handleChatMessageSafely(stanza)
   logStanza(stanza)
 
-  if (collectMamResult(stanza) || takenBy(eventTakers, stanza)) return
+  if (collectMamResult(stanza)) return
+  const { from = '', type } = stanza.attrs
   const registered = stanza.getChild('registered', 'urn:tremzor:push:0')
-  if (registered) {
-    notePushAck(stanza.attrs.from ?? '', registered.text(), registered.attrs.request ?? '', session.client)
-    return
-  }
-  const { from, type } = stanza.attrs
-  const taken = takenBy(messageTakers, stanza)
+  if (registered) notePushAck(from, registered.text(), registered.attrs.request ?? '', session.client)
+  const taken = Boolean(registered) || takenBy(eventTakers, stanza) || takenBy(messageTakers, stanza)
   log.debug('xmpp', 'message routed', { taken, from, type })
   if (taken && !saysSomething(message)) return
   const controlKind = message.getChild('control', CONTROL_NS)?.attrs
