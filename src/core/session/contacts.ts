@@ -21,6 +21,7 @@ import {
   unhideChat,
 } from '@/core/session/hiddenChats'
 import { tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { setUnread } from '@/core/session/unread'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import {
   forgetSubscription,
@@ -164,9 +165,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
 
     decrementUnread(jid) {
       const unread = (findContact(get().contacts, jid)?.unread ?? 0) - 1
-      if (unread < 0) return
-      change(jid, (contact) => ({ ...contact, unread }))
-      tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
+      if (unread >= 0) setUnread(set, get, jid, unread)
     },
 
     totalUnread: () => get().contacts.reduce((sum, contact) => sum + (isChat(contact) ? (contact.unread ?? 0) : 0), 0),

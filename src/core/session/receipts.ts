@@ -2,14 +2,14 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
-import { changeContact, findContact, patchContact } from '@/core/session/contactList'
+import { findContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
 import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { rememberReader } from '@/core/session/readers'
 import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
-import { tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { setUnread } from '@/core/session/unread'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 
 const RECEIPTS: readonly Receipt[] = ['failed', 'sending', 'sent', 'delivered', 'displayed']
@@ -39,12 +39,6 @@ function withReactions(message: ChatMessage, sender: string, emojis: readonly st
 }
 
 export function receiptOperations(set: SetSession, get: GetSession): ReceiptOperations {
-  const setUnread = (peer: string, unread: number) => {
-    const { contacts } = get()
-    const next = changeContact(contacts, peer, (contact) => patchContact(contact, { unread }))
-    if (next !== contacts) set({ contacts: next })
-  }
-
   return {
     updateReceipt(id, receipt, from) {
       if (from !== undefined) {
@@ -86,10 +80,9 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
     },
 
     markRead(peer, { upToId, upToTs } = {}) {
-      setUnread(peer, 0)
       const last = openConversation(set, get, peer)?.list.at(-1)
       const readUpToTs = upToTs ?? (upToId === undefined ? (last?.ts ?? serverNow()) : undefined)
-      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0, readUpToId: upToId ?? last?.id, readUpToTs }))
+      setUnread(set, get, peer, 0, { readUpToId: upToId ?? last?.id, readUpToTs })
     },
 
     markReadUpTo(peer, id) {
@@ -106,8 +99,7 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
       const later = chat.list.slice(chat.list.lastIndexOf(message) + 1)
       const waiting = later.filter((other) => !other.mine && !other.retracted).length
       const unread = Math.min(waiting, findContact(get().contacts, peer)?.unread ?? waiting)
-      setUnread(peer, unread)
-      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread, readUpToId: message.id, readUpToTs: message.ts }))
+      setUnread(set, get, peer, unread, { readUpToId: message.id, readUpToTs: message.ts })
       return true
     },
   }

@@ -188,7 +188,7 @@ export function webRadarStart(): void {
     try {
       await webRadarRun(false)
     } catch (error) {
-      log.warn('net', 'радар: замер не вышел', error)
+      log.warn('net', 'radar: measuring failed', error)
     }
     if (useSettings.getState().radarEnabled) schedule(EVERY_MS)
   }

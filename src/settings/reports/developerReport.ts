@@ -89,7 +89,7 @@ export async function sendDevReport(request: ReportRequest): Promise<ReportResul
   try {
     return await postDeveloperReport(request)
   } catch (error) {
-    log.warn('net', 'отчёт не подготовлен', error)
+    log.warn('net', 'report not prepared', error)
     return { ok: false, error: 'Не удалось подготовить отчёт. Попробуйте снова.' }
   }
 }

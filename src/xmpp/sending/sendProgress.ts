@@ -1,5 +1,6 @@
 import { perAccountStore } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
+import { logClockTime } from '@/core/log/logger'
 
 export type SendStage = 'encrypting' | 'transmitting' | 'success' | 'error'
 type LineKind = 'info' | 'ok' | 'warn' | 'err'
@@ -47,14 +48,9 @@ function cancelHide(chat: string): void {
   sendProgressHideTimers.delete(chat)
 }
 
-const pad = (value: number, width = 2) => String(value).padStart(width, '0')
-
-export const logClockTime = (date: Date): string =>
-  `${pad(date.getHours())}:${pad(date.getMinutes())}:${pad(date.getSeconds())}.${pad(date.getMilliseconds(), 3)}`
-
 function line(text: string, kind: LineKind, tail = Math.random().toString(36).slice(2, 6)): SendLogLine {
-  const now = new Date()
-  return { id: `${now.getTime()}-${tail}`, time: logClockTime(now), text, kind }
+  const now = Date.now()
+  return { id: `${now}-${tail}`, time: logClockTime(now), text, kind }
 }
 
 const lineKindOf: Record<SendStage, LineKind> = {
