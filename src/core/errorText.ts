@@ -11,7 +11,10 @@ const FAILURES: [RegExp, string][] = [
   [/: Not connected$/, 'Нет соединения с сервером'],
   [/: Upload network error$/, 'Связь оборвалась при загрузке'],
   [/quota|ENOSPC|no space|disk (is )?full/i, 'Не хватает места. Освободите его на устройстве и попробуйте ещё раз.'],
-  [/^Not(Readable|Found)Error:.*\bfile\b/i, 'Файл не прочитался: его изменили или перенесли. Выберите его ещё раз.'],
+  [
+    /^Not(Readable|Found)Error:.*\b(file|I\/O)\b/i,
+    'Файл не прочитался: его изменили или перенесли. Выберите его ещё раз.',
+  ],
   [/^(NotReadable|TrackStart)Error/, 'Камера или микрофон заняты другой программой. Закройте её и попробуйте ещё раз.'],
   [/^(NotAllowed|Security)Error|permission denied/i, 'Нет доступа. Разрешите его в настройках браузера или системы.'],
   [/^(NotFound|Overconstrained)Error/, 'Устройство не найдено. Проверьте, подключено ли оно.'],

@@ -16,7 +16,13 @@ import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
 import { greetAllowed } from '@/crypto/manager/greetAuthor'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
-import { handlePubsubEvent, init, maybeAutoRepair, pauseAutomaticRepair } from '@/crypto/manager/omemoManager'
+import {
+  handlePubsubEvent,
+  init,
+  maybeAutoRepair,
+  onOmemoRepairChange,
+  pauseAutomaticRepair,
+} from '@/crypto/manager/omemoManager'
 import { openTogether } from '@/crypto/manager/openTogether'
 import { canEncrypt, isReady } from '@/crypto/manager/readiness'
 import { forgetMessageRecoveryAuthorization } from '@/crypto/recovery/authorizations'
@@ -37,6 +43,7 @@ import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
 import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
 /** Plugs encryption into the session. */
@@ -68,6 +75,7 @@ export function wireEncryption(): void {
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   onAnnounced('tremzor-omemo-device-verified', () => void readArchivesAgain().catch(() => {}))
   onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))
+  onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 
   signalMode.isAvailable.connect(() => signalShell() !== undefined)
   signalMode.chatCryptoMode.connect(chatCryptoMode)

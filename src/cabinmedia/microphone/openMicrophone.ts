@@ -1,5 +1,6 @@
 import { cabinMicPreferences } from '@/cabinmedia/microphone/cabinMicPreferences'
-import { callMediaConstraints, type CaptureConstraints, microphoneErrorText } from '@/calls/devices/captureConstraints'
+import { callMediaConstraints, type CaptureConstraints } from '@/calls/devices/captureConstraints'
+import { microphoneErrorText } from '@/media/recorder/microphoneErrorText'
 import { isAndroidPage } from '@/calls/devices/mediaDevices'
 import { primeCallPermissions } from '@/calls/sound/nativeCallAudio'
 import { isCabinRoom } from '@/core/jid'

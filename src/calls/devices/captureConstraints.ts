@@ -34,10 +34,3 @@ export async function microphoneConstraints(): Promise<CaptureConstraints> {
   const isChosen = (useSettings.getState().audioInputId || 'default') !== 'default'
   return isChosen || isAndroidPage() ? callMediaConstraints(false) : { audio: voice('default'), video: false }
 }
-
-/** Why no microphone opened, for the user: browsers say it in English. */
-export function microphoneErrorText(error: unknown): string {
-  const name = error instanceof Error ? error.name : ''
-  if (name === 'NotAllowedError' || name === 'SecurityError') return 'Нет доступа к микрофону'
-  return name === 'NotFoundError' ? 'Микрофон не найден' : 'Микрофон не открылся'
-}

@@ -1,4 +1,5 @@
-import { microphoneConstraints, microphoneErrorText } from '@/calls/devices/captureConstraints'
+import { microphoneConstraints } from '@/calls/devices/captureConstraints'
+import { microphoneErrorText } from '@/media/recorder/microphoneErrorText'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { replaceInMix } from '@/calls/peer/screenShare'
 import { log } from '@/core/log/logger'

@@ -1,4 +1,5 @@
-import { callMediaConstraints, microphoneErrorText } from '@/calls/devices/captureConstraints'
+import { callMediaConstraints } from '@/calls/devices/captureConstraints'
+import { microphoneErrorText } from '@/media/recorder/microphoneErrorText'
 import { primeCallPermissions } from '@/calls/sound/nativeCallAudio'
 import { log } from '@/core/log/logger'
 

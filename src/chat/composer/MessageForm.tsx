@@ -11,7 +11,7 @@ import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
 import { directOffer, type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
-import { sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { noteWordsChanged, sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useDraftText } from '@/chat/composer/useDraftText'
 import { useFieldFocus } from '@/chat/composer/useFieldFocus'
@@ -127,6 +127,11 @@ export function MessageForm({
     },
   })
 
+  function edit(next: string): void {
+    write(next, { deferred: true })
+    noteWordsChanged(to)
+  }
+
   async function sendPlain(): Promise<void> {
     const written = read()
     const unchanged = () =>
@@ -219,7 +224,7 @@ export function MessageForm({
           anchor={pickerButton}
           onClose={() => setPickerOpen(false)}
           onEmoji={(emoji) => {
-            write(read() + emoji, { deferred: true })
+            edit(read() + emoji)
             typing.onEmoji()
           }}
           onSticker={(sticker, image) => void sendSticker(sticker, image)}
@@ -253,7 +258,7 @@ export function MessageForm({
           placeholder={placeholder ?? (isSaved ? 'Заметка для себя…' : undefined)}
           disabled={recording}
           onText={(next) => {
-            write(next, { deferred: true })
+            edit(next)
             typing.onText(next)
           }}
           onFiles={takeFiles}

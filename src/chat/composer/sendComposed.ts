@@ -2,8 +2,10 @@ import { isPlainChatMode } from '@/chat/composer/plainChatMode'
 import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
 import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
+import { perAccount } from '@/core/account/perAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { idForOthers } from '@/core/session/storedMessages'
@@ -28,6 +30,12 @@ export async function sendText(
   }
 }
 
+/** By chat: under which id its draft has left without encryption, and perhaps arrived. */
+const plainTries = perAccount(() => new Map<string, string>())
+
+/** Other words are another message. */
+export const noteWordsChanged = (chat: string): void => void plainTries().delete(chat)
+
 const PLAIN_QUESTION =
   'Сервер сможет прочитать сообщение. Подлинность собеседника не подтверждена сквозным шифрованием. Отправить?'
 
@@ -43,7 +51,10 @@ export async function sendWithoutEncryption(
   try {
     const agreed = await confirmAction(PLAIN_QUESTION, 'Отправить без шифрования', { danger: true })
     if (!agreed || !isCurrentFileOwner(owner) || !unchanged() || !isPlainChatMode(owner, chat)) return false
-    await sendPlainChatText(owner, chat, written.trim())
+    const id = plainTries().get(chat) ?? makeId('m')
+    plainTries().set(chat, id)
+    await sendPlainChatText(owner, chat, written.trim(), id)
+    noteWordsChanged(chat)
     if (!isCurrentFileOwner(owner)) return false
     if (getChatDraft(chat) === written) clearChatDraft(chat)
     return true

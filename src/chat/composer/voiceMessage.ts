@@ -2,7 +2,6 @@ import { holdVoice, sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
 import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
-import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
@@ -14,6 +13,7 @@ import { PartMissing } from '@/core/partMissing'
 import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { microphoneErrorText } from '@/media/recorder/microphoneErrorText'
 
 /* The voice message that is being recorded: one for the window, wherever the user looks meanwhile. */
 
@@ -70,7 +70,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
   } catch (error) {
     log.warn('media', 'microphone did not open', { error })
-    const reason = error instanceof PartMissing ? undefined : userErrorText(error, 'Нет доступа к микрофону')
+    const reason = error instanceof PartMissing ? undefined : microphoneErrorText(error)
     if (isCurrent()) showFailure(error, reason)
   }
 }

@@ -24,6 +24,7 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
   approval: LOCK,
   reader: WAITING,
   members: WAITING,
+  keys: WAITING,
   disk: WAITING,
   serverDisk: WAITING,
   waiting: WAITING,

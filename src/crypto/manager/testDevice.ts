@@ -37,7 +37,7 @@ export async function openTestDevice(person: Person) {
   const { wireEncryption } = await import('@/crypto/wiring')
   const { handleChatMessage } = await import('@/xmpp/receiving/handleMessage')
   const recovery = await import('@/crypto/recovery/messageRecovery')
-  const { storeAuthorization } = await import('@/crypto/recovery/authorizations')
+  const { findAuthorization, storeAuthorization } = await import('@/crypto/recovery/authorizations')
   const { onAnnounced } = await import('@/core/appBus')
   const { saveRoomRecipients } = await import('@/crypto/trust/roomRecipients')
 
@@ -79,6 +79,7 @@ export async function openTestDevice(person: Person) {
     ...listing,
     ...control,
     ...recovery,
+    findAuthorization,
     storeAuthorization,
     canEncrypt,
     killWorker,

@@ -132,6 +132,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   const failed = findFailed()
   if (!sealed.ok || !isCurrent() || !failed) return false
 
+  const earlier = repeated && findAuthorization(account, peer, messageId)
   const requestedAt = Date.now()
   const expiresAt = repeated?.expiresAt ?? requestedAt + RECOVERY_VALID_MS
   const request: RecoveryRequest = { requestedAt, expiresAt, state: 'waiting' }
@@ -150,8 +151,10 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   const record = findAuthorization(account, peer, messageId)
   if (record?.responseHash && record.requestedAt === requestedAt) return false
   const marked = findFailed()
-  if (marked && stillHolds()) markRecoveryRequest(peer, marked, { ...request, state: 'failed' })
-  if (record) removeAuthorization(account, peer, [messageId])
+  // An answer to the earlier request may still come.
+  if (marked && stillHolds()) markRecoveryRequest(peer, marked, repeated ?? { ...request, state: 'failed' })
+  if (earlier) storeAuthorization(account, earlier)
+  else if (record) removeAuthorization(account, peer, [messageId])
   return false
 }
 

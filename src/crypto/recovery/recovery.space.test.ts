@@ -86,6 +86,22 @@ test('a request that came while a backup was being restored is made once the key
   expect(await there.requestMessageRecovery(anna, locked.id)).toBe(true)
 })
 
+test('a repeated request that fails leaves the first one as it was', async () => {
+  const { anna, boris, there } = await twoTestDevices()
+  const requestedAt = Date.now() - 24 * 3_600_000
+  const recoveryRequest = { requestedAt, expiresAt: requestedAt + 7 * 24 * 3_600_000, state: 'waiting' as const }
+  const lost = { id: 'lost-4', from: anna, to: boris, body: '🔒', ts: requestedAt, mine: false, omemoError: true }
+  there.useSession.getState().addMessage({ ...lost, recoveryRequest })
+  const first = { peer: anna, messageId: lost.id, requestedAt, expiresAt: recoveryRequest.expiresAt }
+  expect(there.storeAuthorization(boris, first)).toBe(true)
+  const writes = vi.spyOn(there.client, 'send').mockRejectedValue(new Error('line broke'))
+  expect(await there.requestMessageRecovery(anna, lost.id)).toBe(false)
+  expect(writes).toHaveBeenCalled()
+  expect(there.findAuthorization(boris, anna, lost.id)).toMatchObject(first)
+  expect(Object.values(there.useSession.getState().messages).flat()).toMatchObject([{ recoveryRequest }])
+  writes.mockRestore()
+})
+
 test('after a reload only the answer that was accepted before is accepted again', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const there = await openTestDevice(boris!)

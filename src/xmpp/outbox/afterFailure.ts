@@ -2,6 +2,7 @@ import {
   ConnectionChanged,
   DeliveryRefused,
   DeliveryUnconfirmed,
+  KeysClosed,
   KeysElsewhere,
   KeysNotSaved,
   MemberUnconfirmed,
@@ -34,6 +35,7 @@ const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || e
 
 function holdAfter(error: unknown): Hold | undefined {
   if (error instanceof NoReadersYet) return { for: 'reader' }
+  if (error instanceof KeysClosed) return { for: 'keys' }
   if (error instanceof MemberUnconfirmed) return { for: 'trust', member: error.member }
   if (error instanceof TextOmemoTrustRequired) return { for: 'trust' }
   if (error instanceof ServerFull) return { for: 'serverDisk' }

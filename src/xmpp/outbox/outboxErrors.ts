@@ -4,6 +4,9 @@ export class TextOmemoUnavailable extends Error {}
 /** Nobody has keys to read it, or may read it yet. It isn't the text's fault, nor the user's. */
 export class NoReadersYet extends TextOmemoUnavailable {}
 
+/** The keys haven't opened, or not yet. */
+export class KeysClosed extends TextOmemoUnavailable {}
+
 /** The keys can't be saved, so nothing is sealed. Encryption itself works: nobody is offered to send in the clear. */
 export class KeysNotSaved extends Error {
   constructor() {

@@ -10,7 +10,7 @@ export interface ReplyTarget {
 
 /** What keeps a text here through no fault of its own, however long. */
 export interface Hold {
-  for: 'trust' | 'reader' | 'disk' | 'serverDisk'
+  for: 'trust' | 'reader' | 'keys' | 'disk' | 'serverDisk'
   /** Whose devices must be confirmed, when a group's text waits for that. */
   member?: string
 }
@@ -41,7 +41,7 @@ export interface OutboxItem {
   error?: string
 }
 
-export type OutboxPhase = 'inflight' | 'failed' | 'trust' | 'reader' | 'disk' | 'serverDisk' | 'retrying' | 'waiting'
+export type OutboxPhase = 'inflight' | 'failed' | 'retrying' | 'waiting' | Hold['for']
 
 export const OUTBOX_BODY_LIMIT = 60_000
 export const OUTBOX_ITEM_LIMIT = 500

@@ -3,6 +3,7 @@ import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
+  KeysClosed,
   KeysElsewhere,
   MemberUnconfirmed,
   NoReadersYet,
@@ -402,6 +403,19 @@ test('only a text that never reached the connection may go out in the clear, onc
   expect(outbox.has('m1')).toBe(true)
   outbox.noteArrived('m1', 'bob@a.test')
   expect(outbox.has('m1')).toBe(false)
+})
+
+test('while the keys stay closed texts wait however long, and leave once they open', async () => {
+  let open = false
+  start({ transmit: ({ id }) => (open ? Promise.resolve(void sent.push(id)) : Promise.reject(new KeysClosed('🔒'))) })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'keys' })
+  open = true
+  outbox.resumeKeys()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent).toEqual(['m1'])
 })
 
 test('the text pushed out by the 501st tells its bubble', () => {

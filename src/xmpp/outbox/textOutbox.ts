@@ -273,6 +273,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
     },
     resumeTrust,
+    /** The keys have opened. */
+    resumeKeys(): void {
+      if (items().some(({ held }) => held?.for === 'keys')) resumeTrust()
+    },
     /** Another tab changed the stored queue. */
     lookElsewhere(): void {
       const gone = current()?.follow() ?? []

@@ -1,6 +1,5 @@
 import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
-import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 import { omemoFallbackBody } from '@/core/protocol/omemoElements'
@@ -70,9 +69,8 @@ async function sendPlainStanza(
   }
 }
 
-/** A text in a chat that the user switched to plain mode. */
-export async function sendPlainChatText(account: string, to: string, text: string): Promise<void> {
-  const id = makeId('m')
+/** A text in a chat that the user switched to plain mode. One that may have arrived goes again under its `id`. */
+export async function sendPlainChatText(account: string, to: string, text: string, id: string): Promise<void> {
   const peer = bareJid(to)
   if (!canUsePlainChatMode(peer) || !isPlainChatMode(account, peer) || !isPlainTextEligible(text, id))
     throw new Error('Без шифрования можно отправить только обычный текст в личном чате.')
