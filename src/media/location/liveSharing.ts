@@ -28,7 +28,7 @@ import { geoIcon } from '@/media/map/mapIcons'
 import { currentCabin } from '@/media/ports'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
-import { control, encryption } from '@/xmpp/ports'
+import { control, encryption, roomRecipients } from '@/xmpp/ports'
 import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /* While the user wishes it, all of his people see where he is. */
@@ -99,7 +99,9 @@ const isSame = (one: Audience, other: Audience) => one.geoDeny === other.geoDeny
 const recipientsOf = ({ geoDeny, geoSeenBy }: Audience): GeoRecipient[] => {
   const { contacts } = useSession.getState()
   const seenBy = isSharing() ? geoSeenBy : contacts.map(({ jid }) => bareJid(jid))
-  return geoRecipients({ own: ownJid(), contacts, seenBy, denied: geoDeny, cabin: currentCabin() })
+  const [own, cabin] = [ownJid(), currentCabin()]
+  const cabinReaders = cabin ? roomRecipients.load(own, bareJid(cabin.room)) : []
+  return geoRecipients({ own, contacts, seenBy, denied: geoDeny, cabin, cabinReaders })
 }
 
 /** Tells each of them where the user is, or what `element` makes, for as long as that is meant. */
