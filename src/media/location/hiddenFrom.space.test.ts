@@ -5,7 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { compareExceptions, compareWithNewDevice, hidePlaceFrom, useIsUninformed } from '@/media/location/hiddenFrom'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
+import { deleteNode, forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { readNotes } from '@/xmpp/client/readNotes'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
@@ -52,7 +52,7 @@ async function deviceOf(person: Person, number: number, geoDeny: string[] = []) 
   }
   return {
     client,
-    async runs(work: () => void = () => {}, { offline = false } = {}): Promise<string[]> {
+    async runs(work: () => unknown = () => {}, { offline = false } = {}): Promise<string[]> {
       forgetAccountValues()
       device = number
       plug(encryption.isReady, () => true)
@@ -67,7 +67,7 @@ async function deviceOf(person: Person, number: number, geoDeny: string[] = []) 
       useSession.getState().setOnline(jid)
       if (offline) useSession.getState().setReconnecting()
       else await compareExceptions()
-      work()
+      await work()
       await compareExceptions()
       geoDeny = useSettings.getState().geoDeny
       return geoDeny
@@ -113,6 +113,8 @@ test('nobody who only has the password shows the place to anybody: not with a no
   await thief.runs(() => hidePlaceFrom(boris, false))
   expect(await phone.runs()).toEqual([boris])
   expect(await desk.runs()).toEqual([boris])
+  await desk.runs(() => deleteNode(thief.client, SEALED))
+  expect(await readNotes(thief.client, SEALED)).toHaveLength(1)
 })
 
 test('devices of earlier versions are told in the clear, until none is left', async () => {

@@ -115,8 +115,11 @@ const triedNotes = perAccount(() => new Map<string, boolean>())
 /** Whether other own devices have left notes, and this one can open none: it doesn't know whom the user hides from. */
 export const useIsUninformed = perAccountStore<{ yes: boolean }>(() => ({ yes: false }))
 
+/** No two notes have the same. */
+const ivOf = (sealed: Element | undefined) => sealed?.getChild('header')?.getChildText('iv')
+
 async function openNote(item: Element): Promise<Decided[]> {
-  const iv = item.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildText('iv')
+  const iv = ivOf(item.getChild('encrypted', NS.OMEMO))
   if (!iv || triedNotes().has(iv)) return []
   const text = await openSealed(item)
   const [head, ...lines] = text?.split('\n') ?? []
@@ -151,8 +154,8 @@ const readersOf = (sealed: Element) =>
     .getChildren('key')
     .map((key) => key.attrs.rid)
 
-/** What the last note of this run said. */
-const noted = perAccount(() => ({ text: '' }))
+/** The last note of this run. */
+const noted = perAccount((): { text: string; iv?: string | null } => ({ text: '' }))
 
 /**
  * Devices of earlier versions leave no sealed notes, and read only open ones. Once none of them can be there any more,
@@ -177,13 +180,15 @@ async function compare(): Promise<void> {
   const notes = await readExceptions(client, sameConnection)
   const known = [...decisions()]
   const text = [NODE, ...known.map(([person, decision]) => lineOf([person, { ...decision, unsent: false }]))].join('\n')
-  if (!sameConnection() || known.length === 0 || text === noted().text) return
+  // Whoever has the password can remove it.
+  const isThere = notes.sealed.some((item) => ivOf(item.getChild('encrypted', NS.OMEMO)) === noted().iv)
+  if (!sameConnection() || known.length === 0 || (isThere && text === noted().text)) return
   const itemId = String(encryption.getDeviceId())
   const note = await publishSealed(text, { node: NODE, itemId, options: OPTIONS, idPrefix: 'geop' })
   if (!note || !sameConnection()) return
   await tellEarlierVersions(client, note, notes)
   if (!sameConnection()) return
-  noted().text = text
+  Object.assign(noted(), { text, iv: ivOf(note) })
   const isNews = known.some(([, { unsent }]) => unsent)
   for (const [person, decision] of known)
     if (decisions().get(person) === decision) decisions().set(person, { ...decision, unsent: false })
