@@ -1,7 +1,7 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { isItemNotFound } from '@/crypto/manager/deviceLists'
+import { isItemNotFound, isRefusal } from '@/crypto/manager/deviceLists'
 import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { bundleNode, itemContent, readBundle, readRequest } from '@/crypto/manager/pepNodes'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
@@ -22,6 +22,14 @@ interface Misses {
 const misses = new Map<string, Misses>()
 /** Devices whose keys weren't read for a reason that doesn't prove them gone. */
 const unreadable = new Set<string>()
+
+/** Devices whose published keys fit nothing, or are shown to others only: nobody but their owner can change that. */
+const unusable = new Set<string>()
+
+export const noteUnusableKeys = (jid: string, deviceId: number): void => void unusable.add(deviceKey(jid, deviceId))
+/** The device can't be written to, however long one waits. */
+export const hasNoUsableKeys = (jid: string, deviceId: number): boolean =>
+  isDeadDevice(jid, deviceId) || unusable.has(deviceKey(jid, deviceId))
 
 export const isBundleUnreadable = (jid: string, deviceId: number): boolean => unreadable.has(deviceKey(jid, deviceId))
 
@@ -59,14 +67,17 @@ export async function fetchBundle(jid: string, deviceId: number, fingerprint?: s
     if (isItemNotFound(error)) return noteMiss(peer, deviceId)
     misses.delete(key)
     unreadable.add(key)
+    if (isRefusal(error)) unusable.add(key)
     log.warn('omemo', 'fetch bundle failed', { jid: peer, deviceId, err: error })
     return null
   }
   if (!bundle) {
     unreadable.add(key)
+    unusable.add(key)
     return null
   }
   unreadable.delete(key)
+  unusable.delete(key)
   if (fingerprint !== undefined && verifiedDevice(peer, deviceId)?.fingerprint !== fingerprint) return null
   if (!pinDeviceIdentity(peer, deviceId, bundle.identityKey)) {
     unreadable.add(key)

@@ -70,6 +70,11 @@ function markUnreadable(peer: string, refused: boolean): void {
 
 export const isDeviceListUnreadable = (jid: string): boolean => lists.get(bareJid(jid))?.unreadable === true
 export const isDeviceListRefused = (jid: string): boolean => lists.get(bareJid(jid))?.refused === true
+/** Whether it is known which devices somebody has, or that his server shows us none. A silent server tells neither. */
+export function isDeviceListAnswered(jid: string): boolean {
+  const list = lists.get(bareJid(jid))
+  return list !== undefined && (!list.unreadable || list.refused === true || list.ids.length > 0)
+}
 export const knownDeviceIds = (jid: string): readonly number[] => lists.get(bareJid(jid))?.ids ?? []
 export const rememberDeviceIds = (jid: string, ids: readonly number[]): void => void remember(bareJid(jid), ids)
 
@@ -144,7 +149,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   }
   let failure: unknown
   const refuse = () => {
-    markUnreadable(peer, REFUSALS.includes(conditionOf(failure)))
+    markUnreadable(peer, isRefusal(failure))
     return verify ? [] : knownDeviceIds(peer)
   }
   let reply: Element | undefined
@@ -172,7 +177,17 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   return refuse()
 }
 
-const REFUSALS = ['forbidden', 'not-authorized', 'not-allowed', 'remote-server-not-found']
+const REFUSALS = [
+  'forbidden',
+  'not-authorized',
+  'not-allowed',
+  'remote-server-not-found',
+  'service-unavailable', // a server that keeps no keys for anybody
+  'feature-not-implemented',
+]
+
+/** A server answered that it has nothing for us, in contrast to a broken line. */
+export const isRefusal = (error: unknown): boolean => REFUSALS.includes(conditionOf(error))
 
 export const isItemNotFound = (error: unknown): boolean => conditionOf(error) === 'item-not-found'
 

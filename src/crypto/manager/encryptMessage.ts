@@ -5,12 +5,7 @@ import { log } from '@/core/log/logger'
 import { resetDeadWorker } from '@/crypto/keys/accountKeys'
 import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { isDeadDevice } from '@/crypto/manager/bundles'
-import {
-  fetchDeviceList,
-  getOwnDirectRoster,
-  isDeviceListRefused,
-  isDeviceListUnreadable,
-} from '@/crypto/manager/deviceLists'
+import { fetchDeviceList, getOwnDirectRoster, isDeviceListAnswered } from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
 import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
 import { captureOperation, deviceKey, omemo, type OperationCapture } from '@/crypto/manager/managerState'
@@ -21,7 +16,6 @@ import {
   chooseRecipients,
   demandReached,
   type EncryptOptions,
-  memberNames,
 } from '@/crypto/manager/recipients'
 import { ensureSession } from '@/crypto/manager/sessions'
 import {
@@ -95,10 +89,10 @@ async function encryptFor(
   const lists = await readLists(audience, verified)
   capture.check()
   const bundles = verified && (await verifiedBundles(verified))
-  if (group && people.some(isDeviceListUnreadable)) throw unreadableMembers(audience)
+  if (group && !people.every(isDeviceListAnswered))
+    throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
 
   const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
-  if (group) demandKeys(audience, lists)
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
 
@@ -175,26 +169,6 @@ async function openSessions(
 function demandConfirmedPeople({ account, peer, group, people, away }: Audience, refusal: string): void {
   if (group && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
     throw new EncryptRefused('no_trusted', refusal)
-}
-
-function unreadableMembers({ peer, people }: Audience): EncryptRefused {
-  const refused = memberNames(peer, people.filter(isDeviceListRefused))
-  return new EncryptRefused(
-    'no_session', // there are readers: the user can help this one
-    refused
-      ? `Не прочитаны ключи: ${refused}. Добавьте друг друга в контакты и отправьте снова.`
-      : 'Список устройств участника группы не прочитан. Сообщение не отправлено.',
-  )
-}
-
-/** Whoever has none would miss the text for good, and only he can change that: the user must know whom to ask. */
-function demandKeys({ peer, people }: Audience, lists: ReadonlyMap<string, readonly number[]>): void {
-  const keyless = people.filter((jid) => !lists.get(jid)?.length)
-  if (keyless.length > 0)
-    throw new EncryptRefused(
-      'no_session',
-      `Ещё нет ключей: ${memberNames(peer, keyless)}. Попросите войти в программу с шифрованием или выйти из группы.`,
-    )
 }
 
 async function readLists(

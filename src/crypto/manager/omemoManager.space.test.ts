@@ -203,9 +203,7 @@ test('keys that older versions showed to contacts only are opened for everybody,
   await stranger.start()
   const room = 'club@groups.kavinta.test'
   stranger.saveRoomRecipients(vera!.jid, room, [anna!.jid])
-  await expect(stranger.seals(room, 'Всем', { members: [anna!.jid] })).rejects.toThrow(
-    `Не прочитаны ключи: ${anna!.jid}. Добавьте друг друга в контакты и отправьте снова.`,
-  )
+  await expect(stranger.seals(room, 'Всем', { members: [anna!.jid] })).rejects.toMatchObject({ reason: 'no_devices' })
 
   const after = await openTestDevice(anna!)
   await after.init(anna!.jid)
@@ -243,15 +241,30 @@ test('a typing error on either side of the @ is no list that a second look could
   expect(typed.filter(isDeviceListRefused)).toEqual(typed)
 })
 
-test('a group text that an allowed member could never read stays here, and names him', async () => {
+test('a member without keys, or with broken ones, keeps no text from the others, and reads once he has some', async () => {
   const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
-  const [here, there] = [await openTestDevice(anna!), await openTestDevice(boris!)]
+  const [here, there, far] = [await openTestDevice(anna!), await openTestDevice(boris!), await connectPeer(vera!)]
   await Promise.all([here.start(), there.start()])
   const room = 'club@groups.kavinta.test'
   const members = [boris!.jid, vera!.jid]
   here.saveRoomRecipients(anna!.jid, room, members)
-  const message = expect.stringContaining(`Ещё нет ключей: ${vera!.jid}.`)
-  await expect(here.seals(room, 'Всем', { members })).rejects.toMatchObject({ reason: 'no_session', message })
+  const readers = async () => {
+    const [sealed] = await here.seals(room, 'Всем', { members })
+    return sealed!
+      .getChild('header')!
+      .getChildren('key')
+      .map(({ attrs }) => attrs.jid)
+  }
+  expect(await readers()).toEqual([boris!.jid, anna!.jid])
+
+  const keys = await getPublicBundle(new SnapshotKeyStore())
+  const broken = { ...keys, signedPreKeySigB64: keys.signedPreKeySigB64.replace(/^..../, 'AAAA') }
+  await publish(far, bundleNode(keys.deviceId), bundleElement(broken))
+  await publish(far, DEVICE_LIST_NODE, deviceListElement([keys.deviceId]))
+  expect(await readers()).toEqual([boris!.jid, anna!.jid])
+
+  await publish(far, bundleNode(keys.deviceId), bundleElement(keys))
+  expect(await readers()).toEqual([boris!.jid, vera!.jid, anna!.jid])
 })
 
 test('a page of archived texts is opened with one save of the keys', async () => {

@@ -68,7 +68,7 @@ test('a group doesn’t wait for a member who has nothing but a refused device a
       device: '',
     })
   expect(demand).toThrow('Борис ещё ждёт')
-  vi.spyOn(bundles, 'isDeadDevice').mockImplementation((_jid, id) => id === 12)
+  vi.spyOn(bundles, 'hasNoUsableKeys').mockImplementation((_jid, id) => id === 12)
   expect(demand).not.toThrow()
   vi.restoreAllMocks()
 })

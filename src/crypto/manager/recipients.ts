@@ -2,8 +2,8 @@ import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
-import { isDeadDevice } from '@/crypto/manager/bundles'
-import { knownDeviceIds } from '@/crypto/manager/deviceLists'
+import { hasNoUsableKeys, isDeadDevice } from '@/crypto/manager/bundles'
+import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
@@ -116,7 +116,7 @@ export function chooseRecipients(
   return { recipients: [...trusted, { jid: account, deviceId: thisDevice }], skipped }
 }
 
-export function memberNames(room: string, people: readonly string[]): string {
+function memberNames(room: string, people: readonly string[]): string {
   const { contacts } = useSession.getState()
   return people.map((jid) => roomMemberName(contacts, room, jid)).join(', ')
 }
@@ -129,7 +129,7 @@ function demandDecisions(
 ): void {
   const served = new Set(trusted.filter(({ jid, deviceId }) => !isDeadDevice(jid, deviceId)).map(({ jid }) => jid))
   const doubtful = new Set(skipped.map(({ jid }) => jid))
-  const waiting = people.filter((jid) => doubtful.has(jid) && !served.has(jid) && !isWholeRefused(jid))
+  const waiting = people.filter((jid) => doubtful.has(jid) && !served.has(jid) && !cannotRead(jid))
   if (waiting.length === 0) return
   const names = memberNames(peer, waiting)
   const message = `Новое устройство: ${names}. Сверьте отпечаток в окне «Устройства OMEMO».`
@@ -139,12 +139,13 @@ function demandDecisions(
 const noPeerDevice = () =>
   new EncryptRefused('no_devices', 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
 
-/** The user refused every living device of this person: nobody in the group waits for him. */
-function isWholeRefused(jid: string): boolean {
-  const isRefused = (id: number) => refusedAt(jid, id) !== undefined
-  const devices = knownDeviceIds(jid)
-  return devices.some(isRefused) && devices.every((id) => isRefused(id) || isDeadDevice(jid, id))
-}
+/**
+ * Nobody in a group waits for whoever can't read: he has published no keys that could be used, or the user refused
+ * them. Otherwise one member could keep the others from writing.
+ */
+export const cannotRead = (jid: string): boolean =>
+  isDeviceListAnswered(jid) &&
+  knownDeviceIds(jid).every((id) => refusedAt(jid, id) !== undefined || hasNoUsableKeys(jid, id))
 
 /**
  * Throws when somebody who must read the text wouldn't get its key. Nobody waits for this device, nor for one whose
@@ -161,7 +162,7 @@ export function demandReached(
   if (group) {
     const served = new Set(recipients.filter((device) => reached.has(device) && isAlive(device)).map(({ jid }) => jid))
     served.delete(account)
-    if (served.size === 0 || people.some((person) => !served.has(person) && !isWholeRefused(person)))
+    if (served.size === 0 || people.some((person) => !served.has(person) && !cannotRead(person)))
       throw new EncryptRefused('no_session', refusals.person)
     return
   }

@@ -2,7 +2,7 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { workerHasSession, workerProcessPreKey } from '@/crypto/keys/workerOperations'
-import { fetchBundle, isSurelyDead } from '@/crypto/manager/bundles'
+import { fetchBundle, isSurelyDead, noteUnusableKeys } from '@/crypto/manager/bundles'
 import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
 import { adoptVerifiedDevice, canEncryptToDevice, isVerifiedRosterDevice } from '@/crypto/trust/deviceTrust'
@@ -61,7 +61,9 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
     return true
   } catch (error) {
     log.error('omemo', 'ensureSession failed', { jid, deviceId, err: error })
-    return refuse(errorText(error))
+    const reason = errorText(error)
+    if (reason.includes('processPreKey failed')) noteUnusableKeys(jid, deviceId)
+    return refuse(reason)
   }
 }
 

@@ -66,8 +66,8 @@ test('a group’s text knows whose device it waits for', async () => {
   await expect(transmitEncryptedText(item)).rejects.toThrow(new MemberUnconfirmed('Новое устройство', boris))
 })
 
+const room = 'club@groups.kavinta.test'
 test('a group’s text is sealed anew for whoever was allowed meanwhile', async () => {
-  const room = 'club@groups.kavinta.test'
   const allowed = [boris]
   plug(encryption.canEncrypt, () => true)
   plug(roomRecipients.load, () => [...allowed])
@@ -82,20 +82,24 @@ test('a group’s text is sealed anew for whoever was allowed meanwhile', async 
   expect(asks).toHaveBeenCalledOnce()
 })
 
-test.each<[EncryptFailReason, diskFull: boolean, typeof KeysNotSaved | typeof TextOmemoUnavailable]>([
-  ['no_devices', false, NoReadersYet],
-  ['no_devices', true, NoReadersYet],
-  ['no_session', false, TextOmemoUnavailable],
-  ['error', true, KeysNotSaved],
+test.each<[EncryptFailReason, to: string, diskFull: boolean, typeof KeysNotSaved | typeof TextOmemoUnavailable]>([
+  ['no_devices', boris, false, NoReadersYet],
+  ['no_devices', boris, true, NoReadersYet],
+  ['no_session', boris, false, TextOmemoUnavailable],
+  ['no_session', room, false, NoReadersYet], // the others there are waiting too
+  ['no_session', room, true, KeysNotSaved],
+  ['error', boris, true, KeysNotSaved],
 ])(
-  'a text that encryption refuses for "%s", the disk full: %s, waits for what it lacks',
-  async (reason, full, error) => {
+  'a text that encryption refuses for "%s" to %s, the disk full: %s, waits for what it lacks',
+  async (reason, to, full, error) => {
     plug(encryption.canEncrypt, () => true)
     plug(encryption.encryptMessage, () => Promise.resolve({ ok: false, reason, message: '' }))
     plug(encryption.areKeysUnsaved, () => full)
     setXmpp({} as XmppClient)
     useSession.getState().setOnline(`${anna}/1`)
-    const failure = await transmitEncryptedText(item).catch((failure: unknown) => failure)
+    useSession.getState().setContacts([{ jid: room, name: 'Дача', kind: 'group' }])
+    useSession.getState().setMucMembers(room, [{ jid: boris, affiliation: 'member' }])
+    const failure = await transmitEncryptedText({ ...item, to }).catch((failure: unknown) => failure)
     expect((failure as Error).constructor).toBe(error)
   },
 )

@@ -83,7 +83,9 @@ async function seal(item: OutboxItem, account: string, options: EncryptOptions):
   const why = answer.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
   if (answer.member) throw new MemberUnconfirmed(why, answer.member)
   if (lacksReaders(item, account, answer)) throw new NoReadersYet(why)
-  throw encryption.areKeysUnsaved() ? new KeysNotSaved() : new TextOmemoUnavailable(why)
+  if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
+  // In a group somebody who has keys can't be reached now, which is no fault of the text.
+  throw isRoomJid(item.to) && answer.reason === 'no_session' ? new NoReadersYet(why) : new TextOmemoUnavailable(why)
 }
 
 /** The other window may be closed by now. */
