@@ -2,6 +2,7 @@ import { cabinSession } from '@/cabins/ports'
 import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { isPageCovered } from '@/look/overlay/overlayStack'
 
 /** Whether the cabin is still the open one of that account. */
 export const isOpenCabin = (account: string, room: string): boolean =>
@@ -13,5 +14,5 @@ export function isInSight(element: Element | null): boolean {
     return false
   const { fullscreenElement } = document
   if (fullscreenElement && !fullscreenElement.contains(element)) return false
-  return !useSettings.getState().open && !document.querySelector('[aria-modal="true"]')
+  return !useSettings.getState().open && !isPageCovered()
 }

@@ -1,3 +1,4 @@
+import { signal } from '@/core/signal'
 import { addBackHandler } from '@/core/window/backNavigation'
 import { arrangeToasts } from './toastPlace'
 
@@ -18,6 +19,12 @@ export interface Overlay {
 }
 
 let open: readonly Overlay[] = []
+
+/** Whether something modal lies over the page: nobody reads what is below it. */
+export const isPageCovered = (): boolean => open.some(({ modal }) => modal)
+
+const coverChanges = signal()
+export const onCoverChange = coverChanges.subscribe
 
 function onPress({ target }: Event): void {
   const top = open.at(-1)
@@ -81,6 +88,7 @@ export function pushOverlay(overlay: Overlay): () => void {
   open = [...open, overlay]
   shieldPage()
   arrangeToasts()
+  if (overlay.modal) coverChanges.tell()
   const removeBack = addBackHandler(() => {
     overlay.dismiss('back')
     return true
@@ -90,6 +98,7 @@ export function pushOverlay(overlay: Overlay): () => void {
     open = open.filter((other) => other !== overlay)
     shieldPage()
     arrangeToasts()
+    if (overlay.modal) coverChanges.tell()
     if (!open.length) stopListening()
   }
 }

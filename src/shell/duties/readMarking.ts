@@ -2,6 +2,7 @@ import { bareJid, conversationKey } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
+import { isPageCovered, onCoverChange } from '@/look/overlay/overlayStack'
 import { useShell } from '@/shell/main/shellStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
@@ -28,6 +29,9 @@ function hasOpened(now: SessionFields, before: SessionFields): boolean {
   return former.findLast(({ id }) => id === newest?.id)?.omemoError === true
 }
 
+/** A call in its full view lies over the chat, like any dialog. */
+const isChatFree = (): boolean => useShell.getState().screen === 'chats' && !isPageCovered()
+
 /** Marks the open chat as read for as long as the user really looks at it. */
 export function markReadWhileLooking(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -50,7 +54,7 @@ export function markReadWhileLooking(): () => void {
   const openOnline = () => {
     const { jid, activeJid, conn } = useSession.getState()
     hideView()
-    hideView = registerChatVisibility(jid, activeJid, () => useShell.getState().screen === 'chats')
+    hideView = registerChatVisibility(jid, activeJid, isChatFree)
     clearTimeout(timer)
     if (!activeJid || conn !== 'online') return
     void ensureChatHistoryLoaded(activeJid)
@@ -68,6 +72,7 @@ export function markReadWhileLooking(): () => void {
     useShell.subscribe((now, before) => {
       if (now.screen !== before.screen) void look()
     }),
+    onCoverChange(comeBack),
   ]
   window.addEventListener('focus', comeBack)
   document.addEventListener('visibilitychange', comeBack)
