@@ -106,6 +106,12 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
   await write(here, 'Вера, и ты приходи')
   await expect(far.getByRole('log').getByText('Вера, и ты приходи')).toBeVisible()
   await expect(here.getByText(`Вас пока не читают: ${gleb.jid}`)).toBeVisible()
+
+  await here.getByRole('button', { name: 'Проверить участников' }).click()
+  await here.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(here, 'И Глеб')
+  await expect(far.getByRole('log').getByText('И Глеб')).toBeVisible()
+  await expect(here.getByText(`Вас пока не читают: ${gleb.jid} (ключей не видно`)).toBeVisible()
 })
 
 test('while a full disk takes no keys, texts wait in order, and nothing offers to send them in the clear', async ({

@@ -4,13 +4,14 @@ import { Composer } from '@/chat/composer/Composer'
 import { MessageList } from '@/chat/messages/MessageList'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
-import { UnconfirmedMemberLine } from '@/chat/widgets/UnconfirmedMemberLine'
+import { NewDeviceLine } from '@/chat/widgets/NewDeviceLine'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactByJid } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
+import { onCoverChange } from '@/look/overlay/overlayStack'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
 import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
@@ -66,7 +67,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
       </header>
       <div key={`${account} ${room}`} className="cabin-chat-thread">
         <MessageList messages={messages} peerJid={room} peerName={name} inlineRoomApproval={false} />
-        <UnconfirmedMemberLine room={room} />
+        <NewDeviceLine account={account} room={room} />
         <Composer to={room} autoFocus={false} placeholder="Сообщение в каюту…" />
       </div>
       <p className="ui-unseen" role="status">
@@ -109,8 +110,10 @@ function useReading(
     again()
     window.addEventListener('focus', again)
     document.addEventListener('visibilitychange', again)
+    const stopWatching = onCoverChange(again)
     return () => {
       wanted = false
+      stopWatching()
       window.removeEventListener('focus', again)
       document.removeEventListener('visibilitychange', again)
     }

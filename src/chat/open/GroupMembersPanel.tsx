@@ -1,8 +1,17 @@
 import { useMemo } from 'react'
+import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { confirmAction } from '@/core/ask/confirm'
+import { showToast } from '@/core/notify/toast'
+import type { ReadingGap } from '@/crypto/manager/readingGap'
+import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
+import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
+import { addRoomRecipient, removeRoomRecipient } from '@/crypto/trust/roomRecipients'
+import { Button } from '@/look/controls/Button'
 import { patchChatScreen } from '@/chat/chatScreenStore'
 import { Nick, nickColorKey, useNickColor } from '@/chat/messages/Nick'
 import { memberCount, type MemberRow, memberRows } from '@/chat/open/memberRows'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { isCabinRoom } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
 import { IconButton } from '@/look/controls/IconButton'
 import { nickColorPalette } from '@/xmpp/rooms/nickColor'
@@ -18,10 +27,36 @@ function chooseNextColor(room: string, nick: string): void {
   setNickColorLocal(key, nickColorPalette[(at + 1) % nickColorPalette.length])
 }
 
-function Member({ room, member }: { room: string; member: MemberRow }) {
+function readingState(allowed: boolean, gap: ReadingGap | undefined): string {
+  if (!allowed) return 'не читает вас'
+  if (gap === 'newDevice') return 'новое устройство не читает вас'
+  return gap ? `не читает вас: ${WHY_UNREAD[gap]}` : 'читает вас'
+}
+
+interface MemberProps {
+  account: string
+  room: string
+  member: MemberRow
+  allowed: boolean
+  gap?: ReadingGap
+}
+
+/** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
+async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
+  const question = allow ? 'Показывать то, что вы пишете в группе?' : 'Больше не показывать то, что вы пишете в группе?'
+  if (!(await confirmAction(`${question}\n\n${jid}`, allow ? 'Показывать' : 'Не показывать'))) return
+  try {
+    ;(allow ? addRoomRecipient : removeRoomRecipient)(account, room, jid)
+  } catch {
+    showToast('Не удалось сохранить разрешение. Попробуйте ещё раз.')
+  }
+}
+
+function Member({ account, room, member, allowed, gap }: MemberProps) {
   const { nick, realJid, affiliation, online, isMe } = member
   const color = useNickColor(room, nick)
   const detail = [realJid, affiliation && (AFFILIATIONS[affiliation] ?? affiliation)].filter(Boolean).join(' · ')
+  const state = [!online && 'не в сети', !isMe && readingState(allowed, gap)].filter(Boolean).join(' · ')
   return (
     <li className={online ? 'member' : 'member member-away'}>
       <button
@@ -36,34 +71,40 @@ function Member({ room, member }: { room: string; member: MemberRow }) {
         <p>
           <Nick room={room} nick={nick} />
           {isMe && ' (вы)'}
-          {!online && ' · offline'}
         </p>
         {detail && <p className="member-detail">{detail}</p>}
+        {state && <p className="member-detail">{state}</p>}
+        {realJid && gap === 'newDevice' && (
+          <Button small onClick={() => openOmemoDevices(realJid)}>
+            Устройства OMEMO
+          </Button>
+        )}
       </div>
+      {realJid && !isMe && !isCabinRoom(room) && (
+        <IconButton
+          icon="eye"
+          off={!allowed}
+          aria-pressed={allowed}
+          label={`Показывать мои сообщения: ${nick}`}
+          onClick={() => void changeReader(account, room, realJid, !allowed)}
+        />
+      )}
     </li>
-  )
-}
-
-function GroupMembersList({ room, account }: { room: Contact; account: string }) {
-  const rows = useMemo(() => memberRows(room, account), [room, account])
-  if (!rows.length) return <p className="members-empty">Никого нет в группе</p>
-  return (
-    <ul>
-      {rows.map((member) => (
-        <Member key={member.key} room={room.jid} member={member} />
-      ))}
-    </ul>
   )
 }
 
 /** Asks the room who belongs to it. */
 export const refreshMembers = (room: string): void => void fetchMucRoster(room).catch(() => {}) // the known list stays
 
+/** Who is in the room, belongs to it or reads the user there, and whether he does. */
 export function GroupMembersPanel({ room, account }: { room: Contact; account: string }) {
+  const allowed = useAllowedPeople(account, room.jid)
+  const gaps = useReadingGaps(allowed)
+  const rows = useMemo(() => memberRows(room, account, allowed), [room, account, allowed])
   return (
     <aside className="open-chat-members" aria-label="Участники">
       <header>
-        <h3>Участники · {memberCount(room)}</h3>
+        <h3>Участники · {memberCount(rows)}</h3>
         <IconButton icon="refresh" label="Обновить список" onClick={() => refreshMembers(room.jid)} />
         <IconButton
           icon="close"
@@ -72,7 +113,19 @@ export function GroupMembersPanel({ room, account }: { room: Contact; account: s
           onClick={() => patchChatScreen({ membersOpen: false })}
         />
       </header>
-      <GroupMembersList room={room} account={account} />
+      {rows.length === 0 && <p className="members-empty">Никого нет в группе</p>}
+      <ul>
+        {rows.map((member) => (
+          <Member
+            key={member.key}
+            account={account}
+            room={room.jid}
+            member={member}
+            allowed={allowed.has(member.realJid ?? '')}
+            gap={gaps.get(member.realJid ?? '')}
+          />
+        ))}
+      </ul>
     </aside>
   )
 }

@@ -13,14 +13,15 @@ import { useChatSearch } from '@/chat/open/useChatSearch'
 import { openChat } from '@/chat/openChat'
 import { chatPlaces } from '@/chat/ports'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
+import { NewDeviceLine } from '@/chat/widgets/NewDeviceLine'
 import { RoomAbsenceLine } from '@/chat/widgets/RoomAbsenceLine'
 import { SendStatusBar } from '@/chat/widgets/SendStatusBar'
-import { UnconfirmedMemberLine } from '@/chat/widgets/UnconfirmedMemberLine'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { chatKindOf, type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { P2pTransferTray } from '@/media/transfer/TransferTray'
 import './open.css'
 
@@ -40,6 +41,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const kind = chatKindOf(contact)
   const messages = useSession((session) => session.messages[conversationKey(account, peer)] ?? NO_MESSAGES)
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
+  const allowed = useAllowedPeople(account, peer)
   const conn = useSession((session) => session.conn)
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
@@ -53,7 +55,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
           jid={peer}
           saved={saved}
           kind={kind}
-          status={chatStatus(contact, name, saved, conn)}
+          status={chatStatus(contact, name, { saved, conn, allowed })}
           live={!saved && conn === 'online' && contact.chatState === 'composing'}
           onBack={onBack}
         />
@@ -77,7 +79,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
         {kind === 'group' && (
           <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
         )}
-        <UnconfirmedMemberLine room={peer} />
+        {isRoom(contact) && <NewDeviceLine account={account} room={peer} />}
         {contact.mucAbsence && <RoomAbsenceLine room={contact} reason={contact.mucAbsence} />}
         <Composer to={peer} onTrustRequired={help.onTrustRequired} />
       </div>

@@ -1,3 +1,5 @@
+import { countOf } from '@/core/countOf'
+import { bareJid } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
 import type { ConnectionState } from '@/core/session/sessionState'
 
@@ -6,14 +8,29 @@ const WITHOUT_LINE: Partial<Record<ConnectionState, string>> = {
   connecting: 'Соединение…',
 }
 
+/** How many read the user in a room without being there. */
+function absentReaders({ mucOccupantJids = {} }: Contact, allowed: ReadonlySet<string>): number {
+  const present = new Set(Object.values(mucOccupantJids).map(bareJid))
+  return [...allowed].filter((jid) => !present.has(jid)).length
+}
+
+interface ChatAround {
+  saved: boolean
+  conn: ConnectionState
+  /** Of a room: whom the user lets read there. */
+  allowed: ReadonlySet<string>
+}
+
 /** What stands under the name at the head of a chat. */
-export function chatStatus(contact: Contact, name: string, saved: boolean, conn: ConnectionState): string {
+export function chatStatus(contact: Contact, name: string, { saved, conn, allowed }: ChatAround): string {
   if (saved) return 'Заметки для себя'
   // Whatever was known of the others may be long over.
   if (conn !== 'online') return WITHOUT_LINE[conn] ?? 'Нет связи'
   if (isRoom(contact)) {
     const { subject, mucOccupants } = contact
-    return subject && subject !== name ? subject : `${mucOccupants?.length ?? 0} в группе`
+    if (subject && subject !== name) return subject
+    const away = absentReaders(contact, allowed)
+    return `${mucOccupants?.length ?? 0} в группе${away > 0 ? ` · ещё ${countOf(away, 'читает', 'читают', 'читают')}` : ''}`
   }
   if (contact.chatState === 'composing') return 'печатает…'
   if (contact.chatState === 'paused') return 'набирал текст'

@@ -16,23 +16,23 @@ const room: Contact = {
   mucOccupantJids: { Анна: 'anna@a.test', Миша: 'me@a.test' },
 }
 
-test('members and those present are listed once each, whoever is there first', () => {
-  const rows = memberRows(room, 'me@a.test').map(({ key, nick, online, isMe }) => [key, nick, online, isMe])
+test('members, those present and those who read are listed once each, whoever is there first', () => {
+  const rows = memberRows(room, 'me@a.test', new Set(['anna@a.test', 'gleb@a.test'])).map(
+    ({ key, nick, online, isMe }) => [key, nick, online, isMe],
+  )
   expect(rows).toEqual([
     ['me@a.test', 'Миша', true, true],
     ['anna@a.test', 'Анна', true, false], // under the nick that she has now
     ['vera@a.test', 'Вера', true, false], // whose address the room hides
     ['nick:Яна', 'Яна', true, false],
     ['egor@a.test', 'egor', false, false],
+    ['gleb@a.test', 'gleb', false, false], // who left and still reads
   ])
 })
 
-test.each([
-  [3, 5, '3 online / 5'],
-  [4, 2, '4'],
-  [0, 0, '0'],
-])('%i present, %i members: %s', (present, members, text) => {
-  const mucOccupants = Array.from({ length: present }, (_, i) => `n${i}`)
-  const mucMembers = Array.from({ length: members }, (_, i) => ({ jid: `m${i}@a.test`, affiliation: 'member' }))
-  expect(memberCount({ ...room, mucOccupants, mucMembers })).toBe(text)
+test('the number names everybody, and how many of them are there', () => {
+  const count = (allowed: string[]) => memberCount(memberRows(room, 'me@a.test', new Set(allowed)))
+  expect(count([])).toBe('4 online / 5')
+  expect(count(['gleb@a.test'])).toBe('4 online / 6')
+  expect(memberCount(memberRows({ ...room, mucMembers: [] }, 'me@a.test', new Set()))).toBe('4')
 })

@@ -16,8 +16,11 @@ export interface MemberRow {
 const byPresence = (a: MemberRow, b: MemberRow) =>
   Number(b.online) - Number(a.online) || Number(b.isMe) - Number(a.isMe) || russianOrder.compare(a.nick, b.nick)
 
-/** Everybody who belongs to a room or is in it: whoever is there first, then the user, then by nick. */
-export function memberRows(room: Contact, account: string): MemberRow[] {
+/**
+ * Everybody who belongs to a room, is in it, or reads the user there: whoever is there first, then the user, then by
+ * nick. Who left still reads, as long as he is allowed to.
+ */
+export function memberRows(room: Contact, account: string, allowed: ReadonlySet<string>): MemberRow[] {
   const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room
   const addresses = new Map(Object.entries(mucOccupantJids))
   const rows = new Map<string, MemberRow>()
@@ -41,12 +44,14 @@ export function memberRows(room: Contact, account: string): MemberRow[] {
     const isMe = sameBareJid(realJid, account) || nick === mucNick
     rows.set(key, { ...(rows.get(key) ?? { key, realJid, isMe }), nick, online: true })
   }
+  for (const realJid of allowed)
+    if (!rows.has(realJid))
+      rows.set(realJid, { key: realJid, nick: localPart(realJid), realJid, online: false, isMe: false })
   return [...rows.values()].toSorted(byPresence)
 }
 
-/** How many belong to the room and, where some are away, how many are there. */
-export function memberCount({ mucMembers = [], mucOccupants = [] }: Contact): string {
-  const online = mucOccupants.length
-  const total = Math.max(online, mucMembers.length)
-  return online === total ? String(total) : `${online} online / ${total}`
+/** How many there are and, where some are away, how many are in the room. */
+export function memberCount(rows: readonly MemberRow[]): string {
+  const online = rows.filter((row) => row.online).length
+  return online === rows.length ? String(online) : `${online} online / ${rows.length}`
 }

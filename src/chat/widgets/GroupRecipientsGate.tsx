@@ -49,12 +49,12 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
 
   const ifStillOpen = (act: () => void) => (isStillOpen(account, room) ? act : hide)()
 
-  if (!pending) return null
+  if (!pending && !leftOut) return null
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
       <span>{leftOut ? `Вас пока не читают: ${leftOut}` : 'Подтвердите участников для обмена сообщениями'}</span>
-      <Button onClick={() => show()}>Проверить участников</Button>
+      {pending && <Button onClick={() => show()}>Проверить участников</Button>}
       {review && (
         <GroupOmemoApprovalDialog
           groupName={groupName}

@@ -1,7 +1,7 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { isItemNotFound, isRefusal } from '@/crypto/manager/deviceLists'
+import { isItemNotFound, isRefusal, keysLearned } from '@/crypto/manager/deviceLists'
 import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { bundleNode, itemContent, readBundle, readRequest } from '@/crypto/manager/pepNodes'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
@@ -26,7 +26,10 @@ const unreadable = new Set<string>()
 /** Devices whose published keys fit nothing, or are shown to others only: nobody but their owner can change that. */
 const unusable = new Set<string>()
 
-export const noteUnusableKeys = (jid: string, deviceId: number): void => void unusable.add(deviceKey(jid, deviceId))
+export function noteUnusableKeys(jid: string, deviceId: number): void {
+  unusable.add(deviceKey(jid, deviceId))
+  keysLearned.tell()
+}
 /** The device can't be written to, however long one waits. */
 export const hasNoUsableKeys = (jid: string, deviceId: number): boolean =>
   isDeadDevice(jid, deviceId) || unusable.has(deviceKey(jid, deviceId))
@@ -67,13 +70,13 @@ export async function fetchBundle(jid: string, deviceId: number, fingerprint?: s
     if (isItemNotFound(error)) return noteMiss(peer, deviceId)
     misses.delete(key)
     unreadable.add(key)
-    if (isRefusal(error)) unusable.add(key)
+    if (isRefusal(error)) noteUnusableKeys(peer, deviceId)
     log.warn('omemo', 'fetch bundle failed', { jid: peer, deviceId, err: error })
     return null
   }
   if (!bundle) {
     unreadable.add(key)
-    unusable.add(key)
+    noteUnusableKeys(peer, deviceId)
     return null
   }
   unreadable.delete(key)
@@ -101,6 +104,7 @@ function noteMiss(peer: string, deviceId: number): null {
     log.info('omemo', 'bundle временно отсутствует – устройство оставляем', { jid: peer, deviceId, misses: 1 })
     lookAgainLater(peer, deviceId)
   }
+  keysLearned.tell()
   return null
 }
 

@@ -6,6 +6,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isRosterContact } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
+import { signal } from '@/core/signal'
 import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
@@ -36,6 +37,9 @@ interface KnownList {
 /** The last list of every account, read, published or pushed. Stays when the account changes. */
 const lists = new Map<string, KnownList>()
 
+/** Something was learned about the published keys of somebody. */
+export const keysLearned = signal()
+
 export function sameDevices(a: readonly number[], b: readonly number[]): boolean {
   const devices = new Set(a)
   return devices.size === new Set(b).size && b.every((id) => devices.has(id))
@@ -60,12 +64,14 @@ function remember(peer: string, ids: readonly number[]): readonly number[] {
   const kept = known && sameDevices(known, ids) ? known : ids
   lists.set(peer, { ids: kept, readAt: Date.now(), unreadable: false })
   if (peer !== omemo.account) noteListed(peer, kept)
+  keysLearned.tell()
   return kept
 }
 
 function markUnreadable(peer: string, refused: boolean): void {
   const readAt = Date.now() - DEVICE_LIST_MAX_AGE_MS + DEVICE_LIST_RETRY_MS
   lists.set(peer, { ids: lists.get(peer)?.ids ?? [], readAt, unreadable: true, refused })
+  keysLearned.tell()
 }
 
 export const isDeviceListUnreadable = (jid: string): boolean => lists.get(bareJid(jid))?.unreadable === true

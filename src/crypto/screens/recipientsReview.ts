@@ -5,6 +5,7 @@ import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
+import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
 import {
   addRoomRecipient,
   loadRoomRecipients,
@@ -95,13 +96,21 @@ function usePendingNames(account: string, room: string): string {
 }
 
 /**
- * Who waits for the user's word while others read him already, by name; empty as long as nobody does. In a cabin one
- * who waits keeps the texts from all.
+ * Who doesn't read the user while others do, by name: he waits for the user's word, or has no keys. Empty as long as
+ * nobody reads. In a cabin one who waits keeps the texts from all.
  */
 export function useLeftOut(account: string, room: string): string {
-  const names = usePendingNames(account, room)
-  const anybodyReads = useAllowedPeople(account, room).size > 0 && !isCabinRoom(room)
-  return anybodyReads ? names : ''
+  const waiting = usePendingNames(account, room)
+  const allowed = useAllowedPeople(account, room)
+  const gaps = useReadingGaps(allowed)
+  const keyless = useSession(({ contacts }) =>
+    [...gaps]
+      .flatMap(([jid, gap]) =>
+        gap === 'noKeys' || gap === 'hiddenKeys' ? `${roomMemberName(contacts, room, jid)} (${WHY_UNREAD[gap]})` : [],
+      )
+      .join(', '),
+  )
+  return allowed.size > 0 && !isCabinRoom(room) ? [waiting, keyless].filter(Boolean).join(', ') : ''
 }
 
 /** Whom somebody who talks in a cabin doesn't hear yet, in words; empty for nobody. */

@@ -56,3 +56,11 @@ export function saveRoomRecipients(account: string, room: string, recipients: re
 /** Lets one more person read. What was decided about the others stays. */
 export const addRoomRecipient = (account: string, room: string, jid: string): void =>
   saveRoomRecipients(account, room, [...loadRoomRecipients(account, room), jid])
+
+/** Nothing that is written from now on is for him. */
+export const removeRoomRecipient = (account: string, room: string, jid: string): void =>
+  saveRoomRecipients(
+    account,
+    room,
+    loadRoomRecipients(account, room).filter((allowed) => allowed !== bareJid(jid)),
+  )

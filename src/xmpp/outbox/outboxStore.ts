@@ -7,8 +7,6 @@ interface OutboxPhases {
   plaintextCandidates: Record<string, true>
   /** Recipient by id of the texts that wait for a trust decision. */
   trustPending: Record<string, string>
-  /** By group whose texts wait: whose devices must be confirmed first, and a sentence that says so. */
-  unconfirmed: Record<string, { member: string; reason: string }>
 }
 
 /** What the chat screens know of the queue, replaced whole after each of its changes. */
@@ -16,5 +14,4 @@ export const useTextOutbox = observableStore<OutboxPhases>(() => ({
   phase: {},
   plaintextCandidates: {},
   trustPending: {},
-  unconfirmed: {},
 }))

@@ -109,9 +109,6 @@ export function createTextOutbox(hooks: OutboxHooks) {
       return phase === 'waiting' && online ? (first.get(item.to)?.held?.for ?? phase) : phase
     }
     const phases = items().map((item) => [item, phaseOf(item)] as const)
-    const unconfirmed = [...first.values()].flatMap(({ to, held, error = '' }) =>
-      held?.member && online ? [[to, { member: held.member, reason: error }]] : [],
-    )
     useTextOutbox.setState(
       {
         phase: Object.fromEntries(phases.map(([{ id }, phase]) => [id, phase])),
@@ -123,7 +120,6 @@ export function createTextOutbox(hooks: OutboxHooks) {
         trustPending: Object.fromEntries(
           phases.flatMap(([{ id, to }, phase]) => (phase === 'trust' ? [[id, to]] : [])),
         ),
-        unconfirmed: Object.fromEntries(unconfirmed),
       },
       true,
     )
