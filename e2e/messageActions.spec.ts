@@ -134,6 +134,11 @@ test('spam under the ids of somebody’s text in a group takes neither reactions
     await expect(message(page, 'Собираемся в семь')).toBeVisible()
     await expect(message(page, 'Купите слона')).toHaveCount(0)
   }
+
+  // What is one's own can be taken back by somebody without any rights.
+  await choose(there, 'Собираемся в семь', 'Удалить у всех в группе')
+  await there.getByRole('button', { name: 'Удалить', exact: true }).click()
+  for (const page of pages) await expect(message(page, 'Собираемся в семь')).toHaveCount(0)
 })
 
 test('a room that cannot delete for everybody says so, and the message stays', async ({ people }) => {

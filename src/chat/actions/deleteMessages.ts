@@ -12,6 +12,7 @@ import { dropFileOf } from '@/media/outbox/fileOutbox'
 import { deleteMessageForMe, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
+import { myMucAffiliation } from '@/xmpp/rooms/roomState'
 
 const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
 
@@ -36,14 +37,36 @@ function moderationError(error: unknown): string {
   return userErrorText(error)
 }
 
+async function moderate(room: string, message: ChatMessage): Promise<void> {
+  try {
+    await moderateMessage(room, message)
+  } catch (error) {
+    throw new Error(moderationError(error), { cause: error })
+  }
+}
+
+const mayModerate = (room: string) => ['owner', 'admin'].includes(myMucAffiliation(room))
+
+/** Moderation takes an own message out of the room's history too, but few may do that. */
+async function takeBack(peer: string, message: ChatMessage): Promise<void> {
+  if (!mayModerate(peer)) return retractMessage(peer, message)
+  try {
+    await moderate(peer, message)
+  } catch (refusal) {
+    await retractMessage(peer, message).catch(() => {
+      throw refusal
+    })
+  }
+}
+
 /** Throws with a text for the user. */
-async function deleteForEveryone(peer: string, message: ChatMessage, isRoom: boolean): Promise<void> {
+async function deleteForEveryone(peer: string, message: ChatMessage): Promise<void> {
   const wasQueued = message.mine && message.id in useTextOutbox.getState().phase
   if (withdrawQueuedMessage(peer, message)) return
   try {
-    await (isRoom ? moderateMessage(peer, message) : retractMessage(peer, message))
+    await (message.mine ? takeBack(peer, message) : moderate(peer, message))
   } catch (error) {
-    const text = isRoom ? moderationError(error) : userErrorText(error)
+    const text = userErrorText(error)
     // The queue has let go of it, so nothing would ever change this bubble again.
     if (wasQueued) useSession.getState().patchOwnMessage(message.id, { receipt: 'failed', sendError: text })
     throw new Error(text, { cause: error })
@@ -57,6 +80,12 @@ const MODERATION_QUESTION = lines(
   '',
   'Это модерация: нужны права модератора или владельца.',
   'Сообщение исчезнет и из истории группы на сервере.',
+)
+const ROOM_RETRACTION_QUESTION = lines(
+  'Удалить сообщение у всех участников группы?',
+  '',
+  '• В Tremzor – исчезнет.',
+  '• В других приложениях может остаться.',
 )
 const RETRACTION_QUESTION = lines(
   'Удалить сообщение у всех?',
@@ -72,11 +101,13 @@ export async function askToDeleteForMe(peer: string, message: ChatMessage): Prom
     deleteRow(peer, message)
 }
 
-/** In a room this is moderation, elsewhere the message is taken back. */
+/** An own message is taken back. In a room others can be deleted too, by whoever may moderate it. */
 export async function askToDeleteForEveryone(peer: string, message: ChatMessage, isRoom: boolean): Promise<void> {
-  if (!(await confirmAction(isRoom ? MODERATION_QUESTION : RETRACTION_QUESTION, 'Удалить', { danger: true }))) return
+  const isOwnInRoom = message.mine && !mayModerate(peer)
+  const question = !isRoom ? RETRACTION_QUESTION : isOwnInRoom ? ROOM_RETRACTION_QUESTION : MODERATION_QUESTION
+  if (!(await confirmAction(question, 'Удалить', { danger: true }))) return
   try {
-    await deleteForEveryone(peer, message, isRoom)
+    await deleteForEveryone(peer, message)
   } catch (error) {
     showToast(userErrorText(error))
     requestComposerFocus()
@@ -120,7 +151,10 @@ export async function deleteSelectedForEveryone({
   }
   const others = selected.length - count
   const question = isRoom
-    ? lines(`Удалить ${countOf(count, ...MESSAGES)} у всех в группе?`, '', 'Нужны права модератора или владельца.')
+    ? lines(
+        `Удалить ${countOf(count, ...MESSAGES)} у всех в группе?`,
+        ...(targets.every(({ mine }) => mine) ? [] : ['', 'Для чужих нужны права модератора или владельца.']),
+      )
     : lines(
         `Удалить ${countOf(count, 'своё сообщение', 'своих сообщения', 'своих сообщений')} у всех?`,
         '',
@@ -134,7 +168,7 @@ export async function deleteSelectedForEveryone({
   for (const [index, message] of targets.entries()) {
     onProgress(`${index + 1} из ${count}`)
     try {
-      await deleteForEveryone(peer, message, isRoom)
+      await deleteForEveryone(peer, message)
       done += 1
     } catch (error) {
       failures.add(userErrorText(error))
