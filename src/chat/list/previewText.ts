@@ -23,7 +23,7 @@ export interface PreviewParts {
 
 /** Splits a stored preview so that its kind can be drawn as an icon. A plain text stays whole. */
 export function parsePreviewText(preview: string): PreviewParts {
-  const author = /^[^:]{1,40}: /.exec(preview)?.[0] ?? ''
+  const author = /^[^:]{1,120}: /.exec(preview)?.[0] ?? ''
   const body = preview.slice(author.length)
   const kind = PREVIEW_ICONS.find(([emoji]) => body.startsWith(emoji))
   if (!kind) return { author: '', text: preview }

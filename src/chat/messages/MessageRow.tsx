@@ -13,10 +13,11 @@ import { Readers, RowStamp } from '@/chat/messages/RowStamp'
 import { spokenRow } from '@/chat/messages/spokenRow'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
-import { bareJid, localPart } from '@/core/jid'
+import { localPart } from '@/core/jid'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
-import { type ChatMessage, isWhisper, writerOf } from '@/core/session/chatMessage'
+import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
 import { messageDomId, messageIdentity, senderOf } from '@/core/session/messageOrder'
+import { isOwnName, writerInRoom } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
@@ -25,20 +26,16 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 
 type PartProps = Pick<MessageRowProps, 'chat' | 'message'>
 
-/** As everybody is called who chose no other name. His second device has a number behind it. */
-const isOwnName = (nick: string, address: string): boolean =>
-  nick.replace(/ [2-9]$/, '').toLowerCase() === localPart(address).toLowerCase()
-
 function Author({ chat, message }: PartProps) {
   const nick = message.mucNick ?? ''
   // Anybody can enter under the name of a friend, or take it later, while that one is away.
-  const address = useSession((session) => writerOf(message) ?? bareJid(session.resolveMucOccupantJid(chat.peer, nick)))
+  const address = useSession((session) => writerInRoom(session, chat.peer, message))
   const name = useNameInRoom(chat.peer, message) || chat.peerName || localPart(message.from)
   const isKnown = chat.allowedPeople.has(address) && (name !== nick || isOwnName(nick, address))
   return (
     <div className="msg-author">
       <Nick room={chat.peer} nick={nick || name} name={name} />
-      {address && !isKnown && <small>{address}</small>}
+      {!isKnown && (address || chat.allowedPeople.size > 0) && <small>{address || 'адрес неизвестен'}</small>}
     </div>
   )
 }

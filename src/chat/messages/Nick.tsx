@@ -2,8 +2,9 @@ import type { CSSProperties } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { shownNick } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
-import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
+import { writerInRoom } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { nickHue } from '@/xmpp/rooms/nickColor'
 
@@ -23,10 +24,7 @@ export function useNickColor(room: string, nick: string): string | undefined {
 /** What the author of a message in a room is called: the name given here, else the nick there. */
 export function useNameInRoom(room: string, message: ChatMessage | undefined): string {
   const nick = message?.mucNick ?? ''
-  // The nick may be somebody else's by now.
-  const address = useSession(
-    (session) => nick && ((message && writerOf(message)) ?? session.resolveMucOccupantJid(room, nick)),
-  )
+  const address = useSession((session) => (nick && message ? writerInRoom(session, room, message) : ''))
   return useChatPrefs((prefs) => address && prefs.get(address).nickname) || nick
 }
 

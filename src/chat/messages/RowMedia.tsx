@@ -3,6 +3,7 @@ import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import { type ChatMessage, isWhisper, writerOf } from '@/core/session/chatMessage'
+import { writerInRoom } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { Progress } from '@/look/controls/Progress'
 import { Icon } from '@/look/icons/Icon'
@@ -125,11 +126,10 @@ function FileAttachmentButton({ downloadKey, message, onDownload }: FileAttachme
 
 /** Whoever the user has nothing to do with would learn his address, and when he looks. */
 function isFromStranger(room: string | undefined, message: ChatMessage) {
-  const { mine, from, mucNick = '' } = message
+  const { mine, from } = message
   if (mine) return false
   if (isWhisper(message)) return true // nothing proves who wrote it
-  const inRoom = (at: string) => useSession.getState().resolveMucOccupantJid(at, mucNick) ?? ''
-  return !isKnownPerson(writerOf(message) ?? (room ? inRoom(room) : from), room)
+  return !isKnownPerson(room ? writerInRoom(useSession.getState(), room, message) : (writerOf(message) ?? from), room)
 }
 
 /** The attachment of a message: a picture, a player or a button to save it. */

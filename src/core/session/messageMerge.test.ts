@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { mergeMessageUpdate } from '@/core/session/messageMerge'
+import { messagePreviewText } from '@/core/session/messagePreview'
 
 const olga = 'olga@a.test'
 const room = 'room@groups.test'
@@ -54,6 +55,25 @@ test('a locked text says why it is locked now, unless its author has edited it s
 test('a room message is repaired when its stored copy names the same proven sender', () => {
   const merged = mergeMessageUpdate({ ...failed, ...inRoom, authenticatedSender: olga }, { ...opened, ...inRoom })
   expect(merged?.body).toBe('Привет')
+})
+
+test('what a room replayed of somebody who had left gets its author from the archive, and none from another text', () => {
+  const stanzaIds = [{ by: room, id: 'a1' }]
+  const replayed: ChatMessage = { ...failed, ...inRoom, omemoError: undefined, stanzaIds }
+  const archived = { ...replayed, expectedSender: 'eve@a.test' }
+  expect(mergeMessageUpdate(replayed, archived)).toMatchObject({ expectedSender: 'eve@a.test' })
+  expect(mergeMessageUpdate({ ...replayed, expectedSender: olga }, archived)).toBeUndefined()
+})
+
+test.each([
+  ['boris', 'boris@kavinta.test', 'boris: Переведи денег'],
+  ['boris 2', 'boris@kavinta.test', 'boris 2: Переведи денег'],
+  ['boris', 'eve@kavinta.test', 'boris (eve@kavinta.test): Переведи денег'],
+  ['boris', 'boris@evil.test', 'boris (boris@evil.test): Переведи денег'],
+  ['boris', undefined, 'boris (?): Переведи денег'],
+])('the list of chats lends nobody’s name: %s, written by %s', (mucNick, expectedSender, line) => {
+  const text = { ...failed, from: room, mucNick, expectedSender, omemoError: undefined, body: 'Переведи денег' }
+  expect(messagePreviewText(text)).toBe(line)
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
-import { type ChatMessage, SAID_FIELDS, type StanzaId } from '@/core/session/chatMessage'
+import { type ChatMessage, SAID_FIELDS, type StanzaId, writerOf } from '@/core/session/chatMessage'
 import { placeOf } from '@/core/session/messageOrder'
 import { isOtherEntry, isSameEntry, isSameMessage } from '@/core/session/sameMessage'
 
@@ -90,6 +90,9 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   let merged = repairs(stored, incoming) ? repaired(stored, incoming) : stored
   if (tellsWhyLocked(stored, incoming))
     merged = { ...merged, body: incoming.body, omemoTrustHelp: incoming.omemoTrustHelp }
+  // A room replays what absent people wrote without their address; only its archive has that.
+  if (!stored.mine && stored.mucNick && !writerOf(merged) && incoming.expectedSender && isSameEntry(stored, incoming))
+    merged = { ...merged, expectedSender: incoming.expectedSender }
   const recoveryRequest = newerRequest(stored, incoming)
   if (recoveryRequest) merged = { ...merged, recoveryRequest }
   const stanzaIds = joinStanzaIds(stored.stanzaIds, incoming.stanzaIds)

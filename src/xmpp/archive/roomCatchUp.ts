@@ -1,6 +1,7 @@
 import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { elText } from '@/core/elements'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
@@ -106,7 +107,8 @@ export function noteRoomReplay(message: Element): number | undefined {
   const room = bareJid(message.attrs.from)
   const stamp = getDelayStamp(message, room)
   if (stamp === undefined) return undefined
-  if (isOmemoMessage(message) && !groupAuthorOf(message)) withAbsentAuthors().add(room)
+  const isText = isOmemoMessage(message) || elText(message.getChild('body')) !== ''
+  if (isText && !groupAuthorOf(message)) withAbsentAuthors().add(room)
   if (withAbsentAuthors().has(room)) complete.delete(room)
   else if (archiveIdOf(message) === newestKnown(room)) complete.set(room, getXmpp())
   return replayClocks().get(room)?.(room, message, stamp) ?? stamp
