@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator, Page } from '@playwright/test'
 import { drawnRows, readRows, type Row } from './readRows'
-import { oneAtATime } from './waiting'
+import { oneAtATime, until } from './waiting'
 import type { Shell, World } from './world'
 
 /** One browser profile with the program open in it, used as a person does: one thing at a time. */
@@ -21,6 +21,8 @@ export interface Device {
   compareFingerprints(chat: string, work: (page: Page) => Promise<void>): Promise<void>
   /** Answers when the program took the text, and what the chat showed just before. */
   write(chat: string, text: string): Promise<{ at: number; rows: Row[] }>
+  /** Sends a photo or a document. Answers once it would outlive the page. */
+  sendFile(chat: string, file: PickedFile): Promise<{ at: number; rows: Row[]; id: string }>
   /** Writes, and after that time ends the page's process and opens the program again. */
   writeAndDie(chat: string, text: string, afterMs: number): Promise<{ at: number; rows: Row[] }>
   /** Presses the mark of a text that failed. */
@@ -34,7 +36,29 @@ export interface Device {
   read(chat: string): Promise<Row[]>
 }
 
+export interface PickedFile {
+  name: string
+  mimeType: string
+  buffer: Buffer
+}
+
 const ROWS_IN_SIGHT = 40
+
+const isOnDisk = (page: Page, id: string): Promise<boolean> =>
+  page.evaluate(
+    (messageId) =>
+      new Promise<boolean>((resolve) => {
+        const opening = indexedDB.open('tremzorchat-files')
+        opening.onsuccess = () => {
+          const keys = opening.result.transaction('files').objectStore('files').getAllKeys()
+          keys.onsuccess = () => {
+            opening.result.close()
+            resolve(keys.result.some((key) => (key as string[])[1] === messageId))
+          }
+        }
+      }),
+    id,
+  )
 
 /**
  * What is done for every text finds its elements by selectors: a search by role weighs each of thousands of rows.
@@ -47,6 +71,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
   let id: string | undefined
   let fullJid = ''
   let comparing = false
+  const fileIds = new Set<string>()
 
   await context.addInitScript(() => {
     // Sound and motion would take more of the machine than the texts do.
@@ -68,6 +93,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
       const line = message.text()
       note(line)
       id = /MARKER\|OMEMO_READY.*"deviceId":(\d+)/.exec(line)?.[1] ?? id
+      for (const [, fileId] of (/files taken (.*)/.exec(line)?.[1] ?? '').matchAll(/"(m[^"]+)"/g)) fileIds.add(fileId!)
       fullJid = /online.*"jid":"([^"]+\/[^"]+)"/.exec(line)?.[1] ?? fullJid
     })
     const dialog = opened.locator('[role="dialog"]')
@@ -131,6 +157,19 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
         return work(page).finally(() => (comparing = false))
       }),
     write: (chat, text) => inChat(chat, () => type(text)),
+    sendFile: (chat, file) =>
+      inChat(chat, async () => {
+        const rows = await drawnRows(page, ROWS_IN_SIGHT)
+        const before = new Set(fileIds)
+        const taken = () => [...fileIds].find((each) => !before.has(each))
+        await page.locator('input[type=file]').setInputFiles(file)
+        await page.locator('.composer-send').click()
+        await until(`${name} sent a file`, () => taken() !== undefined)
+        const fileId = taken()!
+        noteDeed(`sent file ${fileId}`)
+        await until(`${name} kept a file`, async () => world.witness.has(fileId) || (await isOnDisk(page, fileId)))
+        return { at: Date.now(), rows, id: fileId }
+      }),
     writeAndDie: (chat, text, afterMs) =>
       inChat(chat, async (killed) => {
         const tools = await context.newCDPSession(killed)

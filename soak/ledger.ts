@@ -10,9 +10,9 @@ export interface Written {
   at: number
   /** Written to everybody in the room, not to one person. */
   inRoom: boolean
-  /** Failed, and sent again by hand: it may stand anywhere. */
+  /** Failed and sent again by hand, or a file, which takes its time: it may stand anywhere. */
   again?: boolean
-  /** Known from the start only for profanity's texts. */
+  /** Known from the start only for profanity's texts, and for files. */
   id?: string
 }
 
@@ -50,6 +50,8 @@ export interface Reading {
   /** Whether it has to hold this text. Any other it may hold, readable or not, but not twice. */
   owes: (text: Written) => boolean
 }
+
+export const isFile = ({ text }: Pick<Written, 'text'>): boolean => text.startsWith('file ')
 
 /** The texts with their ids, as far as anybody shows them. */
 export function withIds(written: readonly Written[], rows: readonly Row[]): Written[] {

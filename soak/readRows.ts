@@ -3,6 +3,7 @@ import type { Locator, Page } from '@playwright/test'
 /** One message as the open chat shows it. */
 export interface Row {
   id: string
+  /** Of a file, "file" and its id. */
   text: string
   mine: boolean
   /** The sentence beside an own text that tells how far it got. */
@@ -17,7 +18,9 @@ export const drawnRows = (page: Page, most = Infinity): Promise<Row[]> =>
     (count) =>
       [...document.querySelectorAll('[data-msg-key]')].slice(-count).map((row) => ({
         id: row.getAttribute('data-msg-id') ?? '',
-        text: row.querySelector('.msg-text')?.textContent ?? '',
+        text: row.querySelector('.msg-media')
+          ? `file ${row.getAttribute('data-msg-id')}`
+          : (row.querySelector('.msg-text')?.textContent ?? ''),
         mine: row.classList.contains('msg-own'),
         state: row.querySelector('.delivery')?.getAttribute('aria-label') ?? '',
       })),

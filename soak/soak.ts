@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, gather, peerOf, ROOM } from './cast'
 import { ALL_FAULTS, disturb, type Fault, planFaults } from './faults'
-import { compare, type Finding, KINDS, misplaced, outline, type Reading, withIds, type Written } from './ledger'
+import { compare, type Finding, isFile, KINDS, misplaced, outline, type Reading, withIds, type Written } from './ledger'
 import { seededRandom } from '@/core/testing/seededRandom'
 import type { Witness } from './witness'
 import { createWorld } from './world'
@@ -95,7 +95,8 @@ function readingOfCarol({ carol }: Cast, written: readonly Written[], witness: W
   return {
     reader: carol.name,
     rows: [...[...readable].map(({ id, text }) => row(id, text)), ...locked.map(({ id }) => row(id, ''))],
-    owes: ({ id }) => owed.has(id ?? '') && !replayed.has(id ?? ''),
+    // Of a file it shows the link.
+    owes: ({ id = '', text }) => !isFile({ text }) && owed.has(id) && !replayed.has(id),
   }
 }
 
@@ -112,7 +113,7 @@ async function readAll(cast: Cast, writing: Writing, witness: Witness) {
     )
   const [direct, room] = [await readChat(false), await readChat(true)]
   const written = withIds(
-    writing.written.filter(({ id }) => id === undefined || witness.has(id)),
+    writing.written.filter((each) => each.id === undefined || isFile(each) || witness.has(each.id)),
     [...direct, ...room].flatMap(({ rows }) => rows),
   )
   const again = new Set(written.flatMap(({ again, id }) => (again && id ? [id] : [])))

@@ -1,6 +1,7 @@
+import { readFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, peerOf, ROOM } from './cast'
-import type { Device } from './device'
+import type { Device, PickedFile } from './device'
 import { type Finding, overclaims, repeats, type Written } from './ledger'
 import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import type { Row } from './readRows'
@@ -24,7 +25,13 @@ export interface Writing {
   ended(): Promise<void>
 }
 
-const NUMBERED = /^\w+ \d+$/
+const NUMBERED = /^\w+ [\w-]+$/
+
+const FILES: readonly PickedFile[] = [
+  { name: 'дача.png', mimeType: 'image/png', buffer: readFileSync('docs/main-screen.png') },
+  { name: 'список.txt', mimeType: 'text/plain', buffer: Buffer.from('хлеб, соль, спички\n'.repeat(2000)) },
+]
+const FILE_SHARE = 0.08
 
 /** Mostly people write now and then, sometimes several lines at once. */
 const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
@@ -63,6 +70,13 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     await lookAt(device, chat, rows)
   }
 
+  async function sendFile(device: Device, chat: string, file: PickedFile) {
+    begun++
+    const { at, rows, id } = await device.sendFile(chat, file)
+    written.push({ writer: device.name, text: `file ${id}`, at, inRoom: chat === ROOM, id, again: true })
+    await lookAt(device, chat, rows)
+  }
+
   /** Its texts count once they have reached the server. */
   async function writeAsCarol(): Promise<void> {
     const { name } = cast.carol
@@ -84,6 +98,7 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     let chat = ROOM
     keepWriting((random) => {
       if (random.next() < 0.15) chat = chat === ROOM ? peerOf(device) : ROOM
+      if (random.next() < FILE_SHARE) return sendFile(device, chat, random.pick(FILES))
       return write(device, chat, (text) => device.write(chat, text))
     })
   }

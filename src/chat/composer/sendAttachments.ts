@@ -7,6 +7,7 @@ import {
 } from '@/chat/drafts/pendingAttachments'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
+import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { compressImageForSend } from '@/media/outbox/compressImage'
@@ -120,6 +121,7 @@ export async function sendAttachments(
   const order = [...attachments.filter(isPicture), ...attachments.filter((attachment) => !isPicture(attachment))].map(
     (attachment) => ({ attachment, messageId: destinationOf(attachment)?.messageId ?? makeId('m') }),
   )
+  log.info('upload', 'files taken', { ids: order.map(({ messageId }) => messageId) })
   const isWanted = () => isCurrentFileOwner(route.owner)
   for (const outgoing of order)
     if (outgoing.attachment.size <= KEPT_FROM_THE_START_BYTES) keepFile(waitingFile(route, outgoing))
