@@ -1,5 +1,6 @@
 import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { bareJid } from '@/core/jid'
+import { keepItem } from '@/core/keptStorage'
 
 /** Of timers, phrases and records of the memory alike. */
 const ID = /^[\w-]{1,80}$/
@@ -64,8 +65,7 @@ export function writeRecords<T extends { id: string }>(
   const text = records.length > 0 ? JSON.stringify({ v: 1, [list.name]: records }) : null
   if (text && text.length > list.maxLength) return false
   try {
-    if (text === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, text)
+    keepItem(key, text)
     return localStorage.getItem(key) === text
   } catch {
     return false

@@ -29,12 +29,12 @@ export async function decisionsRestored(): Promise<void> {
 
 /**
  * The second copy of decisions that lie in local storage, which forgets its last minute when the browser is killed. A
- * refused device would be trusted again. `read` answers what is there; `putBack` replaces it, and answers whether local
- * storage has it. `isNeeded`: false while something else keeps them.
+ * refused device would be trusted again. `read` answers what is there, given the last copy; nothing while it isn't known.
+ * `putBack` replaces it, and answers whether local storage has it. `isNeeded`: false while something else keeps them.
  */
 export function decisionCopy<Value extends object>(
   name: string,
-  read: () => Value,
+  read: (copied?: Value) => Value | undefined,
   putBack: (value: Value) => boolean | Promise<boolean>,
   isNeeded = () => true,
 ) {
@@ -64,9 +64,11 @@ export function decisionCopy<Value extends object>(
     try {
       const reading = changeRecord(name, (stored) => void (copy = parseCopy(stored)))
       await withTimeout(reading, PATIENCE_MS, 'no answer')
-      number = Math.max(number, copy.number)
+      number = Math.max(number, copy.number, numberAtStart)
       // Without the number, what an older version of the program decides next would be undone at the next start.
       if (copy.value && copy.number > numberAtStart && (await putBack(copy.value))) noteNumber(number)
+      // The page that decided last was closed before its copy was made.
+      else if (copy.number < numberAtStart) waiting ??= written = write()
       return true
     } catch (error) {
       log.warn('settings', 'decisions not compared with their second copy', { name, error })
@@ -85,10 +87,11 @@ export function decisionCopy<Value extends object>(
     await restored()
     waiting = undefined
     try {
-      const writing = changeRecord(name, (stored) => ({
-        number: Math.max(number, parseCopy(stored).number),
-        value: read(),
-      }))
+      const writing = changeRecord(name, (stored) => {
+        const copied = parseCopy<Value>(stored)
+        const value = read(copied.value)
+        return value && { number: Math.max(number, copied.number), value }
+      })
       await withTimeout(writing, PATIENCE_MS, 'no answer')
       return true
     } catch (error) {

@@ -51,7 +51,7 @@ export function readStoredState(key: string): Record<string, unknown> | undefine
   }
 }
 
+export const storedForm = (state: object): string => JSON.stringify({ state, version: 0 })
+
 /** Writes a record in the stored form. Throws when the storage refuses it. */
-export function writeStoredState(key: string, state: object): void {
-  localStorage.setItem(key, JSON.stringify({ state, version: 0 }))
-}
+export const writeStoredState = (key: string, state: object): void => localStorage.setItem(key, storedForm(state))

@@ -1,6 +1,7 @@
 import { toHex } from '@/core/bytes'
 import { elText } from '@/core/elements'
 import { makeId } from '@/core/ids'
+import { keepItem } from '@/core/keptStorage'
 import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
@@ -21,7 +22,7 @@ function readItem(key: string): string {
 
 function writeItem(key: string, text: string): boolean {
   try {
-    localStorage.setItem(key, text)
+    keepItem(key, text)
     return localStorage.getItem(key) === text
   } catch {
     return false
@@ -51,7 +52,7 @@ export const isBlobUnsent = (account: string): boolean => readItem(UNSENT_KEY_PR
 export const noteBlobUnsent = (account: string): boolean => writeItem(UNSENT_KEY_PREFIX + account, '1')
 export function noteBlobSent(account: string): void {
   try {
-    localStorage.removeItem(UNSENT_KEY_PREFIX + account)
+    keepItem(UNSENT_KEY_PREFIX + account, null)
   } catch {
     // a blocked storage holds no copy either
   }

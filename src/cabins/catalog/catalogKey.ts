@@ -2,6 +2,7 @@ import { readSecret, sealSecret } from '@/core/account/secretSeal'
 import { isBareJid } from '@/cabins/invites/inviteEnvelope'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
+import { keepItem } from '@/core/keptStorage'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 const SEALED_KEY_PREFIX = 'tremzor.room.sealedCatalogKey:'
@@ -26,7 +27,7 @@ export function catalogAccount(jid?: string | null): string {
 async function keepKeyText(account: string, text: string): Promise<void> {
   try {
     const sealed = await sealSecret(text)
-    if (sealed) localStorage.setItem(SEALED_KEY_PREFIX + account, sealed)
+    if (sealed) keepItem(SEALED_KEY_PREFIX + account, sealed)
     if (sealed && (await readSecret(localStorage.getItem(SEALED_KEY_PREFIX + account) ?? '')) === text) return
   } catch {
     // told below

@@ -4,7 +4,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
-import { readStoredList, writeStoredList } from '@/core/storedList'
+import { keepStoredList, readStoredList } from '@/core/storedList'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -26,14 +26,13 @@ export const isUnfinishedRoom = (jid: string): boolean =>
 
 export function noteUnfinished(account: string, room: string): void {
   running.add(room)
-  writeStoredList(keyOf(account), [...readStoredList(keyOf(account)), room])
+  keepStoredList(keyOf(account), [...readStoredList(keyOf(account)), room])
 }
 
 export function forgetUnfinished(account: string, room: string): void {
   running.delete(room)
   const left = readStoredList(keyOf(account)).filter((other) => other !== room)
-  if (left.length > 0) writeStoredList(keyOf(account), left)
-  else localStorage.removeItem(keyOf(account))
+  keepStoredList(keyOf(account), left) // a crash that brought it back would destroy a finished room
 }
 
 /** As its owner. */

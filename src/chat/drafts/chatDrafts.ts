@@ -1,6 +1,7 @@
 import { draftCopy } from '@/chat/drafts/draftCopy'
 import { fitsAsDraft, MAX_CHAT_DRAFTS, MAX_DRAFT_CHARS } from '@/chat/drafts/draftLimits'
 import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
+import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 
 export interface ChatDraftEntry {
@@ -68,6 +69,11 @@ const copy = draftCopy((kept) => {
   drafts = parseDrafts(text)
   if (line > 0) owner = kept.slice(0, line)
   return writeItem(KEY, text) && writeItem(OWNER_KEY, currentOwner())
+})
+
+/** What was typed right before a page closed isn't in the copy: sealing takes longer than that page had. */
+void decisionsRestored().then(() => {
+  if (!isChangedHere && Object.keys(currentDrafts()).length > 0) save(currentDrafts())
 })
 
 /** Another tab stored its drafts. Unless they are taken over, the next save of this one undoes what was done there. */

@@ -11,7 +11,7 @@ interface SealedDrafts {
  * sealed. `putBack` gets what was saved last, and answers whether local storage has it.
  */
 export function draftCopy(putBack: (text: string) => boolean) {
-  let newest: SealedDrafts = {}
+  let newest: SealedDrafts | undefined
   let turn = 0
   const copy = decisionCopy<SealedDrafts>(
     'tremzor.chatDrafts',

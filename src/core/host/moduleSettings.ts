@@ -1,3 +1,4 @@
+import { keepItem } from '@/core/keptStorage'
 import { signal } from '@/core/signal'
 
 /** Screen modules keep their things in local storage under this. */
@@ -26,7 +27,7 @@ export function createSettings(): ModuleSettings {
     },
     set(key, value) {
       try {
-        localStorage.setItem(storageKey(key), JSON.stringify(value))
+        keepItem(storageKey(key), JSON.stringify(value))
       } catch {
         // Listeners hear of the change all the same; it just won't outlast the run.
       }

@@ -31,6 +31,24 @@ test('whoever hid his place, refused somebody or closed his microphone stays so 
   expect(second.useSettings.getState()).toMatchObject({ ...decided, linkDeny: ['gleb@kavinta.test'], msgVolume: 50 })
 })
 
+test('an evening of choosing colours survives a crash, and a token that was entered lies sealed', async () => {
+  const first = await openPage()
+  const browserDies = localStorageOnDisk()
+  const look = { ...first.useSettings.getState().look, selected: 'metal' as const }
+  first.patch({ look, telegramBotToken: '123456789:AAExample_token-of-the-right-length1' })
+  await untilInDatabase('tremzorchat-settings', 'sealed:')
+  const { changeRecord } = await import('@/core/recordDatabase')
+  let record = ''
+  await changeRecord('tremzorchat-settings', (stored) => void (record = JSON.stringify(stored)))
+  expect(record).not.toContain('AAExample')
+
+  browserDies()
+  const second = await openPage()
+  await second.decisionsRestored()
+  expect(second.useSettings.getState().look).toEqual(look)
+  await vi.waitFor(() => expect(second.useSettings.getState().telegramBotToken).toContain('AAExample'))
+})
+
 test('a crash shows nobody on the map', async () => {
   const browserDies = localStorageOnDisk()
   const first = await openPage()

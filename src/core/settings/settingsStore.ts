@@ -80,21 +80,13 @@ export const useSettings = observableStore<SettingsState>((set, get) => ({
       platformBridge()?.setOpenAtLogin?.(get().openAtLogin)
     }
     if (typeof radarEnabled === 'boolean') setRadarEnabled(radarEnabled)
-    if (!profileBridge() && DECISIONS.some((key) => key in changes)) decisions.save(areSettingsStored())
   },
   resetMediaToSystemDefault() {
     set({ audioInputId: 'default', audioOutputId: 'default', videoInputId: 'default', audioOutputExplicit: false })
     scheduleSettingsMirror()
   },
   applyFromDisk(copy) {
-    const taken = settingsFromProfile(copy)
-    const token = copy.telegramBotToken
-    const known = token === botToken.form() // an empty one too: a token that can't be sealed is in no copy
-    if (!known && isSealed(token)) void botToken.open(token).then(writeRecord)
-    else if (!known && typeof token === 'string') {
-      taken.telegramBotToken = cleanTelegramBotToken(token)
-      takeBotToken(taken.telegramBotToken)
-    }
+    const taken = { ...settingsFromProfile(copy), ...takeStoredToken(copy.telegramBotToken) }
     const firstRun = endFirstRun()
     if (firstRun) {
       taken.openAtLogin = taken.startMinimized = true
@@ -113,12 +105,25 @@ const botToken = botTokenSeal(stored.telegramBotToken, {
   },
   sealed() {
     writeRecord()
+    saveCopy()
     scheduleSettingsMirror()
   },
 })
 
 function takeBotToken(token: string): void {
   if (!token || token !== useSettings.getState().telegramBotToken) botToken.seal(token)
+}
+
+/** Takes the bot token out of a copy of the settings. A sealed one follows once it is open. */
+function takeStoredToken(token: unknown): Partial<Settings> {
+  if (typeof token !== 'string' || token === botToken.form()) return {} // an empty one too: a token that can't be sealed is in no copy
+  if (isSealed(token)) {
+    void botToken.open(token).then(writeRecord)
+    return {}
+  }
+  const telegramBotToken = cleanTelegramBotToken(token)
+  takeBotToken(telegramBotToken)
+  return { telegramBotToken }
 }
 
 /** The program starts with the computer unless the user decides otherwise. Answers whether nothing was decided yet. */
@@ -154,7 +159,10 @@ function writeRecord(): void {
   }
 }
 
-const takeStored = keepRecord(useSettings, writeRecord)
+const takeStored = keepRecord(useSettings, (now, before) => {
+  writeRecord()
+  if (COPIED.some((key) => now[key] !== before[key])) saveCopy()
+})
 
 /** A microphone never opens because of what is done in another tab. */
 const OF_THIS_TAB = new Set(['cabinMicMuted', 'cabinListenOnly', 'cabinPtt'])
@@ -177,35 +185,32 @@ followOtherTab(STORAGE_KEY, (before, after) => {
 /** Whether the last change outlives this run. */
 export const areSettingsStored = (): boolean => !storageFailed || profileBridge() !== undefined
 
-/** Who sees, hears and reaches the user, and what his screen shows to others. A crash mustn't undo a "no". */
-const DECISIONS = [
-  'showNotifications',
-  'geoShare',
-  'geoDeny',
-  'geoSeenBy',
-  'linkDeny',
-  'omemoBlindTrust',
-  'cabinMicMuted',
-  'cabinListenOnly',
-  'cabinPtt',
-] as const
+/** A crash mustn't undo a "no", nor an evening's choice of colours. Decisions about devices have a copy of their own. */
+const COPIED = (Object.keys(SETTINGS_DEFAULTS) as (keyof Settings)[]).filter((key) => key !== 'omemoDeviceTrust')
 
-const decisions = decisionCopy<Partial<Settings>>(
+const copy = decisionCopy<Partial<Settings>>(
   STORAGE_KEY,
   () => {
-    const settings = { ...useSettings.getState(), ...closedFields() }
-    return Object.fromEntries(DECISIONS.map((key) => [key, settings[key]]))
+    const settings = settingsForDisk(useSettings.getState())
+    return Object.fromEntries(COPIED.map((key) => [key, settings[key]]))
   },
-  (copy) => {
+  ({ telegramBotToken, ...copied }) => {
     const settings = useSettings.getState()
-    const known = DECISIONS.filter((key) => key in copy && settings[key] === loaded[key]) // else decided since the start
+    const known = COPIED.filter((key) => key in copied && settings[key] === loaded[key]) // else decided since the start
     // Whoever signs in next may be somebody else, who never wished to be seen.
-    const taken = known.filter((key) => key !== 'geoShare' || !copy.geoShare)
-    useSettings.setState(Object.fromEntries(taken.map((key) => [key, normalizeSetting(key, copy[key])])))
+    const taken = known.filter((key) => key !== 'geoShare' || !copied.geoShare)
+    useSettings.setState({
+      ...Object.fromEntries(taken.map((key) => [key, normalizeSetting(key, copied[key as keyof typeof copied])])),
+      ...takeStoredToken(telegramBotToken),
+    })
     return areSettingsStored()
   },
   () => !profileBridge(), // a shell's profile folder has them without a second copy
 )
+
+function saveCopy(): void {
+  if (!profileBridge()) copy.save(areSettingsStored())
+}
 
 let mirrorTimer: ReturnType<typeof setTimeout> | undefined
 let mirrored = Promise.resolve()

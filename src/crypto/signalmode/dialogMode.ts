@@ -1,4 +1,5 @@
 import { announce, onAnnounced } from '@/core/appBus'
+import { keepItem } from '@/core/keptStorage'
 import { pairKey, signalChatPair } from '@/crypto/signalmode/signalShell'
 import type { SignalModeKind } from '@/xmpp/ports'
 
@@ -20,7 +21,7 @@ export function signalChatMode(account: string, peer: string): DialogMode | null
 export function setSignalChatMode(account: string, peer: string, mode: DialogMode): void {
   const key = storageKey(account, peer)
   if (!key) return
-  localStorage.setItem(key, mode)
+  keepItem(key, mode)
   announce('tremzor:signal-chat-mode')
 }
 

@@ -1,3 +1,5 @@
+import { keepItem } from '@/core/keptStorage'
+
 /** touchpad: a finger moves the pointer from where it is; direct: it is the pointer; pan: it moves the picture. */
 export type LinkControlMode = 'touchpad' | 'direct' | 'pan'
 
@@ -16,7 +18,7 @@ export function readLinkControlMode(isMobile: boolean): LinkControlMode {
 
 export function storeLinkControlMode(mode: LinkControlMode): void {
   try {
-    localStorage.setItem(LINK_CONTROL_MODE_KEY, mode)
+    keepItem(LINK_CONTROL_MODE_KEY, mode)
   } catch {
     // It holds for this session only.
   }

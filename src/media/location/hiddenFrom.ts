@@ -5,7 +5,7 @@ import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import { readStoredList, writeStoredList } from '@/core/storedList'
+import { keepStoredList, readStoredList } from '@/core/storedList'
 import { taskQueue } from '@/core/taskQueue'
 import { tellOwnDevicesOfExceptions } from '@/media/location/ownDevices'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
@@ -48,7 +48,7 @@ const ownJid = () => bareJid(useSession.getState().jid)
 function earlierExceptions(): Decided[] {
   const [owner = ownJid(), isTaken] = readStoredList(EARLIER_KEY)
   if (isTaken || owner !== ownJid()) return []
-  writeStoredList(EARLIER_KEY, [owner, 'taken'])
+  keepStoredList(EARLIER_KEY, [owner, 'taken'])
   return useSettings.getState().geoDeny.map((person) => [bareJid(person), { hidden: true, at: 1, unsent: true }])
 }
 
@@ -75,7 +75,7 @@ const isNewer = (next: Decision, known: Decision | undefined): boolean =>
 function keep(): void {
   for (const [person, decision] of storedDecisions())
     if (isNewer(decision, decisions().get(person))) decisions().set(person, decision)
-  writeStoredList(storedKey(ownJid()), [...decisions()].map(lineOf))
+  keepStoredList(storedKey(ownJid()), [...decisions()].map(lineOf))
 }
 
 /** Whether only this device knows what was decided about him. */

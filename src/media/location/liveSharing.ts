@@ -9,7 +9,7 @@ import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import type { Settings } from '@/core/settings/defaults'
 import { useSettings } from '@/core/settings/settingsStore'
-import { readStoredList, writeStoredList } from '@/core/storedList'
+import { keepStoredList, readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
@@ -191,7 +191,7 @@ function decidedAt(key: string): number {
 }
 
 const isOwnDecision = () => ownJid() !== '' && readStoredList(SHARER_KEY)[0] === ownJid()
-const decideToHide = (time = serverNow()) => writeStoredList(HIDDEN_KEY, [ownJid(), String(time)])
+const decideToHide = (time = serverNow()) => keepStoredList(HIDDEN_KEY, [ownJid(), String(time)])
 
 /** The third entry of `SHARER_KEY`; versions before had none, and showed the user to whoever was a contact just then. */
 const ASKED = 'asked'

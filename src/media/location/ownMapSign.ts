@@ -1,4 +1,5 @@
 import { localPart } from '@/core/jid'
+import { keepItem } from '@/core/keptStorage'
 import { useSession } from '@/core/session/sessionStore'
 
 /* How the user appears on everybody's map. Kept on this device, for all accounts. */
@@ -16,7 +17,7 @@ function read(key: string): string {
 
 function write(key: string, value: string): void {
   try {
-    localStorage.setItem(key, value)
+    keepItem(key, value)
   } catch {
     // It lasts until the page closes.
   }

@@ -1,5 +1,6 @@
 import { log } from '@/core/log/logger'
-import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import { keepItem } from '@/core/keptStorage'
+import { observableStore, readStoredState, storedForm } from '@/core/observableStore'
 import { changedFields, followOtherTab, keepRecord } from '@/core/otherTab'
 import { readStickerBlob } from '@/media/stickers/stickerBlobs'
 
@@ -65,7 +66,7 @@ export const useStickerStore = observableStore<StickerStore>((set, get) => ({
 const takeStored = keepRecord(useStickerStore, ({ version, packs, activePackId, favorites }, before) => {
   if (packs === before.packs && activePackId === before.activePackId && favorites === before.favorites) return
   try {
-    writeStoredState(STORAGE_KEY, { version, packs, activePackId, favorites })
+    keepItem(STORAGE_KEY, storedForm({ version, packs, activePackId, favorites }))
   } catch (error) {
     log.warn('media', 'stickers not stored', error)
   }

@@ -1,7 +1,7 @@
 import { bareJid } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
-import { readStoredList, writeStoredList } from '@/core/storedList'
+import { keepStoredList, readStoredList } from '@/core/storedList'
 
 /* A bookmark doesn't tell a channel from a group. Which rooms the account made as channels is kept on the device. */
 
@@ -12,5 +12,5 @@ export const kindOfBookmarked = (room: string): Contact['kind'] =>
 
 export function rememberRoomKind(room: string, kind: 'group' | 'channel'): void {
   const others = readStoredList(storageKey()).filter((other) => other !== room)
-  writeStoredList(storageKey(), kind === 'channel' ? [...others, room] : others)
+  keepStoredList(storageKey(), kind === 'channel' ? [...others, room] : others)
 }

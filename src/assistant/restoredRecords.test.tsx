@@ -1,0 +1,61 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
+
+const anna = 'anna@kavinta.test'
+
+async function openPage() {
+  vi.resetModules()
+  return {
+    ...(await import('@/assistant/memory/memoryRecords')),
+    ...(await import('@/core/decisionCopy')),
+    ...(await import('@/core/keptStorage')),
+    ...(await import('@/media/stickers/stickerStore')),
+  }
+}
+const textsOf = (page: Awaited<ReturnType<typeof openPage>>) => page.readMemoryItems(anna)?.map(({ text }) => text)
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+})
+
+test('a crash takes nothing that was made in the last minute, and brings nothing back', async () => {
+  const first = await openPage()
+  first.saveMemory(anna, 'ключ под ковриком')
+  await untilInDatabase('tremzor.kept', 'ковриком')
+  const browserDies = localStorageOnDisk()
+  first.removeMemoryItem(anna, first.readMemoryItems(anna)![0]!)
+  first.saveMemory(anna, 'код двери 4711')
+  first.useStickerStore.getState().toggleFavorite('кот')
+  first.keepItem('plan', null)
+  await untilInDatabase('tremzor.kept', 'кот')
+
+  browserDies()
+  localStorage.setItem('plan', 'old')
+  const second = await openPage()
+  expect(textsOf(second)).toEqual(['ключ под ковриком'])
+  await second.decisionsRestored()
+  expect(textsOf(second)).toEqual(['код двери 4711'])
+  expect(second.useStickerStore.getState().favorites).toEqual(['кот'])
+  expect(localStorage.getItem('plan')).toBeNull()
+})
+
+test('what a closed page had no time to copy is copied by the next one', async () => {
+  const first = await openPage()
+  first.saveMemory(anna, 'раз')
+  await untilInDatabase('tremzor.kept', 'раз')
+  const browserDies = localStorageOnDisk()
+  const database = indexedDB
+  vi.stubGlobal('indexedDB', undefined)
+  const closing = await openPage()
+  closing.saveMemory(anna, 'два')
+
+  vi.stubGlobal('indexedDB', database)
+  await openPage().then(({ decisionsRestored }) => decisionsRestored())
+  await untilInDatabase('tremzor.kept', 'два')
+  browserDies()
+  const last = await openPage()
+  await last.decisionsRestored()
+  expect(textsOf(last)).toEqual(['раз', 'два'])
+})
