@@ -19,6 +19,7 @@ local function connect()
 	-- Whoever writes shall not wait for whoever reads, as a backup does. Not possible in a transaction.
 	if engine.conn.autocommit then engine.conn:autocommit(true); end
 	engine:select "PRAGMA journal_mode=WAL";
+	engine:select "PRAGMA journal_size_limit=16000000"; -- else the log keeps the room that a move took
 	if engine.conn.autocommit then engine.conn:autocommit(false); end
 	-- Without it a page of a chat that has been quiet for long is looked for among all that was written since.
 	engine:transaction(engine.execute, engine, [[CREATE INDEX IF NOT EXISTS "archive_of_chat"
@@ -37,14 +38,15 @@ local function move(engine, old, store, user)
 	local owner = user or "";
 	if engine:select(is_taken, module.host, owner, store)() then return; end
 	local first = engine:select [[SELECT MIN("sort_id") FROM "prosodyarchive"]]()[1] or 1;
-	local place = first; -- each before the one that was moved last, and all before whatever came since
-	for id, stanza, when, with in assert(old:find(user, { reverse = true })) do
-		place = place - 1;
+	local entries, count = assert(old:find(user, { total = true }));
+	if count == 0 then return; end
+	local place = first - count; -- before whatever came since, and upwards: the other way takes twice the room
+	for id, stanza, when, with in entries do
 		engine:insert(add, place, module.host, owner, store, id, when, with or "", tostring(stanza));
+		place = place + 1;
 	end
-	if place == first then return; end
 	engine:insert(note_taken, module.host, owner, store);
-	module:log("info", "Moved %d entries of %s from files into SQLite", first - place, owner);
+	module:log("info", "Moved %d entries of %s from files into SQLite", count, owner);
 end
 
 local function take_over(store)
