@@ -4,7 +4,7 @@ import { calmly } from '@/core/calmly'
 import { log } from '@/core/log/logger'
 import { refusalsIn } from '@/crypto/backup/backupDecisions'
 import { hasDeviceIdentity } from '@/crypto/keys/snapshotFacts'
-import { workerReadKeys } from '@/crypto/keys/workerOperations'
+import { workerGetIdentity } from '@/crypto/keys/workerOperations'
 import { omemo } from '@/crypto/manager/managerState'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import { deriveSealKey, openTransferArchive, sealTransferArchive } from '@/crypto/transfer/transferCrypto'
@@ -46,7 +46,7 @@ async function write(): Promise<void> {
   const text = JSON.stringify([omemo.deviceId, note.refused])
   const isKnown = text === noted().text && note.at - noted().at < RENEWED_AFTER_MS
   if (!client || !canEncrypt() || isKnown) return
-  const keys = await workerReadKeys(account)
+  const keys = await workerGetIdentity(account)
   if (!hasDeviceIdentity(keys)) return
   const sealed = await sealTransferArchive(await noteKey(keys), new TextEncoder().encode(JSON.stringify(note)))
   if (!sameConnection()) return // the next one does it

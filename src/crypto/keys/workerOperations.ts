@@ -111,13 +111,13 @@ export const workerGetPinnedIdentities = (account: string, jid: string): Promise
 export const workerRestoreDone = (account: string): Promise<void> =>
   changeKeys(account, () => workerRequest({ op: 'restoreDone' }).then(forgetUnfinishedRestore))
 
-/** The account's keys as they are now; without an identity before this device has one. */
-export const workerReadKeys = (account: string): Promise<OmemoSnapshot> =>
-  withAccountKeys(account, () => workerRequest({ op: 'dumpSnapshot' }))
+/** The part of the account's keys that makes this device; empty before it has keys. */
+export const workerGetIdentity = (account: string): Promise<OmemoSnapshot> =>
+  withAccountKeys(account, () => workerRequest({ op: 'getIdentity' }))
 
 /** This device's id and fingerprint; nothing before it has keys. */
 export async function workerGetFingerprint(account: string): Promise<{ deviceId: number; fingerprint: string } | null> {
-  const { identityKeyPair, deviceId } = await workerReadKeys(account)
+  const { identityKeyPair, deviceId } = await workerGetIdentity(account)
   const { pubKey } = (identityKeyPair ?? {}) as { pubKey?: string }
   return pubKey && typeof deviceId === 'number' ? { deviceId, fingerprint: fingerprintFromPubB64(pubKey) } : null
 }

@@ -85,6 +85,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
   getCachedPayloadKey: (store, { hash }) => getCachedPayloadKey(store, hash),
   putCachedPayloadKey: (store, { hash, keyB64 }) => putCachedPayloadKey(store, hash, { keyB64 }),
   restoreDone: (store) => store.put('restored', { ...(store.get('restored') as object), done: true }),
+  getIdentity: (store) => ({ deviceId: store.get('deviceId'), identityKeyPair: store.get('identityKeyPair') }),
   getPinnedIdentity: (store, device) => {
     const key = store.loadIdentityKey(deviceAddress(device))
     return key ? toBase64(key) : null

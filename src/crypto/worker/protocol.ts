@@ -98,6 +98,7 @@ export interface WorkerOperations {
   putCachedPayloadKey: { takes: { hash: string; keyB64: string }; gives: void }
   /** Nothing is left to do of what a restored backup noted. */
   restoreDone: { takes: object; gives: void }
+  getIdentity: { takes: object; gives: OmemoSnapshot }
   getPinnedIdentity: { takes: DeviceRef; gives: string | null }
   getPinnedIdentities: { takes: { jid: string }; gives: PinnedIdentity[] }
 }
