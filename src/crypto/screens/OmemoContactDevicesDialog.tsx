@@ -142,7 +142,7 @@ export function OmemoContactDevicesDialog({
         </p>
       )}
       {hasFingerprints && (
-        <div className="trust-actions">
+        <div className="device-decisions">
           <Button kind="plain" onClick={openEncryptionSettings}>
             Мой отпечаток
           </Button>

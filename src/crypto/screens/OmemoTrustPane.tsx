@@ -147,12 +147,12 @@ export function OmemoTrustPane() {
         <Button kind="danger" disabled={busy || !account} onClick={() => void purge()}>
           Удалить публичные ключи…
         </Button>
+        <RefuseOthers
+          devices={shown}
+          disabled={busy}
+          onRefuse={(chosen) => void refuse(chosen.map(({ deviceId }) => deviceId))}
+        />
       </div>
-      <RefuseOthers
-        devices={shown}
-        disabled={busy}
-        onRefuse={(chosen) => void refuse(chosen.map(({ deviceId }) => deviceId))}
-      />
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
       {shown.length > 0 ? (
         <ul>
