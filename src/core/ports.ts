@@ -26,6 +26,21 @@ export function port<A extends unknown[], R>(neutral: (...args: A) => R): Port<A
   })
 }
 
+type Answers = Record<string, (...args: never[]) => unknown>
+type PortsOf<T extends Answers> = { [Name in keyof T]: Port<Parameters<T[Name]>, ReturnType<T[Name]>> }
+
+/** Ports that one feature plugs together, by their neutral answers. */
+export const ports = <T extends Answers>(neutral: T): PortsOf<T> =>
+  Object.fromEntries(Object.entries(neutral).map(([name, answer]) => [name, port(answer)])) as PortsOf<T>
+
+/** Plugs several of them in. */
+export function connectPorts<T extends Record<string, { connect(real: never): unknown }>>(
+  slots: T,
+  real: { [Name in keyof T]?: Parameters<T[Name]['connect']>[0] },
+): void {
+  for (const [name, call] of Object.entries(real)) slots[name]!.connect(call as never)
+}
+
 /** Removes the stored permissions to recover messages; false defers the deletion that asked for it. */
 export const forgetMessageRecoveryAuthorization = port(
   (_account: string, _peer: string, _messageIds?: readonly string[]): boolean => true,

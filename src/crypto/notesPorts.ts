@@ -1,4 +1,4 @@
-import { port } from '@/core/ports'
+import { ports } from '@/core/ports'
 
 /** All notes of an account. Only the notes look inside. */
 export interface NotesVault {
@@ -13,21 +13,21 @@ type WriterRole = { status: 'ready'; release: () => void } | { status: 'busy' | 
 const EMPTY_VAULT: NotesVault = { v: 1, notes: [], trash: [] }
 
 /** The notes, for backups. Without them nothing is there to save, and nothing can be restored. */
-export const notesVault = {
+export const notesVault = ports({
   /** Brings the notes in and reads the account's: the others answer for it from then on. */
-  load: port((_account: string): Promise<void> => Promise.resolve()),
-  readVaultState: port((_account: string): { status: string } => ({ status: 'missing' })),
+  load: (_account: string): Promise<void> => Promise.resolve(),
+  readVaultState: (_account: string): { status: string } => ({ status: 'missing' }),
   /** With the edits that aren't written yet. */
-  readCurrentVault: port((_account: string): NotesVault => EMPTY_VAULT),
-  validateVault: port((value: unknown): { status: string; vault: NotesVault } => ({
+  readCurrentVault: (_account: string): NotesVault => EMPTY_VAULT,
+  validateVault: (value: unknown): { status: string; vault: NotesVault } => ({
     status: 'ok',
     vault: value as NotesVault,
-  })),
+  }),
   /** Writes what waits, of every account. */
-  flushZozazudNow: port((): Promise<void> => Promise.resolve()),
-  flushVault: port((_account: string): Promise<WriteStatus> => Promise.resolve('ok')),
+  flushZozazudNow: (): Promise<void> => Promise.resolve(),
+  flushVault: (_account: string): Promise<WriteStatus> => Promise.resolve('ok'),
   /** One window at a time writes an account's notes. */
-  acquireVaultWriter: port((_account: string): Promise<WriterRole> => Promise.resolve({ status: 'unavailable' })),
-  mergeVaults: port((current: NotesVault, _incoming: NotesVault): NotesVault => current),
-  writeVault: port((_account: string, _vault: NotesVault): Promise<WriteStatus> => Promise.resolve('error')),
-}
+  acquireVaultWriter: (_account: string): Promise<WriterRole> => Promise.resolve({ status: 'unavailable' }),
+  mergeVaults: (current: NotesVault, _incoming: NotesVault): NotesVault => current,
+  writeVault: (_account: string, _vault: NotesVault): Promise<WriteStatus> => Promise.resolve('error'),
+})

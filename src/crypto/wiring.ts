@@ -1,6 +1,7 @@
 import { accountReset } from '@/core/account/accountReset'
 import { onAnnounced } from '@/core/appBus'
 import {
+  connectPorts,
   forgetMessageRecoveryAuthorization as forgetAuthorizationSlot,
   retryPendingMucDecrypt as retrySlot,
 } from '@/core/ports'
@@ -48,28 +49,32 @@ import { control, encryption, eventTakers, recovery, roomRecipients, signalMode 
 
 /** Plugs encryption into the session. */
 export function wireEncryption(): void {
-  encryption.init.connect(init)
-  encryption.isReady.connect(isReady)
-  encryption.getDeviceId.connect(() => omemo.deviceId)
-  encryption.pauseAutomaticRepair.connect(pauseAutomaticRepair)
-  encryption.canEncrypt.connect(canEncrypt)
-  encryption.encryptMessage.connect(encryptMessage)
-  encryption.prepareToSend.connect(prepareToSend)
-  encryption.areKeysUnsaved.connect(areKeysUnsaved)
-  encryption.decryptMessage.connect(decryptMessage)
-  encryption.openTogether.connect(openTogether)
-  encryption.consumeDecryptWasSpent.connect(consumeDecryptWasSpent)
-  encryption.getDecryptFailHint.connect(getDecryptFailHint)
-  encryption.isRefusedWriting.connect(isRefusedWriting)
-  encryption.isTrusted.connect(isTrustedDevice)
-  encryption.maybeAutoRepair.connect(maybeAutoRepair)
+  connectPorts(encryption, {
+    init,
+    isReady,
+    getDeviceId: () => omemo.deviceId,
+    pauseAutomaticRepair,
+    canEncrypt,
+    encryptMessage,
+    prepareToSend,
+    areKeysUnsaved,
+    decryptMessage,
+    openTogether,
+    consumeDecryptWasSpent,
+    getDecryptFailHint,
+    isRefusedWriting,
+    isTrusted: isTrustedDevice,
+    maybeAutoRepair,
+  })
   retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
   eventTakers.join(handlePubsubEvent)
   eventTakers.join(handleTransferStanza)
 
-  control.seal.connect(sealControl)
-  control.open.connect(openControl)
-  control.isAuthenticated.connect(isAuthenticatedControl)
+  connectPorts(control, {
+    seal: sealControl,
+    open: openControl,
+    isAuthenticated: isAuthenticatedControl,
+  })
 
   // Texts of a device that waited for the user's word may be readable now.
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
@@ -77,24 +82,29 @@ export function wireEncryption(): void {
   onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))
   onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 
-  signalMode.isAvailable.connect(() => signalShell() !== undefined)
-  signalMode.chatCryptoMode.connect(chatCryptoMode)
-  signalMode.parseMessage.connect(parseSignalChatMessage)
-  signalMode.sendText.connect((mode, peer, text, existingId) =>
-    sendSignalModeText(mode, bareJid(useSession.getState().jid), peer, text, existingId),
-  )
-  signalMode.flushOutboxes.connect(flushAllSignalOutboxes)
+  connectPorts(signalMode, {
+    isAvailable: () => signalShell() !== undefined,
+    chatCryptoMode,
+    parseMessage: parseSignalChatMessage,
+    sendText: (mode, peer, text, existingId) =>
+      sendSignalModeText(mode, bareJid(useSession.getState().jid), peer, text, existingId),
+    flushOutboxes: flushAllSignalOutboxes,
+  })
 
-  recovery.getGeneration.connect(getMessageRecoveryGeneration)
-  recovery.request.connect(requestMessageRecovery)
-  recovery.answer.connect(handleRecoveryRequest)
-  recovery.accept.connect(acceptRecoveryReplacement)
-  recovery.isAuthorized.connect(hasMessageRecoveryAuthorization)
-  recovery.stateOf.connect(getMessageRecoveryState)
-  recovery.waitForHistory.connect(waitForMessageRecoveryHistory)
+  connectPorts(recovery, {
+    keysReplaced: getMessageRecoveryGeneration,
+    request: requestMessageRecovery,
+    answer: handleRecoveryRequest,
+    accept: acceptRecoveryReplacement,
+    isAuthorized: hasMessageRecoveryAuthorization,
+    stateOf: getMessageRecoveryState,
+    waitForHistory: waitForMessageRecoveryHistory,
+  })
   accountReset.join(resetMessageRecoveryOperations)
   forgetAuthorizationSlot.connect(forgetMessageRecoveryAuthorization)
 
-  roomRecipients.load.connect(loadRoomRecipients)
-  roomRecipients.save.connect(saveRoomRecipients)
+  connectPorts(roomRecipients, {
+    load: loadRoomRecipients,
+    save: saveRoomRecipients,
+  })
 }

@@ -1,5 +1,5 @@
 import { joinList } from '@/core/joinList'
-import { port } from '@/core/ports'
+import { port, ports } from '@/core/ports'
 import type { ControlKind } from '@/core/protocol/controlPayload'
 import type { RecoveryReplacement, RecoveryRequestContent } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -74,92 +74,85 @@ export interface DecryptOptions {
   stamp?: number
 }
 
-export const encryption = {
+export const encryption = ports({
   /** Prepares the account's keys; rejects when they can't be opened. */
-  init: port((_account: string): Promise<void> => Promise.resolve()),
-  isReady: port((): boolean => false),
-  getDeviceId: port((): number | null => null),
+  init: (_account: string): Promise<void> => Promise.resolve(),
+  isReady: (): boolean => false,
+  getDeviceId: (): number | null => null,
   /** `forget`: the account changed, nothing of it may stay. */
-  pauseAutomaticRepair: port((_options?: { forget?: boolean }): void => {}),
-  canEncrypt: port((): boolean => false),
+  pauseAutomaticRepair: (_options?: { forget?: boolean }): void => {},
+  canEncrypt: (): boolean => false,
   /** Never rejects. */
-  encryptMessage: port((_to: string, _text: string, _options?: EncryptOptions): Promise<SealAnswer> =>
+  encryptMessage: (_to: string, _text: string, _options?: EncryptOptions): Promise<SealAnswer> =>
     Promise.resolve({ ok: false, reason: 'not_ready', message: '' }),
-  ),
   /** While somebody types: the next text to these people then needn't wait until keys are saved. */
-  prepareToSend: port((_people: readonly string[]): void => {}),
+  prepareToSend: (_people: readonly string[]): void => {},
   /** The disk had no room for the keys the last time, without which little can be encrypted. */
-  areKeysUnsaved: port((): boolean => false),
+  areKeysUnsaved: (): boolean => false,
   /** The text, empty for a mere key exchange, or null when it wasn't opened now. */
-  decryptMessage: port((_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null)),
+  decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null),
   /** Prepares a page of archived messages for `decryptMessage`, much faster than one by one. Never rejects. */
-  openTogether: port((_messages: readonly Element[]): Promise<void> => Promise.resolve()),
+  openTogether: (_messages: readonly Element[]): Promise<void> => Promise.resolve(),
   /** Whether the message failed only because it had been read before. Answers once. */
-  consumeDecryptWasSpent: port((_message: Element): boolean => false),
+  consumeDecryptWasSpent: (_message: Element): boolean => false,
   /** Whether the user refused the device before it wrote this. */
-  isRefusedWriting: port((_sender: string, _device: number | undefined, _ts: number): boolean => false),
+  isRefusedWriting: (_sender: string, _device: number | undefined, _ts: number): boolean => false,
   /** Whether texts are sealed for the device: it is confirmed, or was there from the start. */
-  isTrusted: port((_jid: string, _device: number): boolean => false),
-  getDecryptFailHint: port((_peer: string): string | null => null),
-  maybeAutoRepair: port(
-    (_peer: string, _options?: { existing?: boolean }): Promise<{ ok: boolean; message: string } | null> =>
-      Promise.resolve(null),
-  ),
-}
+  isTrusted: (_jid: string, _device: number): boolean => false,
+  getDecryptFailHint: (_peer: string): string | null => null,
+  maybeAutoRepair: (
+    _peer: string,
+    _options?: { existing?: boolean },
+  ): Promise<{ ok: boolean; message: string } | null> => Promise.resolve(null),
+})
 
 /** The people of a room that the user confirmed on this device. */
-export const roomRecipients = {
-  load: port((_account: string, _room: string): string[] => []),
-  save: port((_account: string, _room: string, _recipients: readonly string[]): void => {}),
-}
+export const roomRecipients = ports({
+  load: (_account: string, _room: string): string[] => [],
+  save: (_account: string, _room: string, _recipients: readonly string[]): void => {},
+})
 
 /** Sealed control messages. */
-export const control = {
+export const control = ports({
   /** The elements that carry the sealed child. */
-  seal: port((_kind: ControlKind, _to: string, _type: 'chat' | 'groupchat', _child: Element): Promise<Element[]> =>
+  seal: (_kind: ControlKind, _to: string, _type: 'chat' | 'groupchat', _child: Element): Promise<Element[]> =>
     Promise.reject(new Error('Шифрование ещё не готово')),
-  ),
   /** The message with the opened child; null for one that isn't for us. Rejects when it isn't authentic. */
-  open: port((_message: Element): Promise<Element | null> => Promise.resolve(null)),
+  open: (_message: Element): Promise<Element | null> => Promise.resolve(null),
   /** Told of one that isn't: somebody may have called in vain. */
-  noteUnopened: port((_message: Element): void => {}),
+  noteUnopened: (_message: Element): void => {},
   /** Whether the message was opened from a sealed control of the current account and connection. */
-  isAuthenticated: port((_message: Element): boolean => false),
-}
+  isAuthenticated: (_message: Element): boolean => false,
+})
 
 export type SignalModeKind = 'signal-chat' | 'signal-preview'
 
 /** The second channel of one-to-one texts, kept by the desktop shell. */
-export const signalMode = {
-  isAvailable: port((): boolean => false),
+export const signalMode = ports({
+  isAvailable: (): boolean => false,
   /** The channel that the user chose for the chat; null for the ordinary one. */
-  chatCryptoMode: port((_account: string, _peer: string): SignalModeKind | null => null),
-  parseMessage: port((_message: Element, _options: ParseOptions): Promise<Reading> =>
-    Promise.resolve({ kind: 'consumed' }),
-  ),
-  sendText: port((_mode: SignalModeKind, _peer: string, _text: string, _existingId?: string) =>
+  chatCryptoMode: (_account: string, _peer: string): SignalModeKind | null => null,
+  parseMessage: (_message: Element, _options: ParseOptions): Promise<Reading> => Promise.resolve({ kind: 'consumed' }),
+  sendText: (_mode: SignalModeKind, _peer: string, _text: string, _existingId?: string) =>
     Promise.reject<'sent' | 'queued'>(new Error('Защищённая очередь недоступна')),
-  ),
-  flushOutboxes: port((_account: string): Promise<void> => Promise.resolve()),
-}
+  flushOutboxes: (_account: string): Promise<void> => Promise.resolve(),
+})
 
 /** Getting a one-to-one message that didn't open from its sender once more. */
-export const recovery = {
-  /** Moves when the account changes: work begun before it is dropped. */
-  getGeneration: port((): number => 0),
-  request: port((_peer: string, _messageId: string): Promise<boolean> => Promise.resolve(false)),
+export const recovery = ports({
+  /** How often the keys were replaced, or the account changed: work begun before is dropped. */
+  keysReplaced: (): number => 0,
+  request: (_peer: string, _messageId: string): Promise<boolean> => Promise.resolve(false),
   /** `device`: which one asks. */
-  answer: port((_peer: string, _request: RecoveryRequestContent, _device?: number): Promise<boolean> =>
+  answer: (_peer: string, _request: RecoveryRequestContent, _device?: number): Promise<boolean> =>
     Promise.resolve(false),
-  ),
   /** Whether the replacement may take the place of the message. */
-  accept: port((_peer: string, _replacement: RecoveryReplacement): Promise<boolean> => Promise.resolve(false)),
-  isAuthorized: port(
-    (_account: string, _peer: string, _messageId: string, _messages: readonly ChatMessage[]): boolean => false,
-  ),
-  stateOf: port((_message: ChatMessage): 'idle' | 'waiting' | 'expired' | 'failed' => 'idle'),
-  waitForHistory: port((): Promise<boolean> => Promise.resolve(true)),
-}
+  accept: (_peer: string, _replacement: RecoveryReplacement): Promise<boolean> => Promise.resolve(false),
+  isAuthorized: (_account: string, _peer: string, _messageId: string, _messages: readonly ChatMessage[]): boolean =>
+    false,
+  stateOf: (_message: ChatMessage): 'idle' | 'waiting' | 'expired' | 'failed' => 'idle',
+  waitForHistory: (): Promise<boolean> => Promise.resolve(true),
+})
 
 export interface RoomInvite {
   room: string
@@ -170,12 +163,11 @@ export interface RoomInvite {
 }
 
 /** Invitations into cabins, inside encrypted texts. */
-export const roomInvites = {
-  authenticate: port((_text: string, _sender: string, _recipient: string): RoomInvite | null => null),
-  keep: port((_text: string, _sender: string, _recipient: string, _historyReplay: boolean): Promise<void> =>
+export const roomInvites = ports({
+  authenticate: (_text: string, _sender: string, _recipient: string): RoomInvite | null => null,
+  keep: (_text: string, _sender: string, _recipient: string, _historyReplay: boolean): Promise<void> =>
     Promise.resolve(),
-  ),
-}
+})
 
 /** Whether the user switched the one-to-one chat to texts without encryption. */
 export const isPlainChatMode = port((_account: string, _peer: string): boolean => false)

@@ -1,3 +1,4 @@
+import { connectPorts } from '@/core/ports'
 import { wait } from '@/core/wait'
 import { notesVault } from '@/crypto/notesPorts'
 import { mergeVaults } from '@/notes/store/mergeVaults'
@@ -22,19 +23,21 @@ let plugged = false
 export async function plugNotesVault(account: string): Promise<void> {
   if (!plugged) {
     plugged = true
-    notesVault.readVaultState.connect(readVaultState)
-    notesVault.readCurrentVault.connect(readCurrentVault)
-    notesVault.validateVault.connect(validateVault)
-    notesVault.flushZozazudNow.connect(() => {
-      flushZozazudNow()
-      return Promise.race([vaultsOnDisk(), wait(QUIT_MS)])
-    })
-    notesVault.flushVault.connect((of) => Promise.resolve(flushVault(of)))
-    notesVault.acquireVaultWriter.connect(acquireVaultWriter)
-    notesVault.mergeVaults.connect((current, incoming) => mergeVaults(current as NotesVault, incoming as NotesVault))
-    notesVault.writeVault.connect(async (of, vault) => {
-      const status = writeVault(of, vault as NotesVault)
-      return status === 'ok' ? vaultOnDisk(of) : status
+    connectPorts(notesVault, {
+      readVaultState,
+      readCurrentVault,
+      validateVault,
+      flushZozazudNow: () => {
+        flushZozazudNow()
+        return Promise.race([vaultsOnDisk(), wait(QUIT_MS)])
+      },
+      flushVault: (of) => Promise.resolve(flushVault(of)),
+      acquireVaultWriter,
+      mergeVaults: (current, incoming) => mergeVaults(current as NotesVault, incoming as NotesVault),
+      writeVault: async (of, vault) => {
+        const status = writeVault(of, vault as NotesVault)
+        return status === 'ok' ? vaultOnDisk(of) : status
+      },
     })
   }
   await openVault(account)

@@ -53,10 +53,10 @@ export interface ArchiveOwner {
 
 export function captureArchiveQuery(): ArchiveOwner {
   const { sameConnection } = captureSession()
-  const generation = recovery.getGeneration()
+  const replaced = recovery.keysReplaced()
   return {
     get current() {
-      return sameConnection() && recovery.getGeneration() === generation
+      return sameConnection() && recovery.keysReplaced() === replaced
     },
     check() {
       if (this.current) return

@@ -31,8 +31,8 @@ const MAX_CABIN_NAME = 180
 /** True while a text that came in may go on being opened. */
 export function captureOpening(): () => boolean {
   const { sameAccount } = captureSession()
-  const generation = recovery.getGeneration()
-  return () => sameAccount() && recovery.getGeneration() === generation
+  const replaced = recovery.keysReplaced()
+  return () => sameAccount() && recovery.keysReplaced() === replaced
 }
 
 const timeOf = ({ archiveTs, arrivedAt }: ParseOptions) => archiveTs ?? arrivedAt ?? serverNow()

@@ -98,9 +98,8 @@ test.each([
 test('a sealed call goes to the first who takes it, with its reply', async () => {
   const asked: string[] = []
   plug(callIqs.open, (iq) => Promise.resolve(iq))
-  onTestFinished(callIqTakers.join(() => asked.push('robot') === 0))
-  onTestFinished(callIqTakers.join(() => asked.push('cabin') > 0))
-  onTestFinished(callIqTakers.join(() => asked.push('call') > 0))
+  for (const [feature, takes] of Object.entries({ robot: false, cabin: true, call: true }))
+    onTestFinished(callIqTakers.join(({ attrs }) => attrs.type === 'set' && asked.push(feature) > 0 && takes))
   plug(callIqs.replyFor, () => Promise.resolve(xml('call', { xmlns: 'urn:tremzor:call:encrypted:1', ok: '1' })))
   expect((await call())?.attrs.ok).toBe('1')
   expect(asked).toEqual(['robot', 'cabin'])
