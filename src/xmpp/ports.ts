@@ -71,6 +71,7 @@ export interface DecryptOptions {
   historyReplay?: boolean
   /** It comes this moment: what was read before in the same words is a repeat. */
   live?: boolean
+  /** When an archived message was sent. */
   stamp?: number
 }
 

@@ -19,7 +19,7 @@ import {
   roomOf,
 } from '@/crypto/control/controlParties'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
-import type { EncryptOptions } from '@/crypto/manager/recipients'
+import type { EncryptOptions } from '@/xmpp/ports'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'

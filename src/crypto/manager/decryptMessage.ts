@@ -31,20 +31,13 @@ import type { CachedPayloadKey } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
 import { noteLockedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import type { DecryptOptions } from '@/xmpp/ports'
 import { originId } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
-export interface DecryptOptions {
-  /** The process trace to write into. */
-  diagnosticId?: string
-  /** From the archive: spent keys are expected, and no live session is replaced. */
-  historyReplay?: boolean
-  /** When an archived message was sent. */
-  stamp?: number
+interface OpenOptions extends DecryptOptions {
   /** Nobody reads it again: its key isn't kept. */
   readOnce?: boolean
-  /** It comes this moment, not from an archive or a room's history. */
-  live?: boolean
 }
 
 /** Why the last message of a conversation didn't open, by its bare JID. */
@@ -83,7 +76,7 @@ interface Reading {
  * The text of an encrypted message, empty for a mere key exchange, or null when it wasn't opened now. Throws
  * `OmemoReceiveCancelled` when the login changed.
  */
-export async function decryptMessage(message: Element, options: DecryptOptions = {}): Promise<string | null> {
+export async function decryptMessage(message: Element, options: OpenOptions = {}): Promise<string | null> {
   const wasReady = isReady()
   const generation = currentGeneration()
   let text: string | null = null
@@ -96,7 +89,7 @@ export async function decryptMessage(message: Element, options: DecryptOptions =
   }
 }
 
-async function openMessage(message: Element, options: DecryptOptions): Promise<string | null> {
+async function openMessage(message: Element, options: OpenOptions): Promise<string | null> {
   spent.delete(message)
   const { diagnosticId, historyReplay = false, stamp, readOnce, live = false } = options
   const trace: Reading['trace'] = (kind, text, detail) => {

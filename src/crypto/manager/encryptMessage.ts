@@ -15,7 +15,7 @@ import {
   audienceOf,
   chooseRecipients,
   demandReached,
-  type EncryptOptions,
+  type SealOptions,
 } from '@/crypto/manager/recipients'
 import { ensureSession } from '@/crypto/manager/sessions'
 import {
@@ -39,7 +39,7 @@ function refused(refusal: EncryptRefusal): SealAnswer {
 }
 
 /** Seals a text for everybody who may read it, or says why not. Never rejects. */
-export async function encryptMessage(to: string, text: string, options: EncryptOptions = {}): Promise<SealAnswer> {
+export async function encryptMessage(to: string, text: string, options: SealOptions = {}): Promise<SealAnswer> {
   const capture = captureOperation()
   try {
     return await encryptFor(capture, to, text, options).catch((error: unknown) => {
@@ -74,7 +74,7 @@ async function encryptFor(
   capture: OperationCapture,
   to: string,
   text: string,
-  options: EncryptOptions,
+  options: SealOptions,
 ): Promise<SealAnswer> {
   const { account, deviceId: thisDevice } = capture
   if (!canEncrypt() || thisDevice === null)

@@ -3,14 +3,14 @@ import { toBase64 } from '@/core/bytes'
 import { useSettings } from '@/core/settings/settingsStore'
 import * as bundles from '@/crypto/manager/bundles'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
-import { audienceOf, chooseRecipients, demandReached, type EncryptOptions } from '@/crypto/manager/recipients'
+import { audienceOf, chooseRecipients, demandReached, type SealOptions } from '@/crypto/manager/recipients'
 import { pinDeviceIdentity, seedDeviceBaseline, setDeviceTrust, type TrustLevel } from '@/crypto/trust/deviceTrust'
 
 const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'room@groups.a.test']
 const key = (byte: number) => toBase64(Uint8Array.of(5, ...Array<number>(32).fill(byte)))
 
 /** Boris has devices 11 and 12, Anna 1 (this one) and 2. */
-function chosen(words: Record<number, TrustLevel>, options: EncryptOptions): number[] | string {
+function chosen(words: Record<number, TrustLevel>, options: SealOptions): number[] | string {
   useSettings.getState().patch({ omemoDeviceTrust: {}, omemoBlindTrust: true })
   seedDeviceBaseline(boris, [11, 12])
   for (const id of [11, 12]) pinDeviceIdentity(boris, id, key(id))
@@ -29,7 +29,7 @@ function chosen(words: Record<number, TrustLevel>, options: EncryptOptions): num
 }
 
 const nobody = 'Нет доверенных устройств собеседника'
-test.each<[string, Record<number, TrustLevel>, EncryptOptions, number[] | string]>([
+test.each<[string, Record<number, TrustLevel>, SealOptions, number[] | string]>([
   ['nobody was confirmed', {}, {}, [11, 12, 2, 1]],
   ['one was confirmed', { 11: 'verified' }, {}, [11, 2, 1]],
   ['one was confirmed, and nothing can be read', { 11: 'verified' }, { readers: 'all' }, [11, 12, 2, 1]],

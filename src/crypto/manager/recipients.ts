@@ -8,25 +8,14 @@ import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { EncryptOptions } from '@/xmpp/ports'
 
-export interface EncryptOptions {
-  /** Its presence means a group text: the first argument is then the room. */
-  members?: readonly string[]
-  /** People of the room who are away: left out when they can't be reached, without holding the text. */
-  awayMembers?: readonly string[]
-  /** Every device of the recipient must be verified. */
-  requireVerifiedRecipients?: boolean
-  /** "confirmed": only devices that the user confirmed. "all": it holds nothing to read, so others may have it too. */
-  readers?: 'confirmed' | 'all'
+/** What the encryption's own callers may ask for besides. */
+export interface SealOptions extends EncryptOptions {
   /** Which of the recipient's devices get no key, trusted or not. */
   isLeftOut?: (deviceId: number) => boolean
   /** Nobody reads it again: its key doesn't take the place of one that opens the history. */
   readOnce?: boolean
-  /**
-   * Only for what a queue sends again after a crash: hands out what saves the key with which this device reads the text
-   * again. To be called once the text is on its way; the queue keeps the text until that is done.
-   */
-  keepLater?: (keep: () => Promise<void>) => void
 }
 
 /** Whom a text is for. */
@@ -46,7 +35,7 @@ export interface Audience {
   away: readonly string[]
 }
 
-export function audienceOf(account: string, thisDevice: number, to: string, options: EncryptOptions): Audience {
+export function audienceOf(account: string, thisDevice: number, to: string, options: SealOptions): Audience {
   const peer = bareJid(to)
   const group = options.members !== undefined
   const others = (jids: readonly string[]) =>
