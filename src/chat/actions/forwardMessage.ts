@@ -1,21 +1,24 @@
+import { sendAttachments } from '@/chat/composer/sendAttachments'
 import { userErrorText } from '@/core/errorText'
-import { localPart } from '@/core/jid'
+import { bareJid, localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
-import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
+import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
 import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
-/** Kinds that the file itself doesn't tell. */
-const KEPT_KINDS: ReadonlySet<MediaKind | undefined> = new Set(['sticker', 'videonote', 'file'])
-
+/** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
-  const { fileName, mime, mediaKind } = message
+  const { fileName, mime, mediaKind: kind } = message
   const file = await fetchAttachmentAsFile(url, { fileName, mime })
-  const kept = KEPT_KINDS.has(mediaKind)
-  const leaving = kept ? file : await withoutCameraNotes(file) // its sender's program may have left the place in it
-  await sendFileMessage(target, leaving, file.name, file.type || mime, kept ? { mediaKind } : {})
+  if (kind === 'videonote') return sendVideoNoteMessage(target, file)
+  const leaving = kind === 'file' ? file : await withoutCameraNotes(file) // its sender's program may have left the place
+  const forwarded = { file: leaving, name: file.name, mime: file.type || mime || '', size: file.size }
+  await sendAttachments({ owner: bareJid(useSession.getState().jid), chat: target }, [
+    { ...forwarded, mode: 'auto', kind },
+  ])
 }
 
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {

@@ -15,7 +15,7 @@ function show(waiting: WaitingFile): void {
   addPendingAttachments([
     {
       ...makePendingAttachment(file, name, mediaKind === 'file' ? 'file' : 'auto'),
-      ...(mediaKind === 'sticker' && { kind: mediaKind }),
+      ...(mediaKind && mediaKind !== 'file' && { kind: mediaKind }),
       ...(spoken && { spoken: { chat, messageId } }),
       ...(id && { queued: { id, chat, messageId } }),
     },

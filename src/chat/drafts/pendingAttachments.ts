@@ -1,5 +1,6 @@
 import { sameBareJid } from '@/core/jid'
 import { observableStore } from '@/core/observableStore'
+import type { MediaKind } from '@/core/session/chatMessage'
 import { dropFileOf, dropFileOutbox, isFileUnderway, waitingFileCount } from '@/media/outbox/fileOutbox'
 
 export interface PendingAttachment {
@@ -16,7 +17,7 @@ export interface PendingAttachment {
   /** A voice message: it arrives as a player, not as a file, and is meant for nobody else. */
   spoken?: Destined
   /** It arrives as that, whatever the file is. */
-  kind?: 'sticker'
+  kind?: MediaKind
   /** It also waits in the file outbox, which sends it when the line is back. */
   queued?: Destined & { id: string }
   /** It was sent there and refused. Nobody else may get it because another chat is open by then. */
