@@ -147,7 +147,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
         <IconButton icon="window" label="В отдельное окно" onClick={open} />
       )}
       <IconButton
-        icon={filled ? 'window' : 'fullscreen'}
+        icon={filled ? 'arrow-down' : 'fullscreen'}
         label={filled ? 'Выйти из полного экрана' : 'На весь экран без рамок'}
         aria-pressed={filled}
         onClick={fullscreen}

@@ -110,6 +110,7 @@ function Conversation({
     resend: resendMessage,
     sendWithoutEncryption: (message) => void sendWithoutEncryption(message, () => scroll.area.current !== null),
     requestCopy: (message) => void requestCopy(message),
+    receiveHistory: () => setOverlay({ kind: 'history' }),
   })
   const chat = useSteadyRecord<RowChat>({
     account,

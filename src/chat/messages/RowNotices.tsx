@@ -3,7 +3,7 @@ import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
-import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
+import { LOCKED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { Button } from '@/look/controls/Button'
 import type { IconName } from '@/look/icons/Icon'
@@ -81,11 +81,15 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
   )
 }
 
+/** Most are older than this device: another one of the account may have them open. */
+const isBeyondOurKeys = ({ body }: ChatMessage) => body === LOCKED_HINTS.lost || body === OMEMO_UI_HINT
+
 /** What stands under a bubble to explain or mend the message. */
 export function RowNotices({ chat, message, repair, state, waitsForTrust, maySendPlain }: NoticeProps) {
   const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
   if (message.retracted) return null
   const { mine, omemoError } = message
+  const isOld = omemoError && isBeyondOurKeys(message)
   const held = state === 'reader' ? 'Сообщение ждёт собеседника' : 'Шифрование пока недоступно'
   // Whose devices wait for a word: in a group perhaps somebody with whom there is no chat.
   const author = isRoom ? message.expectedSender : peer
@@ -112,12 +116,17 @@ export function RowNotices({ chat, message, repair, state, waitsForTrust, maySen
         </Block>
       )}
       {omemoError && !mine && !isRoom && <RecoveryHint chat={chat} message={message} repair={repair} />}
+      {isOld && (
+        <Block icon="archive" onPress={actions.receiveHistory}>
+          Получить историю
+        </Block>
+      )}
       {omemoError && (
         <Block icon="log" onPress={() => actions.showTrace(message)}>
           Посмотреть процесс
         </Block>
       )}
-      {omemoError && mine && !isRoom && (
+      {omemoError && !isOld && mine && !isRoom && (
         <Block icon="settings" onPress={openEncryptionSettings}>
           Свои устройства
         </Block>

@@ -26,6 +26,8 @@ export interface RowActions {
   resend: (message: ChatMessage) => void
   sendWithoutEncryption: (message: ChatMessage) => void
   requestCopy: (message: ChatMessage) => void
+  /** From another device of the account. */
+  receiveHistory: () => void
 }
 
 /** What the main screen does for messages. A list without them, such as a cabin's, doesn't offer it. */

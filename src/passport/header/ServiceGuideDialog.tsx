@@ -25,8 +25,7 @@ function GuideControlChip({ label }: { label: string }) {
   const icon = guideControlIcons[label]
   return (
     <span className="hub-guide-control" aria-hidden>
-      {icon && <Icon name={icon} size={16} />}
-      {label}
+      {icon && <Icon name={icon} size={16} />}«{label}»
     </span>
   )
 }
