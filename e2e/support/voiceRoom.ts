@@ -11,7 +11,7 @@ import type { createMusicRoom } from '../../src/cabins/rooms/createCabinRoom'
 import type { createDanceReader } from '../../src/dancer/ear/danceReader'
 import type { ModelContext } from '../../src/dancer/testing/analyserModel'
 import type { MusicEngine } from '../../src/music/engine'
-import type { decodeAudio, rememberDecodedTrack } from '../../src/music/player/decodedTracks'
+import type { rememberDecodedTrack } from '../../src/music/player/decodedTracks'
 import type { musicPlayer } from '../../src/music/player/musicPlayer'
 import type { getRecognitionStatus } from '../../src/music/recognition/recognitionStatus'
 import type { useSettings } from '../../src/core/settings/settingsStore'
@@ -38,7 +38,7 @@ import { createDanceReader } from '@/dancer/ear/danceReader'
 import { ModelContext } from '@/dancer/testing/analyserModel'
 import { musicNow } from '@/music/clock/musicNow'
 import { loadMusicEngine } from '@/music/door'
-import { decodeAudio, rememberDecodedTrack } from '@/music/player/decodedTracks'
+import { rememberDecodedTrack } from '@/music/player/decodedTracks'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { getRecognitionStatus } from '@/music/recognition/recognitionStatus'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -52,7 +52,7 @@ const eavesdrop = (room, nick) =>
   ]))
 Object.assign(window, { calls, eavesdrop, openCabin, cabinScreenState, roomRecipients, joinMuc, leaveMuc })
 Object.assign(window, { cabinVoiceMixer, robotStream, useSettings, cabinSession, createMusicRoom, grantRoomAccess })
-Object.assign(window, { musicNow, decodeAudio, rememberDecodedTrack, musicPlayer, getRecognitionStatus })
+Object.assign(window, { musicNow, rememberDecodedTrack, musicPlayer, getRecognitionStatus })
 Object.assign(window, { createDanceReader, ModelContext })
 void loadMusicEngine().then((music) => Object.assign(window, { music }))
 void loadRoomCalls().then((voice) => Object.assign(window, { voice }))
@@ -69,7 +69,6 @@ declare global {
     cabinSession: typeof cabinSession
     music: MusicEngine
     musicNow(): number
-    decodeAudio: typeof decodeAudio
     rememberDecodedTrack: typeof rememberDecodedTrack
     musicPlayer: typeof musicPlayer
     getRecognitionStatus: typeof getRecognitionStatus

@@ -11,13 +11,23 @@ import { openRequests } from '@/music/host/handoverRequests'
 import { musicHostCandidates } from '@/music/host/hostChoice'
 import { handMusicTo, successorOf } from '@/music/host/hostProtocol'
 import { joinMusic } from '@/music/host/joinMusic'
-import { hasHost, isHost, isMusicPlaying, musicHead, musicPlan, type MusicWorld } from '@/music/host/musicParty'
+import {
+  hasHost,
+  isHost,
+  isHostSilent,
+  isMusicPlaying,
+  musicHead,
+  musicPlan,
+  type MusicWorld,
+} from '@/music/host/musicParty'
 import { sendMusic } from '@/music/host/musicMail'
 import { loadTrack } from '@/music/player/decodedTracks'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinMusic, type CabinStay, changed } from '@/music/session/cabinSession'
 import { captureSession } from '@/xmpp/client/captureSession'
+
+const SILENT_TEXT = 'Ведущий не отвечает. Если он не вернётся, музыку поведёт другой.'
 
 type Listener = Pick<CabinStay, 'room' | 'name' | 'account' | 'voice'> & Partial<Pick<CabinStay, 'music'>>
 
@@ -116,7 +126,7 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
           return identity ? [{ nick, identity }] : []
         }),
         handoverRequests: openRequests(party),
-        handoverFeedback: feedback,
+        handoverFeedback: feedback || (isHostSilent(party) ? SILENT_TEXT : ''),
         handoverPending: request !== undefined,
       }
     },
@@ -125,7 +135,7 @@ export function cabinMusic(stay: Listener, room: string, { isGuest = false }: Ro
       joined.tick()
       play()
       // Time alone makes a host absent, or a song the next one.
-      const now = `${hasHost(party)} ${musicHead(party)?.index}`
+      const now = `${hasHost(party)} ${isHostSilent(party)} ${musicHead(party)?.index}`
       if (now !== shown) changed()
       shown = now
     },

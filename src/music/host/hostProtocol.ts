@@ -37,7 +37,7 @@ export function forgetHandovers(party: MusicParty): void {
 function adopt(party: MusicParty, state: MusicState): void {
   if (party.state?.dj !== state.dj) forgetHost(party)
   const now = party.world.now()
-  Object.assign(party, { state, stateAt: now, isTold: true, owedSince: undefined, deadHost: '' })
+  Object.assign(party, { state, stateAt: now, isTold: true, owedSince: undefined, deadHost: '', doubtAt: undefined })
   if (isHost(party)) party.mustAsk = false
   hearState(party)
   party.world.changed()
@@ -201,6 +201,7 @@ export function hearClaim(party: MusicParty, from: string, rev: number): void {
 export function hearStateRequest(party: MusicParty, from: string): void {
   if (isHost(party)) tellLater(party)
   else if (from === party.state?.dj) giveUp(party)
+  else if (party.state?.dj) party.owedSince ??= party.world.now() // we hear the answer too
 }
 
 export function hearHandover(party: MusicParty, from: string, to: string, rev: number): void {
@@ -254,11 +255,15 @@ export function askForState(party: MusicParty): Promise<void> {
   return party.asking
 }
 
+/** A host who is there answers a press with a new state. One who isn't is asked for it, and then given up. */
+export const doubtHost = (party: MusicParty): void => void (party.doubtAt ??= party.world.now() + RETELL_MS)
+
 /** Once a second. */
 export function watchHost(party: MusicParty): void {
-  const { world, owedSince, tellAt } = party
+  const { world, owedSince, tellAt, doubtAt } = party
   if (party.isCutOff) return
   const now = world.now()
+  if (doubtAt !== undefined && now >= doubtAt) Object.assign(party, { doubtAt: undefined, mustAsk: true })
   if (party.mustAsk && now - party.askedAt >= RETELL_MS) void askForState(party)
   if (isHost(party)) {
     if (now >= tellAt) tellLater(party)
@@ -268,7 +273,7 @@ export function watchHost(party: MusicParty): void {
 
 export function loseLine(party: MusicParty): void {
   party.isCutOff = true
-  party.owedSince = undefined
+  Object.assign(party, { owedSince: undefined, doubtAt: undefined })
   forgetHandovers(party)
 }
 

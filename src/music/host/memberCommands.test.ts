@@ -13,7 +13,7 @@ import {
   removeWish,
   seekMusic,
 } from '@/music/host/memberCommands'
-import { musicHead } from '@/music/host/musicParty'
+import { isHost, isHostSilent, musicHead } from '@/music/host/musicParty'
 import { evening, queueOf, song } from '@/music/testing/modelRoom'
 import type { MusicCommand } from '@/music/wire/musicMessage'
 
@@ -111,4 +111,19 @@ test('a song reaches the queue although the host leaves just then; a full queue 
 test('without a host nothing can be steered', async () => {
   const { party } = await evening('Анна')
   await expect(pauseMusic(party(0))).rejects.toThrow('Сначала включите TREsic')
+})
+
+test('the host’s page dies: who presses gets another host in a quarter of a minute, and a host who is there stays it', async () => {
+  const { room, party, people } = await concert()
+  for (let at = 0; at < 3; at++) void playSong(party(1), 1) // only the first one counts, and is answered
+  await room.pass(20_000)
+  expect(isHost(party(0))).toBe(true)
+
+  people[0]!.crash()
+  void pauseMusic(party(1))
+  await room.pass(6000)
+  expect(isHostSilent(party(1))).toBe(true)
+  await room.pass(9500)
+  void pauseMusic(party(1))
+  expect([isHost(party(1)), party(1).state!.paused]).toEqual([true, true])
 })

@@ -1,6 +1,6 @@
 import type { MusicTrack, MusicWish } from '@/cabins/musicRoomSnapshot'
 import { makeId } from '@/core/ids'
-import { act, claimMusic, NO_HOST_TEXT } from '@/music/host/hostProtocol'
+import { act, claimMusic, doubtHost, NO_HOST_TEXT } from '@/music/host/hostProtocol'
 import { hasHost, isHost, musicHead, type MusicParty, type SongOnItsWay } from '@/music/host/musicParty'
 import type { MusicAction } from '@/music/timeline/hostActions'
 import { fitsMusicMessage } from '@/music/wire/encodeMusic'
@@ -107,7 +107,9 @@ export function hearWish(party: MusicParty, from: string, given: MusicWish): voi
 /** The host acts, everybody else asks him to. */
 function steer(party: MusicParty, action: MusicAction, request: Request): Promise<void> {
   if (isHost(party)) return act(party, action)
-  return hasHost(party) ? sendCommand(party, request) : Promise.reject(new Error(NO_HOST_TEXT))
+  if (!hasHost(party)) return Promise.reject(new Error(NO_HOST_TEXT))
+  doubtHost(party)
+  return sendCommand(party, request)
 }
 
 export const playSong = (party: MusicParty, index: number): Promise<void> =>

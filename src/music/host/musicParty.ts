@@ -6,6 +6,8 @@ import { type MusicPlan, planMusic, SILENCE } from '@/music/timeline/schedule'
 import { isServiceTrack } from '@/music/wire/trackAddress'
 import type { MusicMessage } from '@/music/wire/musicMessage'
 
+const SILENT_MS = 2000
+
 export interface SendOptions {
   /** A nick; without one it goes to everybody. */
   to?: string
@@ -99,6 +101,8 @@ export interface MusicParty {
   deadHost: string
   /** Since when the host owes us a state. */
   owedSince?: number
+  /** When to ask the host whether he is there, since he didn't answer a press. */
+  doubtAt?: number | undefined
   /** The room still has to be asked for the music. */
   mustAsk: boolean
   asking?: Promise<void>
@@ -158,6 +162,10 @@ export function hasHost(party: MusicParty): boolean {
   if (!state?.dj || (state.dj === deadHost && !isHost(party))) return false
   return isMusicHostPresent(state.dj, world.me(), world.voiceNicks(), stateAt ? world.now() - stateAt : Infinity)
 }
+
+/** He was asked for the music and hasn't answered yet, as others do at once. */
+export const isHostSilent = ({ owedSince, world }: MusicParty): boolean =>
+  owedSince !== undefined && world.now() - owedSince >= SILENT_MS
 
 /** Where the music is, as an entry of the newest queue. */
 export function musicHead({ state, heard, world }: MusicParty): TimelinePosition | null {

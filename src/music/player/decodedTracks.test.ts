@@ -19,6 +19,8 @@ vi.mock('@/media/download/downloadAndDecrypt', () => ({
   },
 }))
 
+vi.mock('@/core/platform/detect', () => ({ isMobileShell: () => true }))
+
 const song: MusicTrack = { id: 'a', url: 'aesgcm://a.test/1', title: '', artist: '', durationMs: 1, by: '' }
 
 /** As the player does it: it asks once a second. */
@@ -53,8 +55,31 @@ test('what another try cannot mend is fetched once, and entries of the music ser
   expect(await askFor(3, { ...song, id: 'b', src: 'yandex', link: song.url })).toBe(0)
 })
 
+const MINUTE = 60_000
+const sound = (minutes: number) => ({ length: minutes * 60 * 48_000, numberOfChannels: 2 }) as AudioBuffer
+
 test('old songs make room, but not the one that plays', () => {
   keepTracks(['1'])
-  for (const id of ['1', '2', '3', '4', '5']) rememberDecodedTrack(id, {} as AudioBuffer, {}, 1)
+  for (const id of ['1', '2', '3', '4', '5']) rememberDecodedTrack(id, sound(4), {}, 1)
   expect(['1', '2', '3', '4', '5'].filter(decodedTrack)).toEqual(['1', '4', '5'])
+})
+
+test('on a phone, a long song comes when the one before has ended', async () => {
+  expect(await askFor(3, { ...song, id: 'c', durationMs: 31 * MINUTE })).toBe(0)
+  expect(trackError('c')).toBe('Трек длиннее 30 минут')
+  const mix = { ...song, durationMs: 30 * MINUTE }
+  expect(await askFor(1, mix)).toBe(1) // alone it has room
+  keepTracks(['1'])
+  rememberDecodedTrack('1', sound(30), {}, 1)
+  expect(await askFor(3, { ...mix, id: 'b' })).toBe(0)
+  keepTracks(['b'])
+  expect(await askFor(1, { ...mix, id: 'b' })).toBe(1)
+  expect(decodedTrack('1')).toBeUndefined()
+
+  // Its entry told less than it took.
+  keepTracks(['2'])
+  rememberDecodedTrack('2', sound(10), {}, 1)
+  rememberDecodedTrack('3', sound(20), {}, 1)
+  expect(decodedTrack('3')).toBeUndefined()
+  expect(await askFor(3, { ...song, id: '3', durationMs: MINUTE })).toBe(0)
 })

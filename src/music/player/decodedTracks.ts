@@ -3,19 +3,27 @@ import { noteTresicDiagnostic, type TresicDiagnosticCode } from '@/cabins/tresic
 import type { Bytes } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { isMobileShell } from '@/core/platform/detect'
 import { signal } from '@/core/signal'
 import { downloadAndDecrypt } from '@/media/download/downloadAndDecrypt'
 import { isAesgcmUrl } from '@/media/transport/encryptedLink'
 import { isAbortError, MediaKeyError } from '@/media/transport/mediaErrors'
 import { fetchMediaBytes } from '@/media/transport/mediaFetch'
 import { audioLengthMs, LONGEST_TRACK_MS } from '@/music/player/audioLength'
+import { mp3LengthMs } from '@/music/player/mp3Length'
 import { getMusicContext, musicContextOrNull } from '@/music/player/musicContext'
 import { readAudioTags } from '@/music/tags/audioTags'
 import { isServiceTrack } from '@/music/wire/trackAddress'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
-/** A decoded song takes some 20 MB a minute. */
 const MUSIC_DECODED_KEEP = 3
+/**
+ * Of decoded songs. A minute takes 23 MB, the longest song 690: a phone's page doesn't live through two of them. What
+ * doesn't fit beside the one that plays comes after it.
+ */
+const mostBytes = () => (isMobileShell() ? 400 : 1400) * 1_000_000
+/** Nine minutes. Whatever is shorter has room while it is read. */
+const LARGE_BYTES = 200_000_000
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 
@@ -31,11 +39,13 @@ interface Failure {
 /** Songs that can play at once, those on their way, and those that failed. `reset` begins a new record. */
 interface Library {
   loaded: Map<string, DecodedTrack>
+  /** How much room each song took: its entry in the queue may tell less. */
+  sizes: Map<string, number>
   loading: Set<string>
   failures: Map<string, Failure>
 }
 
-const emptyLibrary = (): Library => ({ loaded: new Map(), loading: new Set(), failures: new Map() })
+const emptyLibrary = (): Library => ({ loaded: new Map(), sizes: new Map(), loading: new Set(), failures: new Map() })
 let library = emptyLibrary()
 /** Never thrown out. */
 let needed: readonly (string | undefined)[] = []
@@ -62,15 +72,26 @@ export function keepTracks(ids: readonly (string | undefined)[]): void {
   makeRoom()
 }
 
-/** The oldest songs go that nobody needs. */
-function makeRoom(): void {
+/** In stereo, at the rate that everything is decoded to. */
+const bytesFor = (ms: number): number => (ms / 1000) * (musicContextOrNull()?.sampleRate ?? 48_000) * 2 * 4
+
+/** Whether another song has room beside those that are there. One alone always has. */
+function fits(coming: number): boolean {
+  const { loaded, sizes } = library
+  const taken = [...loaded.keys()].reduce((sum, id) => sum + (sizes.get(id) ?? 0), coming)
+  return taken <= mostBytes() || loaded.size + (coming > 0 ? 1 : 0) <= 1
+}
+
+/** The oldest songs go that nobody needs, until another one fits in. Answers whether it does. */
+function makeRoom(coming = 0): boolean {
   const { loaded } = library
   for (const [id, track] of loaded) {
-    if (loaded.size <= MUSIC_DECODED_KEEP) return
+    if (loaded.size <= MUSIC_DECODED_KEEP && fits(coming)) break
     if (needed.includes(id)) continue
     dropCover(track)
     loaded.delete(id)
   }
+  return fits(coming)
 }
 
 function coverUrlOf({ cover }: AudioTags): string | undefined {
@@ -88,6 +109,7 @@ export function rememberDecodedTrack(id: string, buffer: AudioBuffer, tags: Audi
   const coverUrl = coverUrlOf(tags)
   const track: DecodedTrack = { id, buffer, tags, bytes, ...(coverUrl && { coverUrl }) }
   library.loaded.set(id, track)
+  library.sizes.set(id, buffer.length * buffer.numberOfChannels * 4)
   library.failures.delete(id)
   makeRoom()
   return track
@@ -98,14 +120,18 @@ interface LoadOptions {
   priority?: boolean
 }
 
-/** Fetches and decodes a song, unless it is there, on its way, or failed just now or for good. Never fails. */
+/**
+ * Fetches and decodes a song, unless it is there, on its way, or failed just now or for good. One that needn't play yet
+ * waits until there is room. Never fails.
+ */
 export function loadTrack(track: MusicTrack, room: string, { priority = false }: LoadOptions = {}): void {
-  const { loaded, loading, failures } = library
-  const { id } = track
+  const { loaded, loading, failures, sizes } = library
+  const { id, durationMs } = track
   const failure = failures.get(id)
   const mustWait = failure && Date.now() < failure.retryAt
   const isNewLine = failure && Number.isFinite(failure.retryAt) && failure.client !== getXmpp()
   if (isServiceTrack(track) || loaded.has(id) || loading.has(id) || (mustWait && !isNewLine)) return
+  if (!makeRoom(sizes.get(id) ?? bytesFor(durationMs)) && !priority) return
   loading.add(id)
   void load(library, track, room, priority)
 }
@@ -113,15 +139,22 @@ export function loadTrack(track: MusicTrack, room: string, { priority = false }:
 const fetchTrack = async (url: string, priority: boolean): Promise<Bytes> =>
   isAesgcmUrl(url) ? downloadAndDecrypt(url, { priority }, (plain) => plain) : (await fetchMediaBytes(url)).buf
 
-async function load(mine: Library, { id, url }: MusicTrack, room: string, priority: boolean): Promise<void> {
+async function load(
+  mine: Library,
+  { id, url, durationMs }: MusicTrack,
+  room: string,
+  priority: boolean,
+): Promise<void> {
   let bytes: Bytes | undefined
   try {
+    checkLength(durationMs)
     bytes = await fetchTrack(url, priority)
     if (mine !== library) return
     const { length } = bytes
-    const { buffer, tags } = await decodeAudio(bytes)
+    const sound = await readSound(bytes, priority)
     if (mine !== library) return
-    rememberDecodedTrack(id, buffer, tags, length)
+    if (sound.buffer) rememberDecodedTrack(id, sound.buffer, sound.tags, length)
+    else mine.sizes.set(id, bytesFor(sound.durationMs))
   } catch (error) {
     if (mine === library && !isAbortError(error)) noteFailure(id, room, error, bytes !== undefined)
   } finally {
@@ -138,15 +171,31 @@ export class TrackTooLongError extends Error {
   }
 }
 
+function checkLength(ms: number): number {
+  if (ms > LONGEST_TRACK_MS) throw new TrackTooLongError()
+  return ms
+}
+
+export interface ReadSong {
+  durationMs: number
+  tags: AudioTags
+  /** None of a long song without room: that is decoded when it plays. */
+  buffer?: AudioBuffer
+}
+
 /** Takes the bytes over. Rejects for whatever isn't sound, or lasts too long. */
-export async function decodeAudio(bytes: Bytes): Promise<{ buffer: AudioBuffer; tags: AudioTags }> {
-  const context = getMusicContext()
-  if ((await audioLengthMs(new Blob([bytes]))) > LONGEST_TRACK_MS) throw new TrackTooLongError()
+export async function readSound(bytes: Bytes, isNeededNow = false): Promise<ReadSong> {
+  const toldMs = checkLength(Math.max(mp3LengthMs(bytes), await audioLengthMs(new Blob([bytes]))))
   const tags = readAudioTags(bytes)
-  return { buffer: await context.decodeAudioData(bytes.buffer), tags }
+  const size = bytesFor(toldMs)
+  if (isNeededNow) makeRoom(size)
+  else if (size > LARGE_BYTES && !fits(size)) return { durationMs: toldMs, tags }
+  const buffer = await getMusicContext().decodeAudioData(bytes.buffer)
+  return { durationMs: checkLength(buffer.duration * 1000), tags, buffer } // a header may lie
 }
 
 function describe(error: unknown, isFetched: boolean): [code: TresicDiagnosticCode, text: string, isFinal: boolean] {
+  if (error instanceof TrackTooLongError) return ['TRESIC_FILE_DECODE_FAILED', error.message, true]
   if (isFetched) {
     const text = musicContextOrNull() ? 'формат звука не поддерживается' : errorText(error)
     return ['TRESIC_FILE_DECODE_FAILED', text, true]

@@ -92,6 +92,7 @@ function apply(): void {
   const decoded = decodedTrack(track.id)
   if (!decoded) {
     stopSource()
+    keepTracks([track.id]) // the one before makes room
     loadTrack(track, room, { priority: true })
     return notify()
   }

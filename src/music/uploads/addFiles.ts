@@ -77,7 +77,7 @@ async function addFile(place: Place, file: File): Promise<string | undefined> {
     const track = await uploadSong(file, song, nickOf(stay.room), isWanted)
     if (!isWanted()) return undefined
     isStored = true
-    rememberDecodedTrack(track.id, song.buffer, song.tags, file.size)
+    if (song.buffer) rememberDecodedTrack(track.id, song.buffer, song.tags, file.size)
     await queueSong(music.party, track)
     if (music.view().isDj) noteTresicDiagnostic(music.room, 'TRESIC_FILE_QUEUED')
     show(place, { ...entry, phase: 'done' })

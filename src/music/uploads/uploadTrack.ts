@@ -1,4 +1,4 @@
-import type { AudioTags, MusicTrack } from '@/cabins/musicRoomSnapshot'
+import type { MusicTrack } from '@/cabins/musicRoomSnapshot'
 import { noteTresicDiagnostic } from '@/cabins/tresicDiagnostics'
 import { makeId } from '@/core/ids'
 import { useSession } from '@/core/session/sessionStore'
@@ -7,7 +7,7 @@ import { wait } from '@/core/wait'
 import { MAX_ENCRYPTED_FILE_BYTES, prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
-import { decodeAudio, TrackTooLongError } from '@/music/player/decodedTracks'
+import { type ReadSong, readSound, TrackTooLongError } from '@/music/player/decodedTracks'
 import { getMusicContext } from '@/music/player/musicContext'
 import { tagsFromFileName } from '@/music/tags/audioTags'
 import type { EncryptedUpload } from '@/xmpp/ports'
@@ -17,17 +17,12 @@ const NO_SOUND_TEXT = 'Это не звуковой файл или формат
 const MOST_TRIES = 4
 const FIRST_RETRY_MS = 1000
 
-export interface ReadSong {
-  buffer: AudioBuffer
-  tags: AudioTags
-}
-
 /** Only what can be played gets into the queue. */
 export async function readSong(file: File, room: string): Promise<ReadSong> {
   if (file.size > MAX_ENCRYPTED_FILE_BYTES) throw new Error('Зашифрованный файл больше 100 МБ')
   getMusicContext() // where a browser has no sound the file isn't to blame
   try {
-    return await decodeAudio(new Uint8Array(await file.arrayBuffer()))
+    return await readSound(new Uint8Array(await file.arrayBuffer()))
   } catch (error) {
     if (error instanceof TrackTooLongError) throw error
     noteTresicDiagnostic(room, 'TRESIC_FILE_DECODE_FAILED')
@@ -52,7 +47,7 @@ async function store({ uploadBlob, uploadName, uploadMime }: EncryptedUpload, is
 /** Puts the song on the space's file service, which learns neither its name nor what it is. */
 export async function uploadSong(
   file: File,
-  { buffer, tags }: ReadSong,
+  { durationMs, tags }: ReadSong,
   by: string,
   isWanted: () => boolean,
 ): Promise<MusicTrack> {
@@ -64,7 +59,7 @@ export async function uploadSong(
     url: upload.finish(address),
     title: tags.title || named.title,
     artist: tags.artist || named.artist,
-    durationMs: Math.round(buffer.duration * 1000),
+    durationMs: Math.max(1, Math.round(durationMs)), // 0 means that nobody knows, and would never end
     by,
     bytes: file.size,
   }
