@@ -32,6 +32,7 @@ test('one computer controls another from a window of its own, over a line that b
   await press(here, `Связать устройства – ${boris.name}`)
   await here.getByLabel('Код, полученный от контакта').fill(code)
   await press(here, 'Принять код')
+  await expect(there.getByText(/^Связано · /)).toBeVisible() // who shows the code sees that it was taken
   await press(here, 'Запросить доступ')
   const opening = here.waitForEvent('popup')
   await copy(there, 'пароль')

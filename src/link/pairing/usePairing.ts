@@ -82,8 +82,8 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
     setReceived,
     tab,
     setTab,
-    /** A new code, for as long as it is shown. */
-    code,
+    /** A new code, as long as it is shown and nobody has taken it. */
+    code: awaited ? code : '',
     hideCode: () => setCode(''),
     working,
     error,
@@ -92,6 +92,7 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
     create: () =>
       void act(CREATE_FAILED, async () => {
         if (!validNumber) return
+        setCode('')
         const made = await createLinkCode(owner, deviceId, peer, validNumber)
         if (isCurrent()) setCode(made)
       }),
