@@ -20,7 +20,6 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
-import { captureSession } from '@/xmpp/client/captureSession'
 
 interface OpenedMicrophone {
   stream: MediaStream
@@ -126,13 +125,9 @@ async function openNow(stay: Stay, deviceId?: string): Promise<boolean> {
   const { microphone, room } = stay
   const isSwitch = deviceId !== undefined
   const request = ++microphone.request
-  const { sameConnection } = captureSession()
+  // It needs no server: a line that breaks meanwhile changes nothing.
   const isWanted = () =>
-    microphone.request === request &&
-    isCurrentStay(stay) &&
-    sameConnection() &&
-    maySpeak(stay) &&
-    (!isSwitch || stay.micOn)
+    microphone.request === request && isCurrentStay(stay) && maySpeak(stay) && (!isSwitch || stay.micOn)
   let opened: OpenedMicrophone | undefined
   try {
     beginCallAudio(stay, true)
