@@ -69,6 +69,11 @@ export const roomCallManager = {
   get isMicOn(): boolean {
     return currentStay()?.micOn ?? false
   },
+  /** On, or on once the device is open. */
+  get wantsMic(): boolean {
+    const stay = currentStay()
+    return stay !== null && (stay.micOn || stay.microphone.opening !== null)
+  },
   setMicOn,
   /** Null: everybody may speak. Switches the microphone off where the new gate refuses. */
   setMicrophoneGate(gate: ((room: string) => boolean) | null): void {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { setModeration } from '@/cabins/moderation/moderationState'
@@ -14,6 +14,8 @@ import {
   setMicOn,
   startsMuted,
 } from '@/music/voice/microphoneRules'
+
+vi.mock('@/cabinmedia/microphone/openMicrophone', () => ({ captureMicrophone: () => new Promise(() => {}) }))
 
 const room = 'music-1@groups.test'
 let cabin: CabinStay
@@ -87,6 +89,21 @@ test('a microphone that is switched on before the voice is back comes on with it
   expect(roomCallManager.isMicOn).toBe(false)
   voiceIsBack()
   expect(roomCallManager.isMicOn).toBe(true)
+})
+
+test('a headset that is lost with the line is opened again, also when the line breaks once more meanwhile', () => {
+  enter()
+  loseLine()
+  Object.assign(voice, { localStream: null })
+  moderationIsBack()
+  voiceIsBack()
+  const { opening } = voice.microphone
+  expect(opening).not.toBeNull()
+  loseLine()
+  moderationIsBack()
+  voiceIsBack()
+  expect(voice.microphone.opening).not.toBe(opening)
+  expect(voice.microphone.opening).not.toBeNull()
 })
 
 test('whoever heard nobody when his stay ended is silent in the next one', () => {

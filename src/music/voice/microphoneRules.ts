@@ -65,7 +65,7 @@ function restoreMic(stay: CabinStay, wanted: boolean): void {
 export function followModerator(stay: CabinStay): void {
   keepModeratorMute(stay)
   const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
-  if (isThere && !maySpeak(stay)) switchMic(stay, stay.micHeld || roomCallManager.isMicOn)
+  if (isThere && !maySpeak(stay)) switchMic(stay, stay.micHeld || roomCallManager.wantsMic)
   else giveMicBack(stay)
 }
 
