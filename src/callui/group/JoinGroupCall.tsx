@@ -13,8 +13,8 @@ export function JoinGroupCall({ room }: { room: string }) {
   const join = async () => {
     setBusy(true)
     try {
-      const { toggleGroupCall } = await loadPart(import('@/callui/group/followGroupCall'))
-      await toggleGroupCall(room)
+      const { enterGroupCall } = await loadPart(import('@/callui/group/followGroupCall'))
+      await enterGroupCall(room)
     } catch (error) {
       showFailure(error, userErrorText(error))
     } finally {

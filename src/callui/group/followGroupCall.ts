@@ -45,10 +45,10 @@ function follow(voice: RoomCallManager): void {
   read()
 }
 
-/** Enters the call of a group, or leaves it. Rejects with a text for the user. */
-export async function toggleGroupCall(room: string): Promise<void> {
+/** Enters the call of a group, unless the user is there. Rejects with a text for him. */
+export async function enterGroupCall(room: string): Promise<void> {
   const voice = await loadRoomCalls()
   follow(voice)
   const { cabinMicMuted, cabinPtt } = useSettings.getState()
-  await voice.toggle(room, { startMuted: cabinMicMuted || cabinPtt })
+  await voice.join(room, { startMuted: cabinMicMuted || cabinPtt })
 }

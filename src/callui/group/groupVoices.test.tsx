@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
-import { playVoices, toggleGroupCall } from '@/callui/group/followGroupCall'
+import { playVoices, enterGroupCall } from '@/callui/group/followGroupCall'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useSettings } from '@/core/settings/settingsStore'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
@@ -59,8 +59,8 @@ test.each([
   [{ cabinPtt: true }, true],
   [{}, false],
 ])('nobody is heard by surprise in a group’s call: %o', async (settings, startMuted) => {
-  const toggle = vi.spyOn(roomCallManager, 'toggle').mockResolvedValue()
+  const join = vi.spyOn(roomCallManager, 'join').mockResolvedValue()
   useSettings.getState().patch({ cabinMicMuted: false, cabinPtt: false, ...settings })
-  await toggleGroupCall('group@kavinta.test')
-  expect(toggle).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
+  await enterGroupCall('group@kavinta.test')
+  expect(join).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
 })

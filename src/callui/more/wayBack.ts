@@ -28,7 +28,7 @@ function currentPlace(): Place | undefined {
       goBack: () => enterCabin(cabin, !useSettings.getState().cabinMicMuted, chatName(cabin)),
     }
   if (!group) return undefined
-  const goBack = async () => (await loadPart(import('@/callui/group/followGroupCall'))).toggleGroupCall(group)
+  const goBack = async () => (await loadPart(import('@/callui/group/followGroupCall'))).enterGroupCall(group)
   return { text: 'Из-за звонка вы вышли из разговора группы.', goBack }
 }
 
