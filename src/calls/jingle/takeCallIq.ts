@@ -7,9 +7,10 @@ import { answerOffer, takeAnswer } from '@/calls/jingle/offerAndAnswer'
 import { notifyJingle } from '@/calls/jingle/sendJingle'
 import type { Call } from '@/calls/lifecycle/call'
 import { continuesElsewhere, hasVoice } from '@/calls/lifecycle/callVoice'
-import { currentCall, endLocally, isGoing, liveCall, setState } from '@/calls/lifecycle/currentCall'
+import { currentCall, endLocally, isGoing, liveCall, mayHoldOn, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
+import { turnAway } from '@/calls/lifecycle/startCall'
 import { isOtherDevice } from '@/calls/lifecycle/takeCallMessage'
 import { NO_WAY } from '@/calls/recovery/callRecovery'
 import { resendRestartAsInfo } from '@/calls/recovery/ownRestart'
@@ -40,6 +41,10 @@ export function takeCallIq(iq: Element): boolean {
   callReport('info', `← ${action}`, { sid: sid === live?.session.id ? 'наш' : sid, from })
   // An offer without an invitation rings too, so it takes the same right. Others don't even hear that we are talking.
   if (action === 'session-initiate' && live?.session.id !== sid && !mayCall(from)) return false
+  if (action !== 'session-initiate' && action !== 'session-terminate' && mayHoldOn(sid, from)) {
+    void turnAway(from, sid, 'success')
+    return true
+  }
   if (live && live.session.id !== sid) {
     if (action !== 'session-initiate') callReport('warn', 'запрос по чужому номеру сессии – пропущен', sid)
     else void notifyJingle(from, sid, 'session-terminate', [xml('reason', {}, xml('busy'))])

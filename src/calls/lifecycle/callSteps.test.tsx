@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import * as jingle from '@/calls/jingle/sendJingle'
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { declineAhead } from '@/calls/lifecycle/answeredAhead'
 import { type Call, newCall } from '@/calls/lifecycle/call'
@@ -16,6 +17,7 @@ vi.mock('@/calls/sealing/openCallIq', async (original) => ({
   ...(await original<object>()),
   isAuthenticatedCallIq: () => true,
 }))
+vi.mock('@/calls/jingle/sendJingle', { spy: true })
 vi.mock('@/calls/lifecycle/callMessages', async (original) => ({
   ...(await original<object>()),
   sendCallNotice: vi.fn(() => Promise.resolve()),
@@ -164,6 +166,24 @@ test.each([
   takeCallIq(xml('iq', { type: 'set', from: `${BORIS}/a` }, end))
   leave()
   expect(last).toBe(told)
+})
+
+test.each<[Case['call'], device: string, sid: string, isTold: boolean]>([
+  ['outgoing active', `${BORIS}/a`, 'c1', true],
+  ['incoming active', `${BORIS}/a`, 'c1', true],
+  ['outgoing connecting', `${BORIS}/a`, 'c1', true],
+  ['incoming connecting', `${BORIS}/a`, 'c1', false], // another device of the user may have it
+  ['outgoing active', 'eve@kavinta.test/a', 'c1', false],
+  ['outgoing active', `${BORIS}/a`, 'c2', false],
+])('%s and over, and %s wants to mend %s: he hears that it is over: %s', (start, from, sid, isTold) => {
+  endLocally(begin(start), 'ended')
+  const written = vi.spyOn(jingle, 'notifyJingle').mockResolvedValue()
+  for (const action of ['transport-info', 'session-terminate'])
+    takeCallIq(xml('iq', { type: 'set', from }, xml('jingle', { xmlns: NS.JINGLE, sid, action })))
+  expect(written.mock.calls.map(([to, id, action]) => [to, id, action])).toEqual(
+    isTold ? [[from, sid, 'session-terminate']] : [],
+  )
+  written.mockRestore()
 })
 
 test.each([

@@ -9,6 +9,7 @@ import {
 } from '@/calls/lifecycle/callSession'
 import { stopCallAudio } from '@/calls/sound/callRoute'
 import { CallStateTones } from '@/calls/sound/callStateTones'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { signal } from '@/core/signal'
 
@@ -17,11 +18,17 @@ let minimized = false
 const listeners = signal<Parameters<CallListener>>()
 const tones = new CallStateTones()
 
-/** Ids of calls that are over: what was on its way mustn't make them ring again. */
-const overIds = new Set<string>()
+/**
+ * Calls that are over, by id: what was on its way mustn't make them ring again. With the peer, where no other device of
+ * the user could have gone on with the call.
+ */
+const over = new Map<string, string | undefined>()
 const KEPT_IDS = 32
 
-export const isOver = (id: string): boolean => overIds.has(id)
+export const isOver = (id: string): boolean => over.has(id)
+
+/** Whether that device may still be in a call that has ended here: the goodbye could have met a broken line. */
+export const mayHoldOn = (id: string, device: string): boolean => over.get(id) === bareJid(device)
 
 export const currentCall = (): Call | null => current
 export const liveCall = (): Call | null => (isLiveCall(current?.session) ? current : null)
@@ -72,8 +79,9 @@ export function setState(call: Call, patch: Partial<CallSession>): void {
 }
 
 function releaseCall(call: Call): void {
-  overIds.add(call.session.id)
-  if (overIds.size > KEPT_IDS) overIds.delete(overIds.values().next().value!)
+  const { id, peerJid } = call.session
+  over.set(id, call.everConnected || call.role === 'initiator' ? peerJid : undefined)
+  if (over.size > KEPT_IDS) over.delete(over.keys().next().value!)
   for (const undo of call.cleanUps) undo()
   call.cleanUps.clear()
   call.parkedInitiate = undefined
