@@ -7,6 +7,8 @@ export interface Negotiation {
   /** The caller's own offer; empty on the called side. */
   offerSdp: string
   offering?: Promise<PeerMediaSession>
+  /** The called side's answer to it. */
+  answering?: Promise<void>
   /** Our credentials in force. */
   own?: IceCredentials
   /** The peer's, by their first half. */

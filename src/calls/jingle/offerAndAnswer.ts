@@ -11,6 +11,7 @@ import type { Call } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
+import { say } from '@/calls/lifecycle/lastWord'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
 import { countJingleCandidates, jingleCandidateKeys } from '@/calls/sdp/candidates'
@@ -84,11 +85,14 @@ export async function sendOffer(call: Call, device: string): Promise<void> {
   try {
     const media = await prepareOffer(call)
     if (!isWanted()) return
-    const { sdp } = media.pc.localDescription!
-    negotiation.offerSdp = sdp
-    noteOwnDescription(call, sdp)
     reportTracks('дорожки в своём предложении', media)
-    await deliver(call, device, 'session-initiate', sdp)
+    await say(call, async () => {
+      if (!isWanted()) return
+      const { sdp } = media.pc.localDescription!
+      negotiation.offerSdp = sdp
+      noteOwnDescription(call, sdp)
+      await deliver(call, device, 'session-initiate', sdp)
+    })
     if (!isWanted()) return
     negotiation.localSent = true
     callReport('ok', 'своё предложение медиа отправлено (session-initiate)')
@@ -102,8 +106,12 @@ export async function sendOffer(call: Call, device: string): Promise<void> {
 }
 
 /** Answers the caller's offer, once this device has the voice. Rejects when that fails while the call goes on. */
-export async function answerOffer(call: Call, from: string, jingle: Element): Promise<void> {
+export const answerOffer = (call: Call, from: string, jingle: Element): Promise<void> =>
+  (call.negotiation.answering ??= answer(call, from, jingle))
+
+async function answer(call: Call, from: string, jingle: Element): Promise<void> {
   const { negotiation, session } = call
+  call.lastWord = undefined
   call.peerFullJid = from
   call.initiatorJid = jingle.attrs.initiator || from
   setState(call, { state: 'connecting' })
@@ -127,7 +135,7 @@ export async function answerOffer(call: Call, from: string, jingle: Element): Pr
   reportTracks('дорожки в своём ответе', media)
   noteOwnDescription(call, sdp)
   mapContentNames(call, jingle)
-  await deliver(call, from, 'session-accept', sdp)
+  await say(call, () => deliver(call, from, 'session-accept', sdp))
   if (!isGoing(call)) return
   negotiation.localSent = true
   noteSessionVideo(call, jingle)
@@ -162,6 +170,7 @@ export async function takeAnswer(call: Call, jingle: Element): Promise<void> {
   mapContentNames(call, jingle)
   callReport('info', `в ответе собеседника адресов: ${countJingleCandidates(jingle)}`)
   reportTracks('дорожки после ответа', media)
+  call.lastWord = undefined
   negotiation.remoteSet = true
   negotiation.localSent = true
   noteSessionVideo(call, jingle)

@@ -10,6 +10,7 @@ import { continuesElsewhere, hasVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, liveCall, mayHoldOn, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
+import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { turnAway } from '@/calls/lifecycle/startCall'
 import { isOtherDevice } from '@/calls/lifecycle/takeCallMessage'
 import { NO_WAY } from '@/calls/recovery/callRecovery'
@@ -99,8 +100,9 @@ function takeInitiate(call: Call | null, from: string, jingle: Element): boolean
     callReport('warn', 'встречное предложение медиа при своём – игнорируем')
     return true
   }
-  if (call.negotiation.remoteSet) {
-    log.warn('call', 'duplicate session-initiate for same sid, ignore')
+  if (call.negotiation.answering) {
+    log.warn('call', 'duplicate session-initiate for same sid')
+    sayAgain(call)
     return true
   }
   if (!hasVoice(call)) {

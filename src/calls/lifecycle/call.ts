@@ -26,6 +26,8 @@ export interface Call {
   parkedInitiate?: { from: string; jingle: Element }
   /** A device of the peer said that it rings. */
   ringsThere: boolean
+  /** What this side told last on the way to a connection. */
+  lastWord?: () => Promise<void>
   /** Ends the wait for an answer. */
   stopNoAnswer?: () => void
   /** When the invitation was repeated for a device that woke up. */

@@ -96,6 +96,56 @@ test('who answers while his line comes back talks once it is there', async () =>
   expect(boris.calls.current?.note).toBeUndefined()
 })
 
+/** The next signal of the phone gets lost with its line. Settles once that is back. */
+async function loseSignal({ client, useSession, jid }: Phone, way: 'message' | 'iq'): Promise<void> {
+  const { iqCaller } = client
+  const [send, request] = [client.send.bind(client), iqCaller.request.bind(iqCaller)]
+  useSession.getState().setReconnecting()
+  await new Promise<void>((resolve) => {
+    const lose = () => {
+      resolve()
+      return Promise.reject(new Error('no line'))
+    }
+    if (way === 'iq')
+      vi.spyOn(iqCaller, 'request').mockImplementation((iq) => (iq.getChild('call') ? lose() : request(iq)))
+    else vi.spyOn(client, 'send').mockImplementation((stanza) => (stanza.is('message') ? lose() : send(stanza)))
+  })
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  Object.assign(client, { send })
+  Object.assign(iqCaller, { request })
+  useSession.getState().setOnline(jid)
+}
+
+const PROCEED = 'that somebody took the call'
+
+test.each<[word: string, who: 'anna' | 'boris', at: 'getLocalMedia' | 'createAnswer']>([
+  [PROCEED, 'boris', 'getLocalMedia'],
+  ['the offer', 'anna', 'getLocalMedia'],
+  ['the answer', 'boris', 'createAnswer'],
+])('a line that breaks after the answer swallows %s: they talk once it is back', async (word, who, at) => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  await calls(anna, boris)
+  await boris.rings()
+  const media = FakePeerMedia.prototype
+  const answer = { ...(await new FakePeerMedia([], {}).createOffer()), type: 'answer' as const }
+  let lost: Promise<void> | undefined
+  const reach = (step: typeof at) => {
+    if (step === at) lost = loseSignal(who === 'anna' ? anna : boris, word === PROCEED ? 'message' : 'iq')
+  }
+  vi.spyOn(media, 'getLocalMedia').mockImplementationOnce(function (this: FakePeerMedia) {
+    reach('getLocalMedia')
+    return Promise.resolve(this.localStream)
+  })
+  vi.spyOn(media, 'createAnswer').mockImplementationOnce(() => {
+    reach('createAnswer')
+    return Promise.resolve(answer) // nobody is connected before the caller has it
+  })
+  await boris.calls.acceptIncoming()
+  await anna.talks()
+  await lost
+  expect(boris.calls.current?.state).toBe('connecting')
+})
+
 test('who answers and is asked for his microphone isn’t given up, and when it stays shut, the caller reads that', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   await calls(anna, boris)

@@ -13,6 +13,7 @@ import type { CallMedia } from '@/calls/lifecycle/callSession'
 import { NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
+import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { armSilence, endSilence, watchSilentDevices } from '@/calls/lifecycle/silentDevices'
 import { wakePeerForCall } from '@/calls/ports'
@@ -134,7 +135,7 @@ export async function onProceed(call: Call, device: string): Promise<void> {
   const { session, role, negotiation, voice, turnedAway, peerFullJid } = call
   if (role !== 'initiator' || !isGoing(call)) return
   if (!isUnanswered(session)) {
-    if (device === peerFullJid) return
+    if (device === peerFullJid) return sayAgain(call)
     // Where the server hands out the voice, the later one has it, and the first has ended by itself.
     const isLater = voice?.coordinated === true && !negotiation.remoteSet
     turnedAway.add(isLater ? peerFullJid! : device)

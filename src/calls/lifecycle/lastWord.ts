@@ -1,0 +1,32 @@
+import type { Call } from '@/calls/lifecycle/call'
+import { isGoing } from '@/calls/lifecycle/currentCall'
+import { callReport } from '@/calls/report/callReport'
+import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
+import { captureSession } from '@/xmpp/client/captureSession'
+
+/*
+ * From the answer until both hear each other, each side waits for the other's next word, and a line that breaks on
+ * either side may swallow it. So the last one is said again with each new line, and whenever the peer repeats his own.
+ */
+
+const isOnline = () => useSession.getState().conn === 'online'
+
+/** Says the next word. Rejects when it was refused, but not when only the line broke. */
+export async function say(call: Call, word: () => Promise<void>): Promise<void> {
+  call.lastWord = word
+  const { sameConnection } = captureSession()
+  try {
+    await word()
+  } catch (error) {
+    if (sameConnection() && isOnline()) throw error
+    callReport('warn', 'связь с сервером пропала – повторим, когда вернётся')
+  }
+}
+
+/** The peer has it already, or waits for it. */
+export function sayAgain(call: Call): void {
+  if (!isGoing(call) || call.everConnected || !call.lastWord) return
+  callReport('info', 'повторяем последний сигнал')
+  call.lastWord().catch((error: unknown) => log.warn('call', 'the last word stays unheard', error))
+}
