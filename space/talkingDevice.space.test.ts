@@ -32,8 +32,17 @@ test('of two devices in a room the one that talks is shown and reached', async (
     await device.receives(new RegExp(question))
   }
 
+  // The phone learns that the computer talks in its place, and a phone that merely comes back changes nothing.
+  const talks = '<muji xmlns="urn:xmpp:jingle:muji:0"><content/></muji>'
+  const before = phone.received.length
+  phone.send(`<presence xmlns="jabber:client" to="${room}/anna">${talks}</presence>`)
+  await expect.poll(() => phone.received.slice(before).join()).toContain('<content')
+  expect(phone.received.slice(before).join()).toMatch(
+    new RegExp(`<talking[^>]* device=['"]${desk.address.replaceAll('.', '\\.')}`),
+  )
+
   // The phone still talks when the computer has left the call.
   const seen = other.received.length
   desk.send(`<presence xmlns="jabber:client" to="${room}/anna"/>`)
-  await expect.poll(() => other.received.slice(seen).join()).toContain('<preparing')
+  await expect.poll(() => other.received.slice(seen).join()).toContain('<content')
 }, 60_000)

@@ -1,15 +1,21 @@
 -- A person with several devices in a room is shown and reached by the one that talks there. A stock server takes the
--- one that came first, and names the devices in no fixed order.
+-- one that came first, and names the devices in no fixed order. Whoever begins to talk on another device is told on the
+-- former one, which nobody hears from then on.
 local muji = "urn:xmpp:jingle:muji:0";
 
 local function talks(presence)
-	return presence.attr.type == nil and presence:get_child("muji", muji) ~= nil;
+	return presence ~= nil and presence.attr.type == nil and presence:get_child("muji", muji) ~= nil;
+end
+
+local function begins(presence)
+	return presence:get_child("muji", muji):get_child("preparing") ~= nil;
 end
 
 local function put_first(event)
 	local stanza, occupant = event.stanza, event.dest_occupant or event.occupant;
 	if talks(stanza) then
-		occupant.jid = stanza.attr.from;
+		-- A device that merely goes on, or comes back from a broken line, takes nothing away.
+		if begins(stanza) or not talks(occupant:get_presence()) then occupant.jid = stanza.attr.from; end
 		return;
 	end
 	-- Who leaves the call on one device may talk on through another.
@@ -35,9 +41,13 @@ local function order_items(event)
 	if patched == room_mt then return; end
 	patched = room_mt;
 	local build_item_list = room_mt.build_item_list;
-	function room_mt:build_item_list(occupant, ...)
+	function room_mt:build_item_list(occupant, x, is_anonymous, ...)
 		local ordered = setmetatable({ each_session = sessions_from_primary }, { __index = occupant });
-		return build_item_list(self, ordered, ...);
+		build_item_list(self, ordered, x, is_anonymous, ...);
+		if not is_anonymous and talks(occupant:get_presence()) then
+			x:tag("talking", { xmlns = "urn:tremzor:talking-device:1", device = occupant.jid }):up();
+		end
+		return x;
 	end
 end
 module:hook("muc-room-pre-create", order_items, 100);

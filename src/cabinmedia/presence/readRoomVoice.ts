@@ -11,6 +11,7 @@ import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { isLoss } from '@/xmpp/rooms/lostRooms'
 
 /** What a presence says of its sender's part in the room's call. */
@@ -21,11 +22,16 @@ export interface MujiPresenceInfo {
   self?: true
   /** The own presence, and the user is out of the room. */
   unavailable?: true
+  /** The own presence, and the user talks there on another device: nobody hears this one. */
+  elsewhere?: true
   /** Sent only because links changed. */
   pairUpdate?: true
   /** Put out of the room by somebody, not by a broken line. */
   thrownOut?: true
 }
+
+/** Where the server tells which device of a person talks in a room. */
+const TALKING_DEVICE_NS = 'urn:tremzor:talking-device:1'
 
 type MujiListener = (room: string, nick: string, info: MujiPresenceInfo) => void
 const listeners = signal<Parameters<MujiListener>>()
@@ -88,10 +94,12 @@ export function handleMucCallPresence(presence: Element): false {
   )
   setMucCallState(room, nick, inCall, preparing, links)
   if (inCall) log.debug('call', 'muji presence', { room, nick, preparing })
+  const talking = self && user?.getChild('talking', TALKING_DEVICE_NS)?.attrs.device
   emitMujiPresence(room, nick, {
     inCall,
     preparing,
     ...self,
+    ...(talking && talking !== getLocalJid() && { elsewhere: true }),
     ...(pairs?.attrs.update === '1' && { pairUpdate: true }),
   })
   return false

@@ -1,19 +1,44 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { handleMucCallPresence } from '@/cabinmedia/presence/readRoomVoice'
 import { followConnection, forgetDrop, leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
 import { currentStay, newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import type { VoiceReturn } from '@/calls/voice/voiceOwnership'
+import { NS } from '@/core/namespaces'
+import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 
 beforeEach(() => {
   vi.useFakeTimers()
   useSession.getState().setOnline('anna@kavinta.test/desk')
+  setLocalJid('anna@kavinta.test/desk')
   forgetDrop()
 })
 afterEach(async () => {
   await leaveVoice()
   useSession.getState().reset()
+  setLocalJid(null)
+  clearToasts()
   vi.useRealTimers()
+})
+
+test.each([
+  ['another device', 'anna@kavinta.test/phone', false],
+  ['this device', 'anna@kavinta.test/desk', true],
+])('the room says that the user talks there on %s', (_, device, isIn) => {
+  const room = 'music-1@groups.kavinta.test'
+  const stay = newStay(room, 'anna', {}, () => {})
+  Object.assign(stay, { entered: true, joining: false })
+  setCurrentStay(stay)
+  followConnection(stay)
+  const talking = xml('talking', { xmlns: 'urn:tremzor:talking-device:1', device })
+  const user = xml('x', { xmlns: NS.MUC_USER }, xml('status', { code: '110' }), talking)
+  handleMucCallPresence(xml('presence', { from: `${room}/anna` }, mujiElement(room), user))
+  expect(currentStay() === stay).toBe(isIn)
+  expect(toastRoot().textContent.includes('Вы говорите с другого устройства')).toBe(!isIn)
 })
 
 const MINUTE = 60_000

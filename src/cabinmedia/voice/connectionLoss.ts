@@ -1,5 +1,6 @@
 import { roomPin } from '@/cabinmedia/ports'
 import { mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { onMujiPresence } from '@/cabinmedia/presence/readRoomVoice'
 import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/sendCabinPresence'
 import { queueDeliver, setComputerSoundEnabled } from '@/cabinmedia/microphone/computerSound'
 import { mayUseMicrophone } from '@/cabinmedia/microphone/microphoneGate'
@@ -38,7 +39,7 @@ const SHORTEST_SLEEP_MS = 5000
 const LONGEST_SLEEP_MS = 300_000
 const LOOK_AWAKE_MS = 10_000
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
-const ELSEWHERE_NOTICE = 'Вы говорите с другого устройства – здесь вы вышли из голоса'
+export const ELSEWHERE_NOTICE = 'Вы говорите с другого устройства – здесь вы вышли из голоса'
 const SLEPT_NOTICE = 'Устройство спало больше пяти минут – вы вышли из голоса'
 export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
 
@@ -218,6 +219,9 @@ export function followConnection(stay: Stay): void {
       leaveAfterLongSleep()
       if (online) void onConnectionBack(stay)
       else onConnectionLost(stay)
+    }),
+    onMujiPresence((room, _nick, { elsewhere }) => {
+      if (room === stay.room && elsewhere) void leaveWithNotice(stay, ELSEWHERE_NOTICE)
     }),
     mucLost.subscribe((room) => {
       if (room === stay.room && !stay.offline) void resumeAfterReconnect(stay)

@@ -20,7 +20,7 @@ import {
   readyMembers,
   setCurrentStay,
 } from '@/cabinmedia/voice/currentStay'
-import { followConnection, forgetDrop, onConnectionLost } from '@/cabinmedia/voice/connectionLoss'
+import { ELSEWHERE_NOTICE, followConnection, forgetDrop, onConnectionLost } from '@/cabinmedia/voice/connectionLoss'
 import { cleanUpStay, leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import { followMembers } from '@/cabinmedia/voice/membership'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
@@ -32,9 +32,10 @@ import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
 import { accountIceServers } from '@/calls/ice/accountServers'
 import { callController } from '@/calls/lifecycle/callController'
 import { callReport, startCallReport } from '@/calls/report/callReport'
-import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
+import { isVoiceHere, startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
 import { bareJid, CABIN_VOICE_LIMIT, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
@@ -103,6 +104,7 @@ function onVoiceLost(stay: Stay, reason: VoiceLoss): void {
   if (reason === 'connection' && isCabinRoom(room) && ownership?.resume) return onConnectionLost(stay)
   if (isCabinRoom(room))
     emitVoiceNotice(room, reason === 'replaced' ? 'VOICE_OWNERSHIP_REPLACED' : 'VOICE_OWNERSHIP_LOST')
+  if (reason === 'replaced' && !isVoiceHere()) showToast(ELSEWHERE_NOTICE)
   leaveForPersonalCall().catch((error: unknown) => log.warn('call', '[room] voice replacement cleanup failed', error))
 }
 
