@@ -20,12 +20,15 @@ import { showToast } from '@/core/notify/toast'
 export const SCREEN_NEGOTIATION_TIMEOUT_MS = 40_000
 export const SCREEN_CONNECT_TIMEOUT_MS = 20_000
 
+export const SCREEN_BROKE = 'Показ экрана прервался'
+
 /** What to do on our side about a link that never came about, or broke. */
 function giveUp(peer: ScreenPeer, code: `SCREEN_${string}`, text: string): void {
   tellScreen(peer, code, true)
   void endLink(peer, 'connectivity-error')
-  if (peer.role === 'recv') showToast(text)
-  else void fitQuality()
+  if (peer.role === 'send') void fitQuality()
+  else if (peer.everConnected && peer.onBroken) peer.onBroken(peer)
+  else showToast(text)
 }
 
 export function armDeadline(peer: ScreenPeer, negotiating: boolean): void {
@@ -52,21 +55,29 @@ function onState(peer: ScreenPeer, state: RTCPeerConnectionState): void {
   else publishViewers()
   if (state === 'connected') {
     clearTimeout(peer.connectTimer)
+    peer.everConnected = true
     tellScreen(peer, 'SCREEN_CONNECTED')
     if (peer.role === 'recv') setConnectingNick(null)
-  } else if (state === 'failed') giveUp(peer, 'SCREEN_CONNECTION_FAILED', 'Показ экрана прервался')
+  } else if (state === 'failed') giveUp(peer, 'SCREEN_CONNECTION_FAILED', SCREEN_BROKE)
 }
 
 /** The other side has ended it. */
-export function takeLinkEnd(peer: ScreenPeer): void {
+export function takeLinkEnd(peer: ScreenPeer, reason?: string): void {
   if (!isCurrentLink(peer)) return
   tellScreen(peer, 'SCREEN_REMOTE_ENDED')
   dropLink(peer)
   if (peer.role === 'send') void fitQuality()
+  else if (reason === 'connectivity-error' && peer.everConnected) peer.onBroken?.(peer)
 }
 
 /** A connection for a screen, still without a description. */
-export function openScreenLink(nick: string, occupantJid: string, sid: string, role: ScreenPeer['role']): ScreenPeer {
+export function openScreenLink(
+  nick: string,
+  occupantJid: string,
+  sid: string,
+  role: ScreenPeer['role'],
+  onBroken?: ScreenPeer['onBroken'],
+): ScreenPeer {
   const webrtc = new PeerMediaSession(screenServers(), {
     tuneSenders: fitQuality,
     onRemoteStream(stream) {
@@ -80,7 +91,7 @@ export function openScreenLink(nick: string, occupantJid: string, sid: string, r
     onConnectionState: (state) => onState(peer, state),
     onPeerClosed: () => takeLinkEnd(peer), // his goodbye may have met a broken line
   })
-  const peer = newScreenLink({ nick, occupantJid, sid, role, webrtc })
+  const peer = newScreenLink({ nick, occupantJid, sid, role, webrtc, onBroken })
   screenPeers.set(sid, peer)
   armDeadline(peer, true)
   publishViewers()

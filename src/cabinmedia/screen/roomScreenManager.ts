@@ -32,6 +32,7 @@ import { countTracks, sampleMedia } from '@/cabinmedia/voice/voiceSamples'
 import { negotiationSnapshot } from '@/calls/ice/negotiationSnapshot'
 import { stopStreamTracks } from '@/calls/capture/captureTracks'
 import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
+import { childElements } from '@/core/elements'
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -78,7 +79,7 @@ async function onJingle(from: string, sid: string, jingle: Element): Promise<voi
   try {
     if (action === 'session-accept') await takeScreenAnswer(peer, jingle)
     else if (action === 'transport-info') await addRemoteIce(peer, remoteCandidates(jingle))
-    else if (action === 'session-terminate') takeLinkEnd(peer)
+    else if (action === 'session-terminate') takeLinkEnd(peer, childElements(jingle.getChild('reason'))[0]?.name)
   } catch (error) {
     log.warn('call', '[screen] jingle failed', error)
     if (!isCurrentLink(peer)) return

@@ -25,6 +25,10 @@ export interface ScreenPeer extends SignalledEnd {
   readonly room: string
   /** The picture doesn't run through the server: a line to it that breaks ends nothing. */
   readonly sameAccount: SameAccount
+  /** The picture was there. */
+  everConnected: boolean
+  /** What a viewer does when the way to the picture breaks. */
+  readonly onBroken?: (peer: ScreenPeer) => void
   connectTimer?: ReturnType<typeof setTimeout>
   candidateTimer?: ReturnType<typeof setTimeout>
   /** Runs while a viewer is missing from the room. */
@@ -69,12 +73,13 @@ export const publishViewers = (): void =>
   )
 
 export function newScreenLink(
-  fields: Pick<ScreenPeer, 'nick' | 'occupantJid' | 'sid' | 'role' | 'webrtc'>,
+  fields: Pick<ScreenPeer, 'nick' | 'occupantJid' | 'sid' | 'role' | 'webrtc' | 'onBroken'>,
 ): ScreenPeer {
   return {
     ...fields,
     room: openCabin.room() ?? '',
     sameAccount: captureSession().sameAccount,
+    everConnected: false,
     own: null,
     toldSdp: '',
     localOfferSdp: '',

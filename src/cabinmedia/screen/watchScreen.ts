@@ -1,6 +1,6 @@
 import { flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
 import { openCabin } from '@/cabinmedia/ports'
-import { armDeadline, openScreenLink } from '@/cabinmedia/screen/openScreenLink'
+import { armDeadline, openScreenLink, SCREEN_BROKE } from '@/cabinmedia/screen/openScreenLink'
 import {
   deliverScreen,
   dropLink,
@@ -17,16 +17,20 @@ import { CABIN_SCREEN_NS } from '@/cabinmedia/screen/screenRef'
 import { ensureScreenServers } from '@/cabinmedia/screen/screenServers'
 import {
   cabinScreenState,
+  onCabinScreenState,
   setCabinScreenRoom,
   setConnectingNick,
   setWatchedScreen,
   setWatchingScreen,
 } from '@/cabinmedia/state/cabinMediaState'
+import { LONGEST_AWAY_MS } from '@/cabinmedia/voice/away'
 import { jingleAnswerToSdp } from '@/calls/sdp/jingleToSdp'
 import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { contactOf } from '@/core/session/contactOf'
+import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
@@ -44,6 +48,15 @@ export function watchScreen(nick: string): Promise<void> {
   if (watching?.nick === nick && watching.isCurrent()) return watching.request
   if (linksOf('recv').some((peer) => peer.nick === nick && isCurrentLink(peer))) return Promise.resolve()
 
+  return beginWatch(room, nick)
+}
+
+/** `ready`: false when he needn't be asked any more. */
+function beginWatch(
+  room: string,
+  nick: string,
+  ready: (isCurrent: () => boolean) => Promise<boolean> = () => Promise.resolve(true),
+): Promise<void> {
   const stopped = stopWatching()
   const turn = raiseWatchTurn()
   const { sameAccount } = captureSession()
@@ -51,7 +64,10 @@ export function watchScreen(nick: string): Promise<void> {
   setCabinScreenRoom(room)
   setConnectingNick(nick)
   const request = stopped
-    .then(() => ask(room, nick, isCurrent))
+    .then(async () => {
+      if (await ready(isCurrent)) await ask(room, nick, isCurrent)
+      else if (isCurrent()) setConnectingNick(null)
+    })
     .finally(() => {
       if (watching === mine) watching = null
     })
@@ -60,12 +76,36 @@ export function watchScreen(nick: string): Promise<void> {
   return request
 }
 
+/** Whether he shows his screen, once the line and he are there. */
+function untilShown(room: string, nick: string, isCurrent: () => boolean): Promise<boolean> {
+  return new Promise((resolve) => {
+    const settle = (isShown: boolean) => {
+      for (const undo of undos) undo()
+      resolve(isShown)
+    }
+    const look = () => {
+      const { people, sharers } = cabinScreenState()
+      const isKnown =
+        useSession.getState().conn === 'online' && contactOf(room)?.mucJoined && Object.hasOwn(people, nick)
+      if (isKnown || !isCurrent()) settle(isCurrent() && sharers.includes(nick))
+    }
+    const timer = setTimeout(() => settle(false), LONGEST_AWAY_MS)
+    const undos = [() => clearTimeout(timer), useSession.subscribe(look), onCabinScreenState(look)]
+    look()
+  })
+}
+
+/** The way to him broke, but he may show his screen still: whoever watched it doesn't have to choose it again. */
+function watchAgain({ room, nick }: ScreenPeer): void {
+  beginWatch(room, nick, (isCurrent) => untilShown(room, nick, isCurrent)).catch(() => showToast(SCREEN_BROKE))
+}
+
 async function ask(room: string, nick: string, isCurrent: () => boolean): Promise<void> {
   let peer: ScreenPeer | undefined
   try {
     await ensureScreenServers()
     if (!isCurrent()) return
-    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv')
+    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv', watchAgain)
     tellScreen(peer, 'SCREEN_WATCH_REQUESTED')
     const { pc } = peer.webrtc
     pc.addTransceiver('video', { direction: 'recvonly' })
