@@ -197,6 +197,14 @@ test.each([
   setXmpp(null)
 })
 
+test.each(['none', 'to'])('whoever isn’t accepted yet reads so instead of calling: %s', async (subscription) => {
+  setXmpp({} as XmppClient)
+  useSession.getState().setContacts([{ jid: BORIS, name: 'Boris', subscription }])
+  await expect(startOutgoing(BORIS, ['audio'])).rejects.toThrow('когда собеседник примет вас в контакты')
+  expect(currentCall()).toBeNull()
+  setXmpp(null)
+})
+
 test.each([
   ['nobody decides: the first gets the call', false, 'a'],
   ['the server gives the voice to the later one', true, 'b'],

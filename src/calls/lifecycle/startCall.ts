@@ -3,6 +3,7 @@ import { bareJid, jidDomain, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { makeId } from '@/core/ids'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { prepareOffer, sendOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
@@ -20,13 +21,16 @@ import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { withTimeout } from '@/core/withTimeout'
-import { isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
+import { isDeviceListRefused, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
 import { ControlNotSealed } from '@/crypto/control/sealControl'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
 export const MIC_WAIT_MS = 30_000
 export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы'
+
+/** Also for an address that nobody has. */
+const NOT_ACCEPTED = 'Позвонить можно, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.'
 
 /** Calls somebody. Rejects only when no call can begin now; what fails later is told as an event. */
 export async function startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void> {
@@ -39,8 +43,11 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   // Nothing sealed reaches another server: people there would answer and then hear nothing.
   if (jidDomain(peerJid) !== jidDomain(local)) throw new Error('Позвонить можно только собеседнику со своего сервера')
 
-  const { getBestResource, contacts } = useSession.getState()
-  const known = contacts.find(({ jid }) => jid === peerJid)?.resources ?? []
+  const { resources: known = [], subscription } = contactOf(peerJid) ?? {}
+  // His device rings only for people whose presence he wants.
+  if (subscription === 'none' || subscription === 'to') throw new Error(NOT_ACCEPTED)
+
+  const { getBestResource } = useSession.getState()
   const device = getBestResource(peerJid) ?? (jidResource(peer) ? peer : undefined)
   log.info('call', 'startOutgoing', { peerJid, device, media, known })
   startCallReport(`Исходящий ${media.includes('video') ? 'видеозвонок' : 'звонок'} → ${peerJid}`)
@@ -70,6 +77,7 @@ function ringNewDevices(call: Call, client: XmppClient): void {
 /** Why nothing could be sealed for that person, when it lies with his devices. */
 function whyUnsealed(peer: string, error: unknown): string | null {
   const refusal = error instanceof ControlNotSealed ? error.refusal : undefined
+  if (refusal && isDeviceListRefused(peer)) return NOT_ACCEPTED
   if (refusal?.reason === 'no_devices' && !isDeviceListUnreadable(peer)) return 'Собеседник ещё не входил в Tremzor'
   return refusal?.reason === 'no_trusted' ? refusal.message : null
 }
