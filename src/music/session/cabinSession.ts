@@ -81,6 +81,8 @@ export interface CabinStay {
   deafened: boolean
   /** The user wants to speak, and is silent only because nobody knows at the moment whether he may. */
   micHeld: boolean
+  /** The moderation, which didn't answer, is asked again and again. */
+  asksModeration?: boolean
   /** Who is in the room is known for sure, so coming and going may be heard. */
   rosterReady: boolean
   /** The room as it was when the line broke, until it is known anew who is there and who may speak. */

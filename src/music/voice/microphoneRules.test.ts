@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { setModeration } from '@/cabins/moderation/moderationState'
+import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { useSettings } from '@/core/settings/settingsStore'
 import { type CabinStay, setCabinStay } from '@/music/session/cabinSession'
 import {
@@ -15,6 +16,7 @@ import {
   startsMuted,
 } from '@/music/voice/microphoneRules'
 
+vi.mock('@/cabins/moderation/watchModeration')
 vi.mock('@/cabinmedia/microphone/openMicrophone', () => ({ captureMicrophone: () => new Promise(() => {}) }))
 
 const room = 'music-1@groups.test'
@@ -32,7 +34,15 @@ function enter(): void {
     { entered: true, joining: false, micOn: true, localStream },
   )
   setCurrentStay(voice)
-  cabin = { room, account: 'anna@a.test', voice: 'on', listenOnly: false, deafened: false, micHeld: false } as CabinStay
+  cabin = {
+    room,
+    account: 'anna@a.test',
+    voice: 'on',
+    listenOnly: false,
+    deafened: false,
+    micHeld: false,
+    sameAccount: () => true,
+  } as CabinStay
   setCabinStay(cabin)
   setModeration({ room, status: 'legacy' })
 }
@@ -104,6 +114,32 @@ test('a headset that is lost with the line is opened again, also when the line b
   voiceIsBack()
   expect(voice.microphone.opening).not.toBe(opening)
   expect(voice.microphone.opening).not.toBeNull()
+})
+
+test('while the moderation is silent after a break, it is asked until the microphone is back', async () => {
+  vi.useFakeTimers()
+  const asked = vi.mocked(refreshCabinModeration)
+  asked.mockImplementation(() => {
+    if (asked.mock.calls.length === 4) moderationIsBack()
+    return Promise.resolve()
+  })
+  enter()
+  loseLine()
+  voiceIsBack()
+  setModeration({ status: 'unavailable' })
+  followModerator(cabin)
+  for (const [seconds, times] of [
+    [2, 1],
+    [4, 2],
+    [8, 3],
+    [16, 4],
+    [600, 4],
+  ] as const) {
+    expect(roomCallManager.isMicOn).toBe(times === 4 && seconds === 600)
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    expect(asked).toHaveBeenCalledTimes(times)
+  }
+  vi.useRealTimers()
 })
 
 test('whoever heard nobody when his stay ended is silent in the next one', () => {

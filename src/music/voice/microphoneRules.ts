@@ -1,12 +1,14 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { cabinScreenState, setCabinSelfSignals } from '@/cabinmedia/state/cabinMediaState'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
-import { isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/moderationState'
+import { cabinModerationState, isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/moderationState'
+import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { playRadioBlip } from '@/core/notify/sounds'
 import { useSettings } from '@/core/settings/settingsStore'
+import { wait } from '@/core/wait'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { isCutOff, nickOf } from '@/music/session/cabinPeople'
-import { type CabinStay, cabinStay, changed, updateStay } from '@/music/session/cabinSession'
+import { type CabinStay, cabinStay, changed, isCabinOpen, updateStay } from '@/music/session/cabinSession'
 import { refreshCueVolume } from '@/music/voice/presenceCues'
 
 /* When the microphone of the open cabin is on. The voice itself does the switching. */
@@ -58,6 +60,21 @@ function restoreMic(stay: CabinStay, wanted: boolean): void {
   switchMic(stay, wanted && !stay.listenOnly && !settings().cabinMicMuted)
 }
 
+const FIRST_PAUSE_MS = 2000
+const LONGEST_PAUSE_MS = 60_000
+
+/** The moderation didn't answer. While the user waits for his microphone it is asked again, ever more seldom. */
+async function askUntilAnswered(stay: CabinStay): Promise<void> {
+  const isWaiting = () => isCabinOpen(stay) && stay.micHeld && cabinModerationState().status === 'unavailable'
+  if (stay.asksModeration || !isWaiting()) return
+  stay.asksModeration = true
+  for (let pause = FIRST_PAUSE_MS; isWaiting(); pause = Math.min(LONGEST_PAUSE_MS, 2 * pause)) {
+    await wait(pause)
+    if (isWaiting()) await refreshCabinModeration()
+  }
+  stay.asksModeration = false
+}
+
 /**
  * The moderation changed. With the line goes the knowledge who may speak: the microphone comes back with it, unless
  * the user or a moderator has silenced it by then.
@@ -67,6 +84,7 @@ export function followModerator(stay: CabinStay): void {
   const isThere = [roomCallManager.currentRoom, roomCallManager.joiningRoom].includes(stay.room)
   if (isThere && !maySpeak(stay)) switchMic(stay, stay.micHeld || roomCallManager.wantsMic)
   else giveMicBack(stay)
+  void askUntilAnswered(stay)
 }
 
 /** Ask whenever the moderation or the voice may have come back. */
