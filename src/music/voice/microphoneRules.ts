@@ -63,9 +63,12 @@ function restoreMic(stay: CabinStay, wanted: boolean): void {
 const FIRST_PAUSE_MS = 2000
 const LONGEST_PAUSE_MS = 60_000
 
-/** The moderation didn't answer. While the user waits for his microphone it is asked again, ever more seldom. */
+/**
+ * The moderation didn't answer. Whoever is in voice waits for his microphone, and hears nobody: it is asked again, ever
+ * more seldom.
+ */
 async function askUntilAnswered(stay: CabinStay): Promise<void> {
-  const isWaiting = () => isCabinOpen(stay) && stay.micHeld && cabinModerationState().status === 'unavailable'
+  const isWaiting = () => isCabinOpen(stay) && stay.voice === 'on' && cabinModerationState().status === 'unavailable'
   if (stay.asksModeration || !isWaiting()) return
   stay.asksModeration = true
   for (let pause = FIRST_PAUSE_MS; isWaiting(); pause = Math.min(LONGEST_PAUSE_MS, 2 * pause)) {
