@@ -3,6 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { untilSession } from '@/core/session/untilSession'
+import { wait } from '@/core/wait'
 import { answerOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
@@ -16,14 +17,18 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** An answer on a line that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
+/** So long the device that talks by then has to say so: taking its voice would end the talk. */
+const OTHER_DEVICE_MS = 1000
 /** A microphone that isn't open by then waits for the user's word. */
 const HINT_AFTER_MS = 1000
 
 async function untilLineIsThere(call: Call): Promise<void> {
   const isThere = () => useSession.getState().conn === 'online'
   if (isThere()) return
+  call.waitsForLine = true
   setState(call, { note: 'Ждём связь с сервером…' })
-  await untilSession(isThere, LINE_WAIT_MS)
+  if (await untilSession(isThere, LINE_WAIT_MS)) await wait(OTHER_DEVICE_MS)
+  call.waitsForLine = false
   setState(call, { note: undefined })
 }
 
