@@ -7,7 +7,12 @@ import { GroupCallOverlay } from '@/callui/group/GroupCallOverlay'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { VoicePlayer } from '@/callui/voicePlayer'
 import { isCabinRoom } from '@/core/jid'
+import { findContact } from '@/core/session/contactList'
+import type { SessionState } from '@/core/session/sessionState'
+import { useSession } from '@/core/session/sessionStore'
+import { untilSession } from '@/core/session/untilSession'
 import { useSettings } from '@/core/settings/settingsStore'
+import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
 
 /** By nick. */
 const players = new Map<string, VoicePlayer>()
@@ -45,10 +50,26 @@ function follow(voice: RoomCallManager): void {
   read()
 }
 
-/** Enters the call of a group, unless the user is there. Rejects with a text for him. */
+/** As long as the call would be held for somebody who is in. */
+const LINE_WAIT_MS = 60_000
+
+/**
+ * Enters the call of a group, unless the user is there. A line that breaks on the way only delays it. Rejects with a text
+ * for him.
+ */
 export async function enterGroupCall(room: string): Promise<void> {
   const voice = await loadRoomCalls()
   follow(voice)
+  const { sameAccount, sameConnection } = captureSession()
   const { cabinMicMuted, cabinPtt } = useSettings.getState()
-  await voice.join(room, { startMuted: cabinMicMuted || cabinPtt })
+  const isBroken = () => !sameConnection() || useSession.getState().conn !== 'online'
+  await voice.join(room, { startMuted: cabinMicMuted || cabinPtt }).catch((error: unknown) => {
+    if (!isBroken()) throw error
+  })
+  const isSettled = () => !sameAccount() || voice.currentRoom !== null || voice.busyElsewhere(room)
+  if (!isBroken() || isSettled()) return
+  const isBack = ({ conn, contacts }: SessionState) =>
+    conn === 'online' && findContact(contacts, room)?.mucJoined === true
+  if (!(await untilSession(isBack, LINE_WAIT_MS))) throw new Error(LINE_BROKE)
+  if (!isSettled()) await enterGroupCall(room)
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { playVoices, enterGroupCall } from '@/callui/group/followGroupCall'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
 
@@ -60,7 +61,25 @@ test.each([
   [{}, false],
 ])('nobody is heard by surprise in a group’s call: %o', async (settings, startMuted) => {
   const join = vi.spyOn(roomCallManager, 'join').mockResolvedValue()
+  useSession.getState().setOnline('anna@kavinta.test/desk')
   useSettings.getState().patch({ cabinMicMuted: false, cabinPtt: false, ...settings })
   await enterGroupCall('group@kavinta.test')
   expect(join).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
+})
+
+test('a line that breaks while somebody enters a group’s call only delays him', async () => {
+  const room = 'group@kavinta.test'
+  const session = useSession.getState()
+  const backIn = () => {
+    session.setOnline('anna@kavinta.test/desk')
+    useSession.setState({ contacts: [{ jid: room, name: 'Поход', kind: 'group', mucJoined: true }] })
+  }
+  backIn()
+  const join = vi.spyOn(roomCallManager, 'join').mockClear()
+  join.mockImplementationOnce(() => Promise.resolve(session.setReconnecting()))
+  const entering = enterGroupCall(room)
+  await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'))
+  backIn()
+  await entering
+  expect(join).toHaveBeenCalledTimes(2)
 })
