@@ -94,7 +94,8 @@ export function handleMucCallPresence(presence: Element): false {
   )
   setMucCallState(room, nick, inCall, preparing, links)
   if (inCall) log.debug('call', 'muji presence', { room, nick, preparing })
-  const talking = self && user?.getChild('talking', TALKING_DEVICE_NS)?.attrs.device
+  // What was on its way when this device entered the call tells of the time before.
+  const talking = self && inCall && user?.getChild('talking', TALKING_DEVICE_NS)?.attrs.device
   emitMujiPresence(room, nick, {
     inCall,
     preparing,

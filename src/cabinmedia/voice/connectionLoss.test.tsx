@@ -26,17 +26,18 @@ afterEach(async () => {
 })
 
 test.each([
-  ['another device', 'anna@kavinta.test/phone', false],
-  ['this device', 'anna@kavinta.test/desk', true],
-])('the room says that the user talks there on %s', (_, device, isIn) => {
+  ['another device', 'phone', true, false],
+  ['this device', 'desk', true, true],
+  ['another device, before this one entered', 'phone', false, true],
+])('the room says that the user talks there on %s', (_, device, inCall, isIn) => {
   const room = 'music-1@groups.kavinta.test'
   const stay = newStay(room, 'anna', {}, () => {})
   Object.assign(stay, { entered: true, joining: false })
   setCurrentStay(stay)
   followConnection(stay)
-  const talking = xml('talking', { xmlns: 'urn:tremzor:talking-device:1', device })
+  const talking = xml('talking', { xmlns: 'urn:tremzor:talking-device:1', device: `anna@kavinta.test/${device}` })
   const user = xml('x', { xmlns: NS.MUC_USER }, xml('status', { code: '110' }), talking)
-  handleMucCallPresence(xml('presence', { from: `${room}/anna` }, mujiElement(room), user))
+  handleMucCallPresence(xml('presence', { from: `${room}/anna` }, inCall && mujiElement(room), user))
   expect(currentStay() === stay).toBe(isIn)
   expect(toastRoot().textContent.includes('Вы говорите с другого устройства')).toBe(!isIn)
 })
