@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import { gatherInCabin, openCabin } from '../e2e/support/cabin'
-import { useRelaysOnly } from '../e2e/support/callConditions'
+import { useHeadset, useRelaysOnly } from '../e2e/support/callConditions'
 import { giveEars } from '../e2e/support/hearing'
 import { keysReady } from '../e2e/support/signIn'
 import { startVoiceCast, type VoiceCast } from '../e2e/support/voiceCast'
@@ -37,11 +37,33 @@ const leaveVoice = ({ page }: Member) => page.evaluate(() => window.cabinSession
 const enterVoice = ({ page }: Member) => page.evaluate(() => window.cabinSession.joinVoice())
 const withRelay = oneAtATime()
 
+const cutLine = ({ space }: VoiceCast, { person }: Member) => space.control('cut', person.jid)
+async function loseHeadset({ page }: Member, random: Random): Promise<void> {
+  await page.evaluate((ms) => window.unplugHeadset(ms), random.between(0, 5000))
+}
+
 const deeds: Record<string, Deed> = {
   async cut({ cast, talkers }, random) {
-    const { nick, person } = random.pick(talkers)
-    await cast.space.control('cut', person.jid)
-    return `cut the line of ${nick}`
+    const talker = random.pick(talkers)
+    await cutLine(cast, talker)
+    return `cut the line of ${talker.nick}`
+  },
+  async headset({ talkers }, random) {
+    const talker = random.pick(talkers)
+    await talker.inTurn(() => loseHeadset(talker, random))
+    return `${talker.nick} lost the headset`
+  },
+  /** The headset and the line hang on one plug. */
+  async dock({ cast, talkers }, random) {
+    const talker = random.pick(talkers)
+    await talker.inTurn(async () => {
+      const losses = random.shuffled([() => cutLine(cast, talker), () => loseHeadset(talker, random)])
+      for (const lose of losses) {
+        await lose()
+        await pause(random.between(0, 1500))
+      }
+    })
+    return `${talker.nick} lost the headset and the line`
   },
   relay: ({ cast }, random) =>
     withRelay(async () => {
@@ -154,6 +176,7 @@ export async function run({ seed, faults }: { seed: number; faults: number }): P
     const { room, members } = await gatherInCabin(cast.people, async (page, at) => {
       const log = join(logs, `${NAMES[at]}.log`)
       page.on('console', (line) => appendFileSync(log, `${new Date().toISOString()} ${line.text()}\n`))
+      await useHeadset(page)
       if (BEHIND_RELAY.includes(at)) await useRelaysOnly(page)
     })
     const talk: Talk = { cast, room, talkers: members.map((member) => ({ ...member, inTurn: oneAtATime() })) }

@@ -17,6 +17,38 @@ export async function useRelaysOnly(page: Page): Promise<void> {
   await page.reload()
 }
 
+declare global {
+  interface Window {
+    /** Ends every open microphone; the next one opens only after that time. */
+    unplugHeadset(ms: number): void
+  }
+}
+
+/** The only microphone is a headset that can be pulled out. */
+export async function useHeadset(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    const voices = new Set<MediaStreamTrack>()
+    let backAt = 0
+    navigator.mediaDevices.getUserMedia = async (asked) => {
+      await new Promise((resolve) => setTimeout(resolve, backAt - Date.now()))
+      const stream = await open(asked)
+      for (const track of stream.getAudioTracks()) voices.add(track)
+      return stream
+    }
+    window.unplugHeadset = (ms) => {
+      backAt = Date.now() + ms
+      const lost = [...voices]
+      voices.clear()
+      for (const track of lost) {
+        track.stop()
+        track.dispatchEvent(new Event('ended'))
+      }
+    }
+  })
+  await page.reload()
+}
+
 /** The user says no to the browser's question, or never answers it. */
 export async function answerMicrophone(page: Page, answer: 'refused' | 'nothing'): Promise<void> {
   await page.addInitScript((given) => {
