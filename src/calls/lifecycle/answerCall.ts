@@ -10,7 +10,7 @@ import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
-import { say } from '@/calls/lifecycle/lastWord'
+import { repeatWithEachLine, say } from '@/calls/lifecycle/lastWord'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -63,6 +63,7 @@ export async function acceptIncoming(): Promise<void> {
     const { parkedInitiate } = call
     call.parkedInitiate = undefined
     armConnecting(call)
+    repeatWithEachLine(call)
     if (parkedInitiate) await answerOffer(call, parkedInitiate.from, parkedInitiate.jingle)
     else await say(call, () => sendCallMessage(peerAddress(call), callStep('proceed', id)))
   } catch (error) {

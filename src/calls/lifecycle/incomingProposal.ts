@@ -20,6 +20,7 @@ import {
   silenceTones,
 } from '@/calls/lifecycle/currentCall'
 import { sendReject } from '@/calls/lifecycle/endCall'
+import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { watchNativeAnswer } from '@/calls/lifecycle/nativeAnswer'
 import { nativeCallScreen } from '@/calls/ports'
@@ -73,9 +74,8 @@ export async function onProposal(
   if (isDeclinedAhead(id, peerJid)) return sendReject(from, id)
   const live = liveCall()
   if (live && live.session.id === id) {
-    const rings =
-      live.session.direction === 'incoming' && live.session.peerJid === peerJid && isUnanswered(live.session)
-    if (!rings) return
+    if (live.session.direction !== 'incoming' || live.session.peerJid !== peerJid) return
+    if (!isUnanswered(live.session)) return sayAgain(live) // he missed the answer
     void sendCallNotice(from, ringing(id))
     if (takeAutoAccept(id, peerJid)) await acceptIncoming()
     return

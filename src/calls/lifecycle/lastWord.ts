@@ -1,16 +1,29 @@
-import type { Call } from '@/calls/lifecycle/call'
+import { type Call, untilOver } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
 import { callReport } from '@/calls/report/callReport'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
+import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
 
 /*
- * From the answer until both hear each other, each side waits for the other's next word, and a line that breaks on
+ * From the invitation until both hear each other, each side waits for the other's next word, and a line that breaks on
  * either side may swallow it. So the last one is said again with each new line, and whenever the peer repeats his own.
  */
 
+/** Nobody waits longer for the next word. */
+const HURRY_MS = 60_000
+
 const isOnline = () => useSession.getState().conn === 'online'
+
+/** To be called once for each call, before the first word. */
+export function repeatWithEachLine(call: Call): void {
+  hurryReconnects(Date.now() + HURRY_MS)
+  const stop = useSession.subscribe(({ conn }, before) => {
+    if (conn === 'online' && before.conn !== 'online') sayAgain(call)
+  })
+  untilOver(call, stop)
+}
 
 /** Says the next word. Rejects when it was refused, but not when only the line broke. */
 export async function say(call: Call, word: () => Promise<void>): Promise<void> {

@@ -14,7 +14,7 @@ import type { CallMedia } from '@/calls/lifecycle/callSession'
 import { NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
-import { sayAgain } from '@/calls/lifecycle/lastWord'
+import { repeatWithEachLine, sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { armSilence, endSilence, watchSilentDevices } from '@/calls/lifecycle/silentDevices'
 import { wakePeerForCall } from '@/calls/ports'
@@ -102,6 +102,8 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     log.info('call', 'JMI propose sent')
     callReport('ok', 'приглашение отправлено (JMI propose), ждём ответа')
     ringNewDevices(call, client)
+    call.lastWord = () => sendCallMessage(peerJid, proposal(id, media))
+    repeatWithEachLine(call)
     wakePeerForCall(peerJid, id, media).catch(() => {}) // somebody awake hears it all the same
     setState(call, { note: MIC_PROMPT_NOTE })
 

@@ -1,13 +1,11 @@
 import { addressCounters } from '@/calls/jingle/negotiation'
 import { terminateSession } from '@/calls/jingle/sendJingle'
-import { type Call, callTimer, peerAddress, untilOver } from '@/calls/lifecycle/call'
+import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
-import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { dropUnansweredRestart, iceAlive, scheduleRestart, stopRestartTimer } from '@/calls/recovery/ownRestart'
 import { noteRecovered, RESTART_ANSWER_MS } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
-import { useSession } from '@/core/session/sessionStore'
 import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
 
 const GRACE_MS = 8000
@@ -38,13 +36,6 @@ function failToConnect(call: Call, reason: string, text = NO_WAY): void {
 
 /** The other program may have died after the answer: no connection would ever report that. */
 export function armConnecting(call: Call): void {
-  hurryReconnects(Date.now() + CONNECT_MS) // each side waits for the other's word
-  untilOver(
-    call,
-    useSession.subscribe(({ conn }, before) => {
-      if (conn === 'online' && before.conn !== 'online') sayAgain(call)
-    }),
-  )
   callTimer(call, CONNECT_MS, () => {
     if (isGoing(call) && !call.everConnected) failToConnect(call, 'нет ответа', 'Связь потеряна (нет ответа)')
   })
