@@ -8,17 +8,19 @@ import { answerOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
-import { takeVoice } from '@/calls/lifecycle/callVoice'
+import { LineBroke, takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { repeatWithEachLine, say } from '@/calls/lifecycle/lastWord'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
+import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** An answer on a line that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
 /** So long the device that talks by then has to say so: taking its voice would end the talk. */
 const OTHER_DEVICE_MS = 1000
+const ASK_AGAIN_MS = 500
 /** A microphone that isn't open by then waits for the user's word. */
 const HINT_AFTER_MS = 1000
 
@@ -30,6 +32,23 @@ async function untilLineIsThere(call: Call): Promise<void> {
   if (await untilSession(isThere, LINE_WAIT_MS)) await wait(OTHER_DEVICE_MS)
   call.waitsForLine = false
   setState(call, { note: undefined })
+}
+
+/** False when the call went on without this device. A line that breaks meanwhile only delays it. */
+async function takeVoiceOnceOnline(call: Call): Promise<boolean> {
+  const until = Date.now() + LINE_WAIT_MS
+  for (;;) {
+    await untilLineIsThere(call)
+    if (!isGoing(call)) return false
+    try {
+      return await takeVoice(call)
+    } catch (error) {
+      const isUnheard = error instanceof LineBroke || error instanceof VoiceOwnerTimeout
+      if (!isUnheard || !isGoing(call) || Date.now() > until) throw error
+      log.warn('call', 'no voice yet', error)
+      await wait(ASK_AGAIN_MS)
+    }
+  }
 }
 
 async function openMicrophone(call: Call): Promise<void> {
@@ -53,8 +72,7 @@ export async function acceptIncoming(): Promise<void> {
   setState(call, { state: 'connecting' })
   void sendCallNotice(bareJid(getLocalJid()), callStep('accept', id)) // the own other devices fall silent
   try {
-    await untilLineIsThere(call)
-    if (!isGoing(call) || !(await takeVoice(call))) return
+    if (!(await takeVoiceOnceOnline(call))) return
     await openMicrophone(call).catch((error: unknown) => {
       refusal = microphoneRefusal(id)
       throw error

@@ -2,7 +2,7 @@ import { leaveRoomVoice } from '@/calls/ports'
 import type { Call } from '@/calls/lifecycle/call'
 import { endLocally, isGoing, silenceTones, toast } from '@/calls/lifecycle/currentCall'
 import { hangUp } from '@/calls/lifecycle/endCall'
-import { startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
+import { startVoiceOwnership, type VoiceHandle, type VoiceLoss } from '@/calls/voice/voiceOwnership'
 
 const ELSEWHERE = 'Разговор продолжен в другом месте'
 const UNCONFIRMED = 'Не удалось подтвердить голосовую сессию. Подключитесь снова'
@@ -24,9 +24,30 @@ function onVoiceLost(call: Call, reason: VoiceLoss): void {
   toast(replaced ? ELSEWHERE : call.everConnected ? UNCONFIRMED : NO_LINE)
 }
 
+/** Before the voice was claimed: with the next line it may be. */
+export class LineBroke extends Error {
+  override readonly name = 'LineBroke'
+}
+
+/** Rejects when the line breaks first, which ends nothing yet. */
+async function claimVoice(call: Call): Promise<VoiceHandle> {
+  const claim = { holds: false, broke: false }
+  const onLost = (reason: VoiceLoss) => {
+    if (claim.holds || reason !== 'connection') onVoiceLost(call, reason)
+    else claim.broke = true
+  }
+  try {
+    const voice = await startVoiceOwnership('call', onLost)
+    claim.holds = true
+    return voice
+  } catch (error) {
+    throw claim.broke ? new LineBroke(NO_LINE, { cause: error }) : error
+  }
+}
+
 /** Takes the account's voice and ends that of a cabin here. False when the call went on without it. */
 export async function takeVoice(call: Call): Promise<boolean> {
-  const voice = await startVoiceOwnership('call', (reason) => onVoiceLost(call, reason))
+  const voice = await claimVoice(call)
   const holds = () => isGoing(call) && voice.current()
   if (!holds()) {
     voice.release()

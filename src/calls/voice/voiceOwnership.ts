@@ -44,7 +44,7 @@ export interface VoiceHandle {
   resume?(): Promise<VoiceReturn>
 }
 
-class VoiceOwnerTimeout extends Error {
+export class VoiceOwnerTimeout extends Error {
   override readonly name = 'VoiceOwnerTimeout'
 }
 
