@@ -104,8 +104,10 @@ function hooksFor(call: Call, isCurrent: () => boolean): PeerMediaHooks {
       if (!isCurrent()) return
       log.info('webrtc', '[call] connection', state)
       callReport(levelOf(state), `состояние соединения: ${state}`)
-      if (state === 'connected') onConnected(call)
-      else if (state === 'failed' || state === 'disconnected') {
+      if (state === 'connected') {
+        call.lastWord = undefined // a way alone may be found before the caller has the answer
+        onConnected(call)
+      } else if (state === 'failed' || state === 'disconnected') {
         void reportStats(call, `перед разрывом (${state})`)
         onConnectionTrouble(
           call,

@@ -18,18 +18,24 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** An answer on a line that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
-/** So long the device that talks by then has to say so: taking its voice would end the talk. */
+/** So long a device that talks by then has to say so: taking its voice would end the talk. */
 const OTHER_DEVICE_MS = 1000
 const ASK_AGAIN_MS = 500
 /** A microphone that isn't open by then waits for the user's word. */
 const HINT_AFTER_MS = 1000
 
+const isOnline = () => useSession.getState().conn === 'online'
+
+/** Those that ring fall silent, and one that talks says so. */
+const tellOwnDevices = ({ session }: Call) => sendCallNotice(bareJid(getLocalJid()), callStep('accept', session.id))
+
 async function untilLineIsThere(call: Call): Promise<void> {
-  const isThere = () => useSession.getState().conn === 'online'
-  if (isThere()) return
   call.waitsForLine = true
   setState(call, { note: 'Ждём связь с сервером…' })
-  if (await untilSession(isThere, LINE_WAIT_MS)) await wait(OTHER_DEVICE_MS)
+  if (await untilSession(isOnline, LINE_WAIT_MS)) {
+    await Promise.race([tellOwnDevices(call), wait(LINE_WAIT_MS)])
+    await wait(OTHER_DEVICE_MS)
+  }
   call.waitsForLine = false
   setState(call, { note: undefined })
 }
@@ -37,8 +43,8 @@ async function untilLineIsThere(call: Call): Promise<void> {
 /** False when the call went on without this device. A line that breaks meanwhile only delays it. */
 async function takeVoiceOnceOnline(call: Call): Promise<boolean> {
   const until = Date.now() + LINE_WAIT_MS
-  for (;;) {
-    await untilLineIsThere(call)
+  for (let isLineNew = !isOnline(); ; isLineNew = true) {
+    if (isLineNew) await untilLineIsThere(call)
     if (!isGoing(call)) return false
     try {
       return await takeVoice(call)
@@ -70,7 +76,7 @@ export async function acceptIncoming(): Promise<void> {
   let refusal = callStep('reject', id)
   call.acceptedHere = true
   setState(call, { state: 'connecting' })
-  void sendCallNotice(bareJid(getLocalJid()), callStep('accept', id)) // the own other devices fall silent
+  void tellOwnDevices(call)
   try {
     if (!(await takeVoiceOnceOnline(call))) return
     await openMicrophone(call).catch((error: unknown) => {

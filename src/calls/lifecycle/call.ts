@@ -28,7 +28,7 @@ export interface Call {
   parkedInitiate?: { from: string; jingle: Element }
   /** A device of the peer said that it rings. */
   ringsThere: boolean
-  /** What this side told last on the way to a connection. */
+  /** What this side told last on the way to a connection; none once both hear each other. */
   lastWord?: () => Promise<void>
   /** Ends the wait for an answer. */
   stopNoAnswer?: () => void

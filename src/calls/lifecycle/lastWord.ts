@@ -39,7 +39,7 @@ export async function say(call: Call, word: () => Promise<void>): Promise<void> 
 
 /** The peer has it already, or waits for it. */
 export function sayAgain(call: Call): void {
-  if (!isGoing(call) || call.everConnected || !call.lastWord) return
+  if (!isGoing(call) || !call.lastWord) return
   callReport('info', 'повторяем последний сигнал')
   call.lastWord().catch((error: unknown) => log.warn('call', 'the last word stays unheard', error))
 }
