@@ -83,14 +83,16 @@ test('who hangs up on a line that is just gone is heard once it is back', async 
   await boris.isFree()
 })
 
-test('who answers while his line comes back talks once it is there', async () => {
+test.each(['before', 'right after'])('whose line breaks %s he answers talks once it is there', async (when) => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   await calls(anna, boris)
   await boris.rings()
-  boris.useSession.getState().setReconnecting()
+  const session = boris.useSession.getState()
+  if (when === 'before') session.setReconnecting()
   const answering = boris.calls.acceptIncoming()
-  expect(boris.calls.current?.note).toBe('Ждём связь с сервером…')
-  boris.useSession.getState().setOnline(boris.jid)
+  session.setReconnecting()
+  await vi.waitFor(() => expect(boris.calls.current?.note).toBe('Ждём связь с сервером…'))
+  session.setOnline(boris.jid)
   await answering
   await Promise.all([anna.talks(), boris.talks()])
   expect(boris.calls.current?.note).toBeUndefined()
