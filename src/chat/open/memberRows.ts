@@ -32,7 +32,8 @@ export function memberRows(room: Contact, account: string, allowed: ReadonlySet<
       nick: present || nick || localPart(realJid) || realJid,
       realJid,
       affiliation,
-      online: present !== undefined || (nick !== undefined && mucOccupants.includes(nick)),
+      // Where the room shows whose a nick is, another person may have taken it.
+      online: present !== undefined || (nick !== undefined && mucOccupants.includes(nick) && !addresses.has(nick)),
       isMe: sameBareJid(realJid, account),
     })
   }

@@ -9,6 +9,7 @@ import { isReady } from '@/crypto/manager/readiness'
 export const WHY_UNREAD: Readonly<Record<Exclude<ReadingGap, 'newDevice'>, string>> = {
   noKeys: 'ещё нет ключей',
   hiddenKeys: 'ключей не видно – добавьте друг друга в контакты',
+  silent: 'ключи не загружаются',
   refused: 'вы не доверяете устройствам',
 }
 

@@ -103,11 +103,12 @@ export function useLeftOut(account: string, room: string): string {
   const waiting = usePendingNames(account, room)
   const allowed = useAllowedPeople(account, room)
   const gaps = useReadingGaps(allowed)
-  const keyless = useSession(({ contacts }) =>
+  const keyless = useSession(({ contacts, conn }) =>
     [...gaps]
-      .flatMap(([jid, gap]) =>
-        gap === 'noKeys' || gap === 'hiddenKeys' ? `${roomMemberName(contacts, room, jid)} (${WHY_UNREAD[gap]})` : [],
-      )
+      .flatMap(([jid, gap]) => {
+        if (gap === 'newDevice' || gap === 'refused' || (gap === 'silent' && conn !== 'online')) return []
+        return `${roomMemberName(contacts, room, jid)} (${WHY_UNREAD[gap]})`
+      })
       .join(', '),
   )
   return allowed.size > 0 && !isCabinRoom(room) ? [waiting, keyless].filter(Boolean).join(', ') : ''
