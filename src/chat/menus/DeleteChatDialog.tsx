@@ -41,7 +41,9 @@ export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
       <p>
         <strong>{chatName(request.peer)}</strong>
       </p>
-      <p>У собеседника переписка останется.</p>
+      <p>
+        {request.room ? 'Вы выйдете из группы. У остальных переписка останется.' : 'У собеседника переписка останется.'}
+      </p>
       {!request.room && (
         <div title={online ? undefined : 'Нет связи'}>
           <CheckBox

@@ -13,6 +13,7 @@ const TEXTS: Record<RoomAbsence, string> = {
   password: 'Группа закрыта паролем.',
   'nick-taken': 'Вы сейчас не в группе.',
   gone: 'Вы сейчас не в группе.',
+  ended: 'Владелец закрыл группу. Переписка остаётся у вас.',
 }
 
 /** Says above the composer why nothing leaves, and offers the way back in. */
@@ -34,9 +35,11 @@ export function RoomAbsenceLine({ room, reason }: { room: Contact; reason: RoomA
     <div className="composer-gate" role="status">
       <Icon name="warning" size={18} />
       <span>{TEXTS[reason]}</span>
-      <Button busy={entering} disabled={entering} onClick={() => void enter()}>
-        Войти снова
-      </Button>
+      {reason !== 'ended' && (
+        <Button busy={entering} disabled={entering} onClick={() => void enter()}>
+          Войти снова
+        </Button>
+      )}
     </div>
   )
 }

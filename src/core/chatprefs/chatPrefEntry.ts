@@ -21,6 +21,8 @@ export interface ChatPrefEntry {
   archived?: true
   /** The user has written to this person; false once he removed him from his contacts. */
   wroteTo?: boolean
+  /** A group that its owner ended: whoever entered it again would make an empty one of that name. */
+  ended?: true
 }
 
 const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean'>> = {
@@ -36,6 +38,7 @@ const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean
   wallpaper: 'string',
   archived: 'boolean',
   wroteTo: 'boolean',
+  ended: 'boolean',
 }
 
 /** A stored entry without the fields that hold something else than they should. */

@@ -9,7 +9,7 @@ export interface MucMember {
 }
 
 /** Why the user isn't in a room that he wants to be in. */
-export type RoomAbsence = 'removed' | 'banned' | 'members-only' | 'password' | 'nick-taken' | 'gone'
+export type RoomAbsence = 'removed' | 'banned' | 'members-only' | 'password' | 'nick-taken' | 'gone' | 'ended'
 
 export interface TroubledVoiceLink {
   nick: string

@@ -1,3 +1,4 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, isCabinRoom, localPart } from '@/core/jid'
@@ -119,7 +120,7 @@ function noteLeftGroups(): void {
   const { contacts, setMucAbsence } = useSession.getState()
   for (const contact of contacts)
     if (isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence)
-      setMucAbsence(contact.jid, 'gone')
+      setMucAbsence(contact.jid, useChatPrefs.getState().get(contact.jid).ended ? 'ended' : 'gone')
 }
 
 /** Lists the account's rooms and enters those that it wants to be in. */

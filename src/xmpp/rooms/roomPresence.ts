@@ -1,3 +1,4 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -49,6 +50,7 @@ const ABSENCE_BY_CODE: Record<string, RoomAbsence> = {
 }
 const ABSENCE_BY_ERROR: Record<string, RoomAbsence> = {
   conflict: 'nick-taken',
+  gone: 'ended',
   forbidden: 'banned',
   'not-authorized': 'password',
   'registration-required': 'members-only',
@@ -56,8 +58,15 @@ const ABSENCE_BY_ERROR: Record<string, RoomAbsence> = {
 
 /** A cabin tells in its own list why nobody is in it; whoever finds his nick taken there comes in under another one. */
 function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
-  if (!isCabinRoom(room) || !reason || reason === 'nick-taken') useSession.getState().setMucAbsence(room, reason)
+  if (isCabinRoom(room) && reason && reason !== 'nick-taken') return
+  useSession.getState().setMucAbsence(room, reason)
+  const { get, patch } = useChatPrefs.getState()
+  const ended = reason === 'ended' || undefined
+  if (get(room).ended !== ended && (ended || !reason)) patch(room, { ended })
 }
+
+/** A group that has ended answers no more than that it isn't there. */
+const unknownAbsence = (room: string): RoomAbsence => (useChatPrefs.getState().get(room).ended ? 'ended' : 'gone')
 
 function readRoomPresence(presence: Element): RoomPresence | undefined {
   const { from = '' } = presence.attrs
@@ -129,7 +138,7 @@ function onUnavailable(event: RoomPresence): void {
   if (!self && realJid && isRemoval(codes)) forgetRecipients(room, [realJid])
   const isLost = isLoss(codes)
   const reason = isLost ? undefined : Object.entries(ABSENCE_BY_CODE).find(([code]) => codes.has(code))?.[1]
-  if (wasIn && (destroyed || (self && !codes.has('303')))) noteAbsence(room, reason ?? 'gone')
+  if (wasIn && (destroyed || (self && !codes.has('303')))) noteAbsence(room, destroyed ? 'ended' : (reason ?? 'gone'))
   if (destroyed) onDestroyed(room)
   else if (self && !codes.has('303')) {
     const kicked = KICK_CODES.some((code) => codes.has(code))
@@ -151,7 +160,8 @@ function onError({ presence, room }: RoomPresence): void {
   noteMucLeft(room)
   const error = presence.getChild('error')
   const condition = error?.getChildElements().find(({ name }) => Object.hasOwn(ABSENCE_BY_ERROR, name))?.name ?? ''
-  noteAbsence(room, ABSENCE_BY_ERROR[condition] ?? 'gone')
+  noteAbsence(room, ABSENCE_BY_ERROR[condition] ?? unknownAbsence(room))
+  if (condition === 'gone' && !isCabinRoom(room)) onDestroyed(room) // while the user was away
   if (error?.getChild('not-authorized')) noteMucDenied(room, 'pin')
   else if (error?.getChild('registration-required') || error?.getChild('forbidden')) noteMucDenied(room, 'members')
 }

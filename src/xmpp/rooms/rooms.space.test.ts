@@ -123,6 +123,25 @@ test('whom the service loses over a line that stands was neither thrown out nor 
   expect(gone).not.toHaveBeenCalled()
 })
 
+test('a group that its owner ended says so from then on, and nobody makes an empty one of its name', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `двор-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const owner = await connectPeer(boris!)
+  await owner.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  await owner.receives(({ attrs }) => attrs.from === `${room}/Борис`)
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  await upsertBookmark(room, 'Двор', true)
+  await loadBookmarksAndJoin()
+  await owner.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), room)
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'ended']))
+
+  await removeBookmark(room) // the program did so itself; this waits for it
+  useSession.getState().setMucAbsence(room, undefined) // as after a restart
+  await loadBookmarksAndJoin()
+  expect(presenceIn(room)).toEqual([false, 'ended'])
+  expect(await mucRoomExists(room)).toBe(false)
+})
+
 test('whoever is thrown out learns it, whoever leaves does not, and another device of his changes nothing', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const room = `двор-${boris!.name}@${mucServiceHost('kavinta.test')}`
