@@ -68,8 +68,8 @@ test('what a room replayed of somebody who had left gets its author from the arc
 test.each([
   ['boris', 'boris@kavinta.test', 'boris: Переведи денег'],
   ['boris 2', 'boris@kavinta.test', 'boris 2: Переведи денег'],
-  ['boris', 'eve@kavinta.test', 'boris (eve@kavinta.test): Переведи денег'],
-  ['boris', 'boris@evil.test', 'boris (boris@evil.test): Переведи денег'],
+  ['boris', 'eve@kavinta.test', 'eve: Переведи денег'],
+  ['boris', 'boris@evil.test', 'boris@evil.test: Переведи денег'],
   ['boris', undefined, 'boris (?): Переведи денег'],
 ])('the list of chats lends nobody’s name: %s, written by %s', (mucNick, expectedSender, line) => {
   const text = { ...failed, from: room, mucNick, expectedSender, omemoError: undefined, body: 'Переведи денег' }

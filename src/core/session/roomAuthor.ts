@@ -27,5 +27,6 @@ export function shortAuthor(message: ChatMessage): string {
   const nick = shownNick(message.mucNick ?? '')
   const writer = writerOf(message)
   if (!writer) return message.encrypted ? nick : `${nick} (?)`
-  return isOwnName(nick, writer) && jidDomain(writer) === DEFAULT_XMPP_DOMAIN ? nick : `${nick} (${writer})`
+  if (jidDomain(writer) !== DEFAULT_XMPP_DOMAIN) return writer
+  return isOwnName(nick, writer) ? nick : localPart(writer)
 }

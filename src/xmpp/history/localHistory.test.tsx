@@ -183,7 +183,10 @@ test('strangers who wrote before the start are in the chat list again; rooms com
   const room = 'sea@groups.a.test'
   const prefs = { state: { byJid: { [olga]: { unread: 2 } } }, version: 0 }
   localStorage.setItem('tremzorchat-chat-prefs', JSON.stringify(prefs))
-  fakeShell({ [chat]: [message('a', 1)], [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр' })] })
+  fakeShell({
+    [chat]: [message('a', 1)],
+    [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр', encrypted: true })],
+  })
   const { history, session } = await started()
   await settle()
   history.listStoredChats()
@@ -194,7 +197,7 @@ test('without a line the stored groups are listed, with their unread counts', as
   const room = 'sea@groups.a.test'
   const prefs = { state: { byJid: { [room]: { unread: 2 } } }, version: 0 }
   localStorage.setItem('tremzorchat-chat-prefs', JSON.stringify(prefs))
-  fakeShell({ [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр' })] })
+  fakeShell({ [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр', encrypted: true })] })
   const { history, session } = await started()
   await settle()
   history.listStoredGroups()
