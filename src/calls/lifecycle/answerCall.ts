@@ -8,7 +8,7 @@ import { answerOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
-import { LineBroke, takeVoice } from '@/calls/lifecycle/callVoice'
+import { LineBroke, NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { repeatWithEachLine, say } from '@/calls/lifecycle/lastWord'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
@@ -18,41 +18,44 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** An answer on a line that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
-/** So long a device that talks by then has to say so: taking its voice would end the talk. */
-const OTHER_DEVICE_MS = 1000
-const ASK_AGAIN_MS = 500
+const OFFER_WAIT_MS = 30_000
+const LOOK_MS = 100
 /** A microphone that isn't open by then waits for the user's word. */
 const HINT_AFTER_MS = 1000
 
 const isOnline = () => useSession.getState().conn === 'online'
 
-/** Those that ring fall silent, and one that talks says so. */
-const tellOwnDevices = ({ session }: Call) => sendCallNotice(bareJid(getLocalJid()), callStep('accept', session.id))
+const proceed = (call: Call) =>
+  say(call, () => sendCallMessage(peerAddress(call), callStep('proceed', call.session.id)))
 
-async function untilLineIsThere(call: Call): Promise<void> {
-  call.waitsForLine = true
+/**
+ * While this device had no line, the user may have answered on another one, and taking its voice would end the talk. The
+ * caller knows: he makes an offer, or turns this device away.
+ */
+async function untilOffered(call: Call): Promise<void> {
   setState(call, { note: 'Ждём связь с сервером…' })
-  if (await untilSession(isOnline, LINE_WAIT_MS)) {
-    await Promise.race([tellOwnDevices(call), wait(LINE_WAIT_MS)])
-    await wait(OTHER_DEVICE_MS)
-  }
-  call.waitsForLine = false
+  if (!(await untilSession(isOnline, LINE_WAIT_MS))) throw new Error(NO_LINE)
   setState(call, { note: undefined })
+  if (isGoing(call)) await proceed(call)
+  const until = Date.now() + OFFER_WAIT_MS
+  while (isGoing(call) && !call.parkedInitiate) {
+    if (Date.now() > until) throw new Error(NO_LINE)
+    await wait(LOOK_MS)
+  }
 }
 
 /** False when the call went on without this device. A line that breaks meanwhile only delays it. */
 async function takeVoiceOnceOnline(call: Call): Promise<boolean> {
-  const until = Date.now() + LINE_WAIT_MS
   for (let isLineNew = !isOnline(); ; isLineNew = true) {
-    if (isLineNew) await untilLineIsThere(call)
+    if (isLineNew) await untilOffered(call)
     if (!isGoing(call)) return false
     try {
       return await takeVoice(call)
     } catch (error) {
       const isUnheard = error instanceof LineBroke || error instanceof VoiceOwnerTimeout
-      if (!isUnheard || !isGoing(call) || Date.now() > until) throw error
+      if (!isUnheard || !isGoing(call)) throw error
       log.warn('call', 'no voice yet', error)
-      await wait(ASK_AGAIN_MS)
+      await wait(LOOK_MS)
     }
   }
 }
@@ -76,7 +79,8 @@ export async function acceptIncoming(): Promise<void> {
   let refusal = callStep('reject', id)
   call.acceptedHere = true
   setState(call, { state: 'connecting' })
-  void tellOwnDevices(call)
+  void sendCallNotice(bareJid(getLocalJid()), callStep('accept', id)) // the own other devices fall silent
+  repeatWithEachLine(call)
   try {
     if (!(await takeVoiceOnceOnline(call))) return
     await openMicrophone(call).catch((error: unknown) => {
@@ -87,9 +91,8 @@ export async function acceptIncoming(): Promise<void> {
     const { parkedInitiate } = call
     call.parkedInitiate = undefined
     armConnecting(call)
-    repeatWithEachLine(call)
     if (parkedInitiate) await answerOffer(call, parkedInitiate.from, parkedInitiate.jingle)
-    else await say(call, () => sendCallMessage(peerAddress(call), callStep('proceed', id)))
+    else await proceed(call)
   } catch (error) {
     if (!isGoing(call)) return
     log.error('call', 'acceptIncoming failed', error)

@@ -20,8 +20,6 @@ export interface Call {
   initiatorJid: string
   /** This device took the incoming call. */
   acceptedHere: boolean
-  /** Answered here without a line: another device of the user may have taken the call by now. */
-  waitsForLine: boolean
   /** A hangup is under way. */
   ending: boolean
   /** An offer that came before this device had the voice. */
@@ -56,7 +54,6 @@ export const newCall = (session: CallSession, role: JingleRole, peerFullJid?: st
   turnedAway: new Set(),
   initiatorJid: '',
   acceptedHere: false,
-  waitsForLine: false,
   ending: false,
   ringsThere: false,
   proposedAgainAt: 0,

@@ -88,26 +88,6 @@ test.each<Case>([
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
 })
 
-test('a call that was answered without a line is left to the device that talks by then', () => {
-  vi.mocked(sendCallNotice).mockClear()
-  const accept = (device: string) =>
-    takeCallMessage(xml('message', { from: `${ANNA}/${device}` }, callStep('accept', 'c1')))
-  const talk = begin('incoming active')
-  accept('there')
-  expect(currentCall()).toBe(talk)
-  expect(vi.mocked(sendCallNotice).mock.calls.map(([to, step]) => `${to}: ${step.name}`)).toEqual([
-    `${ANNA}/there: accept`,
-  ])
-  endLocally(talk, 'ended')
-
-  begin('incoming connecting').waitsForLine = true
-  accept('here')
-  expect(currentCall()).not.toBeNull()
-  accept('there')
-  expect(currentCall()).toBeNull()
-  expect(sendCallNotice).toHaveBeenCalledTimes(1)
-})
-
 test('whoever answered and hangs up before his microphone is open ends the call', () => {
   begin('outgoing ringing')
   for (const step of ['accept', 'finish'] as const)

@@ -36,17 +36,13 @@ export function takeCallMessage(message: Element): void {
   } else if (!call || call.session.id !== id) {
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
-  } else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name, from)
+  } else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
   else if (sender === call.session.peerJid) onPeer(call, step, from)
 }
 
 /** Another device of the account has answered or declined. */
-function onOwnDevice(call: Call, step: string, from: string): void {
-  const { session, acceptedHere, waitsForLine, everConnected } = call
-  if (session.direction !== 'incoming' || from === getLocalJid() || (step !== 'accept' && step !== 'reject')) return
-  // It was answered without a line, and doesn't know yet that we talk.
-  if (everConnected && step === 'accept') void sendCallNotice(from, callStep('accept', session.id))
-  if (acceptedHere && !(waitsForLine && step === 'accept')) return
+function onOwnDevice(call: Call, step: string): void {
+  if (call.session.direction !== 'incoming' || call.acceptedHere || (step !== 'accept' && step !== 'reject')) return
   log.info('call', '[call] ответили с другого своего устройства')
   callReport(
     'ok',
