@@ -31,7 +31,7 @@ export async function useHeadset(page: Page): Promise<void> {
     const voices = new Set<MediaStreamTrack>()
     let backAt = 0
     navigator.mediaDevices.getUserMedia = async (asked) => {
-      await new Promise((resolve) => setTimeout(resolve, backAt - Date.now()))
+      await new Promise((resolve) => setTimeout(resolve, Math.max(0, backAt - Date.now())))
       const stream = await open(asked)
       for (const track of stream.getAudioTracks()) voices.add(track)
       return stream
