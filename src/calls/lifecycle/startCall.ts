@@ -155,6 +155,7 @@ export async function onProceed(call: Call, device: string): Promise<void> {
     }
   }
   call.peerFullJid = device
+  call.lastWord = undefined // the invitation is answered, and the offer may take a moment
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)
   setState(call, { state: 'connecting' })
   endSilence(call)
