@@ -1,8 +1,8 @@
 import { CABIN_MODERATION_NS } from '@/cabins/moderation/moderationElement'
 import { jidResource } from '@/core/jid'
 import { port } from '@/core/ports'
+import { isRoomJid } from '@/core/session/contactOf'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 /** Connected while a cabin may be watched. */
 export const handleModerationHeadline = port((_message: Element, _moderation: Element): void => {})

@@ -1,11 +1,11 @@
 import type { DirectTransferOffer } from '@/chat/composer/sendAttachments'
 import { addPendingAttachments, makePendingAttachment, maxAttachmentBytes } from '@/chat/drafts/pendingAttachments'
 import { showToast } from '@/core/notify/toast'
+import { isRoomJid } from '@/core/session/contactOf'
 import { MAX_ENCRYPTED_FILE_BYTES } from '@/media/transport/attachmentCipher'
 import { cachedUploadLimit } from '@/media/transport/uploadLimit'
 import { formatFileBytes } from '@/media/transfer/transferFormats'
 import { P2P_MAX_FILE_BYTES } from '@/media/transfer/transferLimits'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 export const tooLargeText = ({ name }: { name: string }): string =>
   `«${name}» больше 1.5 ГБ – такой размер не отправляем`

@@ -9,13 +9,13 @@ import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { compressImageForSend } from '@/media/outbox/compressImage'
 import { enqueueFileOutbox, flushFileOutbox, isCurrentFileOwner, tellWaiting } from '@/media/outbox/fileOutbox'
 import { forgetFile, keepFile, type WaitingFile } from '@/media/outbox/keptFiles'
 import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 /** A file that goes to the other device without a server, if the user agrees. */
 export interface DirectTransferOffer {

@@ -1,10 +1,11 @@
 import { bareJid } from '@/core/jid'
+import { placeByConfirmation } from '@/core/places/ownPlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import type { WaitingFile } from '@/media/outbox/keptFiles'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
-import { findOwnMessage, placeByConfirmation } from '@/xmpp/sending/ownMessages'
+import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 /* A video note has its bubble from the start, which tells how the sending goes. */

@@ -7,6 +7,8 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { nextTask } from '@/core/nextTask'
 import { inOneChange } from '@/core/observableStore'
+import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
+import { createForwardPlaces, type ForwardPlaces } from '@/core/places/forwardPlaces'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
@@ -22,8 +24,8 @@ import {
   replacementQueue,
   storeReplacement,
   takePeersReceipt,
+  timedBy,
 } from '@/xmpp/archive/archivedMessages'
-import { type ArchiveClock, createArchiveClock, timedBy } from '@/xmpp/archive/archiveOrder'
 import {
   type ArchiveItem,
   type ArchiveOwner,
@@ -32,7 +34,6 @@ import {
   queryArchive,
 } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
-import { createForwardPlaces, type ForwardPlaces } from '@/xmpp/archive/forwardPlaces'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'

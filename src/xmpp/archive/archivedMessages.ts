@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { bareJid } from '@/core/jid'
+import type { ArchiveClock } from '@/core/places/archiveClock'
 import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
 import { findSameIdentity } from '@/core/session/messageIndex'
@@ -9,6 +10,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { applyAction } from '@/xmpp/actions/applyAction'
 import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
+import { messageStableId } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage, ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 
@@ -59,6 +61,10 @@ export const atEntry = (known: ChatMessage, entry: StanzaId, ts = known.ts): Cha
   ...(entry.id && { stanzaIds: [entry] }),
   fromArchive: true,
 })
+
+/** The entry with a time of its own within its second. */
+export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
+  item.ts === undefined ? item : { ...item, ts: clock(chat, messageStableId(item.msg), item.ts) }
 
 export type Replacement = () => Promise<Reading>
 

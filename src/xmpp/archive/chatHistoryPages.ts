@@ -2,6 +2,8 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { inOneChange } from '@/core/observableStore'
+import { createArchiveClock } from '@/core/places/archiveClock'
+import { placePage } from '@/core/places/messagePlaces'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
@@ -10,7 +12,6 @@ import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
 import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { repairs } from '@/core/session/messageMerge'
 import { compareMessages } from '@/core/session/messageOrder'
-import { placePage } from '@/core/session/messagePlaces'
 import { asItself, assignedId, isSameMessage } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -26,8 +27,8 @@ import {
   replacementQueue,
   storeReplacement,
   takePeersReceipt,
+  timedBy,
 } from '@/xmpp/archive/archivedMessages'
-import { createArchiveClock, timedBy } from '@/xmpp/archive/archiveOrder'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import type { Element } from '@/xmpp/client/createXmppClient'

@@ -4,15 +4,15 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
+import { placeByTime } from '@/core/places/messagePlaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
-import { placeByTime } from '@/core/session/messagePlaces'
 import { findReplayed } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { type ArchiveClock, createArchiveClock } from '@/xmpp/archive/archiveOrder'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -111,7 +111,7 @@ export function noteRoomReplay(message: Element): number | undefined {
   if (isText && !groupAuthorOf(message)) withAbsentAuthors().add(room)
   if (withAbsentAuthors().has(room)) complete.delete(room)
   else if (archiveIdOf(message) === newestKnown(room)) complete.set(room, getXmpp())
-  return replayClocks().get(room)?.(room, message, stamp) ?? stamp
+  return replayClocks().get(room)?.(room, messageStableId(message), stamp) ?? stamp
 }
 
 /** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { nextTask } from '@/core/nextTask'
+import { dateByLeaving } from '@/core/places/ownPlaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { tries } from '@/core/testing/tries'
@@ -10,7 +11,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { mucHistorySinceIso } from '@/xmpp/rooms/joinRoom'
-import { dateByLeaving, ownMessageRecord } from '@/xmpp/sending/ownMessages'
+import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
 import { simulateService } from '@/xmpp/testing/simulatedService'
 

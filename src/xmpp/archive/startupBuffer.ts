@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
+import { notePutOff } from '@/core/places/messagePlaces'
 import { serverNow } from '@/core/serverTime'
-import { notePutOff } from '@/core/session/messagePlaces'
 import { archivePeerOf } from '@/xmpp/archive/archivedMessages'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'

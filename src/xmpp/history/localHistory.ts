@@ -1,4 +1,4 @@
-import { contactOf } from '@/core/session/contactOf'
+import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
@@ -18,7 +18,6 @@ import { lastSent } from '@/xmpp/history/sentTexts'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
 import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
 
 const HISTORY_SAVE_DELAY_MS = 1200

@@ -3,12 +3,12 @@ import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoomJid } from '@/core/session/contactOf'
 import { messageIds } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
 import { messageStableId, originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import type { ParseOptions } from '@/xmpp/receiving/parsedMessage'
 import { groupAuthorOf, isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 const RECOVERY_STANZA_ID = /^om(rec|rep)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 

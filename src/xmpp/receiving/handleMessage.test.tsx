@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { placeByConfirmation } from '@/core/places/ownPlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
@@ -15,7 +16,6 @@ import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 import { sendChatState } from '@/xmpp/sending/chatState'
-import { placeByConfirmation } from '@/xmpp/sending/ownMessages'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'

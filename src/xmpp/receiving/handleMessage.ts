@@ -4,12 +4,13 @@ import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { noteOpening, placeAtEnd, placedOnce, placeOfArrival } from '@/core/places/messagePlaces'
+import { followOtherDevice, placeByConfirmation } from '@/core/places/ownPlaces'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
-import { noteOpening, placeAtEnd, placedOnce, placeOfArrival } from '@/core/session/messagePlaces'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
@@ -24,6 +25,7 @@ import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -31,7 +33,6 @@ import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { followOtherDevice, placeByConfirmation } from '@/xmpp/sending/ownMessages'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
@@ -191,7 +192,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const chat = !group && carbonSent ? bareJid(message.attrs.to) : sender
   const replayedAt = group ? noteRoomReplay(message) : undefined
   const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
-  if (carbonSent) followOtherDevice(chat)
+  if (carbonSent) followOtherDevice(chat, (id) => activeTextOutbox()?.leavesAgain(id) === true)
   const mucNick = group ? contactOf(sender)?.mucNick : undefined
   // Other own devices speak under the same name.
   const isWrittenHere = () => messagesWith(chat).some(({ mine, id }) => mine && id === message.attrs.id)

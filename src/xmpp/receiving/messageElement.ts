@@ -3,8 +3,8 @@ import { makeId } from '@/core/ids'
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import type { StanzaId } from '@/core/session/chatMessage'
+import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
-import { isRoomJid } from '@/xmpp/rooms/roomJid'
 
 const CHAT_STATES = ['composing', 'paused', 'active', 'inactive', 'gone'] as const
 export type ChatState = (typeof CHAT_STATES)[number]

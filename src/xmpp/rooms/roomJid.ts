@@ -1,7 +1,5 @@
 import { appConfig } from '@/core/config'
-import { bareJid, isLikelyMucJid, localPart } from '@/core/jid'
-import { isRoom } from '@/core/session/contact'
-import { contactOf } from '@/core/session/contactOf'
+import { bareJid, localPart } from '@/core/jid'
 import { getDomain, getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** The room service of a domain; of the account's own one without it. */
@@ -9,9 +7,6 @@ export const mucServiceHost = (domain?: string): string => `groups.${domain || g
 
 /** The nick of somebody who chose none. */
 export const nickFromJid = (jid?: string | null): string => localPart(jid || getLocalJid() || '') || 'user'
-
-/** Whether what is sent there goes to a room. */
-export const isRoomJid = (jid: string): boolean => isRoom(contactOf(jid)) || isLikelyMucJid(jid)
 
 /** Cabins of a circle let in only whom the server confirms as its member. */
 export const isCircleCabin = (jid: string): boolean => bareJid(jid).startsWith('music-circle-')

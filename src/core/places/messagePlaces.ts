@@ -9,7 +9,20 @@ import { asItself, isOtherEntry } from '@/core/session/sameMessage'
 
 /*
  * A text keeps the place that it got when it came. The archive tells seconds and an order: it places what it brings
- * around the texts that stand well already.
+ * around the texts that stand well already. Who asks when:
+ *
+ * | A text                                     | asks                  | and stands                                  |
+ * | ------------------------------------------ | --------------------- | ------------------------------------------- |
+ * | comes, or is written                       | `placeAtEnd`          | at the end of its chat                      |
+ * | came while the keys were closed            | `placeOfArrival`      | above what was written since                |
+ * | had to wait, and leaves now                | `dateByLeaving`       | at the end, with those that wait behind it  |
+ * | is confirmed by the server                 | `placeByConfirmation` | below what the server had before            |
+ * | waits while another own device writes      | `followOtherDevice`   | below what that one wrote                   |
+ * | is told again by a room                    | `placeByTime`         | where its time belongs                      |
+ * | is read in a page of the archive           | `placePage`           | in the page's order, around what stands     |
+ * | was missed, and is read oldest first       | `createForwardPlaces` | below all that was read before              |
+ *
+ * `createArchiveClock` gives the texts of one second times that keep their order.
  */
 
 const SECOND_MS = 1000

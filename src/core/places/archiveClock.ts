@@ -1,7 +1,4 @@
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
-import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
-import type { Element } from '@/xmpp/client/createXmppClient'
-import { messageStableId } from '@/xmpp/receiving/messageElement'
 
 /*
  * Servers tell whole seconds, and read marks hold up to a time. So the messages of one second get milliseconds that
@@ -13,13 +10,13 @@ const SECOND_MS = 1000
 const NEAR_MS = 2 * SECOND_MS
 
 /** Gives the time of each message of one reading, asked oldest first. */
-export type ArchiveClock = (chat: string, message: Element, stamp: number) => number
+export type ArchiveClock = (chat: string, messageId: string, stamp: number) => number
 
 export function createArchiveClock(): ArchiveClock {
   const lastTimes = new Map<string, number>()
-  return (chat, message, stamp) => {
+  return (chat, messageId, stamp) => {
     const inSecond = (ts: number) => ts >= stamp && ts < stamp + SECOND_MS
-    const known = findStoredMessage(chat, messageStableId(message))?.ts
+    const known = findStoredMessage(chat, messageId)?.ts
     // A reading may begin within the second in which the one before it ended.
     const readBefore = () => messagesWith(chat).findLast(({ ts, fromArchive }) => fromArchive && inSecond(ts))?.ts
     const previous = lastTimes.get(chat) ?? (known === undefined ? readBefore() : undefined)
@@ -29,6 +26,3 @@ export function createArchiveClock(): ArchiveClock {
     return ts
   }
 }
-
-export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
-  item.ts === undefined ? item : { ...item, ts: clock(chat, item.msg, item.ts) }

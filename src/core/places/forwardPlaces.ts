@@ -1,7 +1,7 @@
+import { placePage } from '@/core/places/messagePlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isUnsent } from '@/core/session/messageMerge'
 import { placeOf } from '@/core/session/messageOrder'
-import { placePage } from '@/core/session/messagePlaces'
 import { assignedId } from '@/core/session/sameMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { placePage } from '@/core/places/messagePlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, PLACE_STEP } from '@/core/session/messageOrder'
-import { placePage } from '@/core/session/messagePlaces'
 
 const SECOND = 1000
 const text = (id: string, ts: number, place?: number): ChatMessage => ({
