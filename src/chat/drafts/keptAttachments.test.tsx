@@ -1,4 +1,4 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { IDBFactory, IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
@@ -124,6 +124,26 @@ test('a file whose message may have arrived goes under the same link, also after
   const later = await startProgram({ uploads: true })
   await later.signIn()
   await vi.waitFor(() => expect(new Set(links()).size).toBe(2))
+})
+
+test('a program that dies while a message leaves has its link on the disk already', async () => {
+  const links = () => sent.map((stanza) => parseMediaDescriptor(stanza.getChildText('encrypted') ?? '')?.body)
+  vi.stubGlobal('fetch', () => Promise.resolve(new Response()))
+  const before = await startProgram({ uploads: true, confirms: false })
+  const dead = vi.spyOn(sent, 'push').mockImplementationOnce((stanza) => {
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+      throw new Error('dead')
+    })
+    sent = [stanza]
+    return 1
+  })
+  await before.sendAttachments({ owner: anna, chat: boris }, [voice('tale', 'v1')])
+  expect(dead).toHaveBeenCalled()
+  vi.restoreAllMocks()
+  const after = await startProgram({ uploads: true })
+  await after.signIn()
+  await vi.waitFor(() => expect(after.bubbles()).toHaveLength(1))
+  expect(new Set(links()).size).toBe(1)
 })
 
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {

@@ -88,7 +88,6 @@ export function keepFile(waiting: WaitingFile): void {
         about: await encryptSecret(JSON.stringify({ ...about, link: links.get(waiting.messageId) })),
         bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
       }
-      if (!isNewest()) return // a large one may have left meanwhile
       await inFiles('readwrite', (files) => files.put(stored, keyOf(waiting)))
       if (isNewest()) noteKept(waiting.messageId)
     } catch (error) {
@@ -97,10 +96,11 @@ export function keepFile(waiting: WaitingFile): void {
   })
 }
 
-/** The server has the file, and maybe soon its message. */
-export function noteUploaded(waiting: WaitingFile, link: string): void {
+/** The message must wait for it: after a crash, the file would otherwise go once more under another link. */
+export function noteUploaded(waiting: WaitingFile, link: string): Promise<void> {
   links.set(waiting.messageId, link)
   keepFile(waiting)
+  return inTurn(() => Promise.resolve())
 }
 
 /** Whether everything that waits will be there after a restart. */

@@ -1,9 +1,12 @@
+import { answerWithin } from '@/core/answerWithin'
 import { compressImageForSend } from '@/media/outbox/compressImage'
 import { linkOf, noteUploaded, type WaitingFile } from '@/media/outbox/keptFiles'
 import { asWebUrl } from '@/media/transport/encryptedLink'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 
 const PATIENCE_MS = 10_000
+/** A browser's database may never answer. */
+const DISK_MS = 5000
 
 /** Whether the server has deleted the file since it was uploaded. */
 async function isGone(link: string): Promise<boolean> {
@@ -32,9 +35,9 @@ export async function tryFile(waiting: WaitingFile, isWanted: () => boolean, ski
     existingId: messageId,
     skipAdd,
     link: await servedLink(messageId),
-    onUploaded(link) {
+    async onUploaded(link) {
       if (!isWanted()) throw new Error('taken out')
-      noteUploaded(waiting, link)
+      await answerWithin(DISK_MS, () => noteUploaded(waiting, link), undefined)
     },
   })
 }

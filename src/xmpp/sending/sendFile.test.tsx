@@ -80,7 +80,7 @@ test('the link goes inside the encrypted text, and the bubble shows the own copy
 test('a file whose connection ended is not sent, and the next try does not upload it again', async () => {
   const file = new Blob(['x'])
   duringUpload = () => setXmpp(newClient())
-  const onUploaded = vi.fn<(link: string) => void>()
+  const onUploaded = vi.fn((_link: string) => Promise.resolve())
   await expect(sendFileMessage(boris, file, '', '', { onUploaded })).rejects.toThrow(
     'Аккаунт или соединение сменились – файл не отправлен',
   )

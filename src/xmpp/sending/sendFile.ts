@@ -29,8 +29,8 @@ export interface SendFileOptions {
   skipAdd?: boolean
   /** The server has the file since an earlier try. */
   link?: string
-  /** Told as soon as the server has it. What it throws ends the try. */
-  onUploaded?: (link: string) => void
+  /** Told as soon as the server has it; the message waits for the answer. A rejection ends the try. */
+  onUploaded?: (link: string) => Promise<void>
 }
 
 interface SentFile {
@@ -64,7 +64,7 @@ async function uploadEncrypted({ file, peer, onUploaded }: Outgoing, check: () =
   )
   const link = prepared.finish(getUrl)
   log.info('upload', 'aesgcm uploaded', { size: uploadBlob.size })
-  onUploaded?.(link)
+  await onUploaded?.(link)
   return link
 }
 
