@@ -1,4 +1,6 @@
+import { useChatScreen } from '@/chat/chatScreenStore'
 import { bareJid, conversationKey } from '@/core/jid'
+import { hasOnePane } from '@/core/platform/detect'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
@@ -29,8 +31,11 @@ function hasOpened(now: SessionFields, before: SessionFields): boolean {
   return former.findLast(({ id }) => id === newest?.id)?.omemoError === true
 }
 
+/** On a phone a group's members take the place of its chat. */
+const isUnderMembers = () => useChatScreen.getState().membersOpen && hasOnePane()
+
 /** A call in its full view lies over the chat, like any dialog. */
-const isChatFree = (): boolean => useShell.getState().screen === 'chats' && !isPageCovered()
+const isChatFree = (): boolean => useShell.getState().screen === 'chats' && !isPageCovered() && !isUnderMembers()
 
 /** Marks the open chat as read for as long as the user really looks at it. */
 export function markReadWhileLooking(): () => void {
@@ -71,6 +76,9 @@ export function markReadWhileLooking(): () => void {
     }),
     useShell.subscribe((now, before) => {
       if (now.screen !== before.screen) void look()
+    }),
+    useChatScreen.subscribe((now, before) => {
+      if (now.membersOpen !== before.membersOpen) void look()
     }),
     onCoverChange(comeBack),
   ]
