@@ -17,6 +17,7 @@ import {
   updateOpenNote,
 } from '@/notes/screen/noteActions'
 import { saveStateText } from '@/notes/screen/saveStateText'
+import { NotesHelp } from '@/notes/screen/NotesHelp'
 import {
   isStorageBlocked,
   isWritingBlocked,
@@ -196,7 +197,7 @@ export function OpenNote() {
   return (
     <section className="notes-note" aria-label="Открытая заметка">
       <div className="notes-note-top">
-        <Button className="notes-back" small kind="plain" icon="arrow-left" onClick={() => backToList(workspace)}>
+        <Button className="notes-narrow" small kind="plain" icon="arrow-left" onClick={() => backToList(workspace)}>
           К заметкам
         </Button>
         <SaveState />
@@ -209,6 +210,9 @@ export function OpenNote() {
         >
           Связи
         </Button>
+        <div className="notes-narrow">
+          <NotesHelp />
+        </div>
       </div>
       {note ? (
         <NoteView note={note} />

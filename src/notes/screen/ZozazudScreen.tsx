@@ -5,18 +5,17 @@ import { addBackHandler } from '@/core/window/backNavigation'
 import { isDialogOpen, isSearchShortcut } from '@/core/window/shortcuts'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
-import { HelpPopover } from '@/look/controls/HelpPopover'
 import { ZozazudGraph } from '@/notes/graph/ZozazudGraph'
 import { isCompact, zozazudBackHandler } from '@/notes/screen/backSteps'
 import { Explorer } from '@/notes/screen/Explorer'
 import { LinksPanel } from '@/notes/screen/LinksPanel'
 import { backToList, createNote, openNote } from '@/notes/screen/noteActions'
+import { NotesHelp } from '@/notes/screen/NotesHelp'
 import { NoticeStrips } from '@/notes/screen/NoticeStrips'
 import { OpenNote } from '@/notes/screen/OpenNote'
 import { openWorkspaceVault } from '@/notes/screen/openWorkspaceVault'
 import { isWritingBlocked, useShown, useWorkspace, Workspace, WorkspaceContext } from '@/notes/screen/workspace'
 import { plugNotesVault } from '@/notes/store/backupVault'
-import { TRASH_DAYS } from '@/notes/store/vaultFormat'
 import { accountOf } from '@/notes/store/vaultStore'
 import './notes.css'
 
@@ -48,20 +47,7 @@ function Header() {
       <Button aria-pressed={view === 'graph'} onClick={toggleGraph}>
         Граф
       </Button>
-      <HelpPopover title="Как связывать заметки">
-        <p>
-          Связь – точное название заметки в двойных скобках: [[Другая заметка]]. При одинаковых названиях связь ждёт
-          уточнения. Примеры в коде в граф не попадают.
-        </p>
-        <p>
-          Заметки отделены по аккаунтам на этом устройстве. Локальное хранилище не зашифровано. Удалённые лежат в
-          корзине {TRASH_DAYS} дней. Резервная копия переносит их вместе с чатами.
-        </p>
-        <p>
-          В чтении доступны заголовки, списки, цитаты, код и выделение. HTML и внешние изображения остаются текстом.
-          Поиск: слова и #метки; Ctrl+K – к поиску.
-        </p>
-      </HelpPopover>
+      <NotesHelp />
     </header>
   )
 }
@@ -72,9 +58,12 @@ function GraphPane() {
   const selectedId = useShown((state) => state.selectedId)
   return (
     <div className="notes-graph-pane">
-      <Button className="notes-back" small kind="plain" icon="arrow-left" onClick={() => backToList(workspace)}>
-        К заметкам
-      </Button>
+      <div className="notes-note-top notes-narrow">
+        <Button small kind="plain" icon="arrow-left" onClick={() => backToList(workspace)}>
+          К заметкам
+        </Button>
+        <NotesHelp />
+      </div>
       <ZozazudGraph notes={notes} active={selectedId} onOpen={(id, selection) => openNote(workspace, id, selection)} />
     </div>
   )

@@ -33,7 +33,7 @@ export function openNote(workspace: Workspace, id: string, selection?: Omit<Text
 export function backToList(workspace: Workspace): boolean {
   if (!workspace.commitTitle()) return false
   workspace.saver?.flush()
-  workspace.show({ pane: 'list', linkChoice: undefined, linksOpen: false })
+  workspace.show({ pane: 'list', view: 'note', linkChoice: undefined, linksOpen: false })
   return true
 }
 
