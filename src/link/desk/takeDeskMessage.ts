@@ -28,9 +28,10 @@ function isAllowed({ t }: DeskMessage, { role, trusted }: DeskLink): boolean {
 }
 
 export async function handleDeskMessage(message: DeskMessage, link: DeskLink): Promise<void> {
-  if (!isChannelOpen(link) || !isAllowed(message, link)) return
-  const isHost = link.role === 'host'
+  if (!isChannelOpen(link)) return
   if (link.lateUntil === Infinity) link.lateUntil = performance.now() + LATE_MS
+  if (!isAllowed(message, link)) return
+  const isHost = link.role === 'host'
   const isLate = performance.now() < (link.lateUntil ?? 0)
   switch (message.t) {
     case 'mons':

@@ -137,10 +137,10 @@ async function showFirst(link: DeskLink, monitors: Promise<LinkMonitor[]>): Prom
 /** The first time is no news: the session hears only of a connection that came back. */
 function markConnected(session: Session): void {
   if (session.wasConnected) {
-    const { note, quality } = getDeskState()
+    const { note, micOn } = getDeskState()
     if (note === CONNECTION_LOST) patchDeskState({ note: 'Связь вернулась.' })
     // Any word will do: from it on the host counts what is late, so that the next press isn't.
-    if (session.link.role === 'watch') sendDeskMessage({ t: 'quality', q: quality }, session.link)
+    if (session.link.role === 'watch') sendDeskMessage({ t: 'voice', on: micOn }, session.link)
     tellSession('up')
   }
   session.wasConnected = true

@@ -1,5 +1,5 @@
-import { showToast } from '@/core/notify/toast'
-import { getDeskState, useDeskState } from '@/link/desk/deskState'
+import { useState } from 'react'
+import { useDeskState } from '@/link/desk/deskState'
 import { setDeskQuality } from '@/link/desk/quality'
 import { requestDeskMonitor } from '@/link/desk/showMonitor'
 import { toggleVoice } from '@/link/view/deskActions'
@@ -15,12 +15,6 @@ const QUALITIES = [
   { id: 'fast', label: 'Быстро' },
 ] as const
 
-function choose(id: string, name: string): void {
-  const { peerArmed, watching } = getDeskState()
-  requestDeskMonitor(id)
-  if (!peerArmed && id !== watching) showToast(`Просим показать «${name}».`)
-}
-
 interface SettingsDrawerProps {
   view: StageView
   onPickFiles: () => void
@@ -32,6 +26,15 @@ export function SettingsDrawer({ view, onPickFiles, onHideDock, onClose }: Setti
   const desk = useDeskState()
   const isZoomed = view.shown((shown) => shown.zoom > 1.05)
   const isOrdinary = !desk.trusted
+  const [asked, setAsked] = useState('')
+  const ask = (id: string) => {
+    requestDeskMonitor(id)
+    setAsked(id)
+  }
+  if (asked && asked === desk.watching) setAsked('')
+  const awaited = desk.monitors.find(({ id }) => id === asked)
+  const wish = awaited ? `Просим показать «${awaited.name}»…` : 'Попросить другой монитор'
+  const monitorHint = desk.peerArmed ? 'Монитор' : wish
   return (
     <section className="link-drawer" aria-label="Настройки сеанса">
       <DrawerHead closeLabel="Закрыть меню" onClose={onClose}>
@@ -40,10 +43,12 @@ export function SettingsDrawer({ view, onPickFiles, onHideDock, onClose }: Setti
       <div className="link-settings">
         {isOrdinary && desk.hasShown && desk.monitors.some(({ id }) => id !== desk.watching) && (
           <div role="group" aria-label="Монитор" className="link-settings-monitors">
-            <span className="link-hint">{desk.peerArmed ? 'Монитор' : 'Попросить другой монитор'}</span>
+            <span className="link-hint" role="status">
+              {monitorHint}
+            </span>
             <div>
               {desk.monitors.map(({ id, name }) => (
-                <Chip key={id} selected={desk.watching === id} onClick={() => choose(id, name)}>
+                <Chip key={id} selected={desk.watching === id} onClick={() => ask(id)}>
                   <Icon name="monitor" size={16} />
                   {name}
                 </Chip>

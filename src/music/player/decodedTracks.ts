@@ -151,7 +151,7 @@ async function load(
     bytes = await fetchTrack(url, priority)
     if (mine !== library) return
     const { length } = bytes
-    const sound = await readSound(bytes, priority)
+    const sound = await readSound(bytes, needed.includes(id)) // by now it may have to play
     if (mine !== library) return
     if (sound.buffer) rememberDecodedTrack(id, sound.buffer, sound.tags, length)
     else mine.sizes.set(id, bytesFor(sound.durationMs))
