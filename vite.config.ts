@@ -44,7 +44,7 @@ export default defineConfig(({ command, mode }) => {
           extends: true,
           test: {
             name: 'node',
-            include: ['{src,soak,tools}/**/*.test.ts'],
+            include: ['{src,soak,tools,devshell}/**/*.test.ts'],
             exclude: ['src/**/*.space.test.ts'],
             environment: 'node',
           },

@@ -1,6 +1,7 @@
 // Serves a built page to this machine, as a shell would: plain files, nothing cached.
 import { createReadStream, statSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
+import type { Socket } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
 
 const types: Record<string, string> = {
@@ -79,10 +80,16 @@ export async function listen(handler: RequestListener, ports: Iterable<number>):
       server.listen(port, '127.0.0.1', () => resolve(false))
     })
     if (taken) continue
+    // The server forgets its web sockets, and would then wait for them.
+    const sockets = new Set<Socket>()
+    server.on('connection', (socket) => {
+      sockets.add(socket)
+      socket.once('close', () => sockets.delete(socket))
+    })
     const stop = () =>
       new Promise<void>((resolve) => {
         server.close(() => resolve())
-        server.closeAllConnections()
+        for (const socket of sockets) socket.destroy()
       })
     return { port, server, stop }
   }

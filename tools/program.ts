@@ -11,7 +11,7 @@ import { browserNames, findCommand } from './findCommand.js'
 
 const data = resolve('.data')
 const masterPassword = 'master'
-const people = ['anna', 'boris'].map((name) => ({ name, password: 'secret' }))
+const people = ['anna', 'boris', 'clara'].map((name) => ({ name, password: 'secret' }))
 
 /** Ends what was started, last first. */
 const endings: (() => unknown)[] = []
@@ -25,10 +25,14 @@ export async function startProgram({ web, fresh }: { web: boolean; fresh: boolea
   await build({ mode: web ? 'web' : 'production', logLevel: 'error' })
   const page = await servePage(port, pagePort, web)
   console.log(`\nTremzor runs at ${page.address}`)
-  for (const { name, password } of people) console.log(`  account ${name}@${domain}, password ${password}`)
+  const signedIn = await fetch(`http://127.0.0.1:${port + 2}/people`).then((answer) => answer.text())
+  for (const { name, password } of people) {
+    const state = signedIn && (signedIn.split(' ').includes(name) ? ' – signed in' : ' – free')
+    console.log(`  account ${name}@${domain}, password ${password}${state}`)
+  }
   console.log(`  master password of the space: ${masterPassword}`)
   console.log(`  relay that binds a Telegram account: https://relay.${domain}`)
-  if (!web) console.log('To let them write to each other, run "npm run start:web" beside this.')
+  if (!web) console.log('They are each other’s contacts. For a second window run "npm run start:web" beside this.')
 
   const profile = join(data, web ? 'browser-web' : 'browser')
   const [browser, args] = browserCommand(port, page.address, profile)

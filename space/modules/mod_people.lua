@@ -30,6 +30,19 @@ function add_people(list)
 	return true;
 end
 
+-- Who is signed in, for whoever starts one more window.
+module:depends "http";
+module:provides("http", {
+	default_path = "/people";
+	route = {
+		GET = function ()
+			local names = {};
+			for name in pairs(prosody.hosts[module.host].sessions) do names[#names + 1] = name; end
+			return table.concat(names, " ");
+		end;
+	};
+});
+
 module:hook_global("server-started", function () -- runs before the first connection is read
 	for _, service in ipairs { "c2s", "http", "https" } do
 		if not next(services:get(service) or {}) then -- Prosody itself would go on without the port
