@@ -9,8 +9,8 @@ import { currentCall, endLocally, isGoing } from '@/calls/lifecycle/currentCall'
 import { callReport } from '@/calls/report/callReport'
 
 const OUTGOING_MS = 25_000
-/** For a phone that must wake up first, and for a browser tab that nobody looks at. */
-const OUTGOING_LONG_MS = 45_000
+/** The longest that a caller waits: for a phone that must wake up first, and for a browser tab that nobody looks at. */
+export const LONGEST_WAIT_MS = 45_000
 const INCOMING_MS = 30_000
 const INCOMING_WEB_MS = 55_000
 /** From the answer until the microphone there is open: the permission may lie deep in a system's settings. */
@@ -24,7 +24,7 @@ const SILENT_DEVICE = '📞 Не ответили. Не все устройст�
 export function outgoingNoAnswerMs(peer: string): number {
   const contact = contactOf(peer)
   const resources = contact?.resources ?? []
-  return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? OUTGOING_LONG_MS : OUTGOING_MS
+  return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? LONGEST_WAIT_MS : OUTGOING_MS
 }
 
 export const incomingNoAnswerMs = (): number => (detectPlatform() === 'web' ? INCOMING_WEB_MS : INCOMING_MS)

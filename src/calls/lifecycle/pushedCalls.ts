@@ -10,7 +10,7 @@ import { sendCallMessage } from '@/calls/lifecycle/callMessages'
 import { currentCall, liveCall } from '@/calls/lifecycle/currentCall'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
-import { dropStaleRinging, isUnanswered } from '@/calls/lifecycle/noAnswer'
+import { dropStaleRinging, isUnanswered, LONGEST_WAIT_MS } from '@/calls/lifecycle/noAnswer'
 import { nativeCallScreen, type NativeCallIntent } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -21,7 +21,6 @@ import { xml } from '@/xmpp/client/createXmppClient'
  */
 
 const ASK_EVERY_MS = 1000
-const ASK_FOR_MS = 45_000
 
 const isRingingHere = () => {
   const session = liveCall()?.session
@@ -51,7 +50,7 @@ async function askForInvitation(sid: string, from: string): Promise<boolean> {
 /** Answers a call that the user accepted on the phone's own screen. A phone that woke up needs a while to get online. */
 export async function acceptPushedCall(sid: string, from: string): Promise<void> {
   if (!sid || sid.length > 256 || !from) return
-  const giveUpAt = Date.now() + ASK_FOR_MS
+  const giveUpAt = Date.now() + LONGEST_WAIT_MS
   while (!(await askForInvitation(sid, from)) && Date.now() < giveUpAt) await wait(ASK_EVERY_MS)
 }
 

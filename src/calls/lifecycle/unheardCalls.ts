@@ -1,5 +1,6 @@
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { LONGEST_WAIT_MS } from '@/calls/lifecycle/noAnswer'
 import { perAccount } from '@/core/account/perAccount'
 import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
@@ -19,7 +20,7 @@ const KINDS = {
   call: {
     fromNew: '📞 Вам звонили с нового устройства. Чтобы слышать такие звонки, сверьте его отпечаток.',
     toNew: '📞 Вам звонили. Это устройство зазвонит, когда собеседник сверит его отпечаток.',
-    lasts: 45_000,
+    lasts: LONGEST_WAIT_MS,
   },
   file: {
     fromNew: '📎 Вам отправляли файл напрямую с нового устройства. Чтобы видеть такие файлы, сверьте его отпечаток.',
