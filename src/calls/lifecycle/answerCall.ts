@@ -10,7 +10,7 @@ import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { LineBroke, NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
-import { repeatWithEachLine, say } from '@/calls/lifecycle/lastWord'
+import { repeatWithEachLine, say, sayAgain } from '@/calls/lifecycle/lastWord'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
 import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
@@ -19,6 +19,7 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 /** An answer on a line that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
 const OFFER_WAIT_MS = 30_000
+const ASK_AGAIN_MS = 4000
 const LOOK_MS = 100
 /** A microphone that isn't open by then waits for the user's word. */
 const HINT_AFTER_MS = 1000
@@ -37,10 +38,10 @@ async function untilOffered(call: Call): Promise<void> {
   if (!(await untilSession(isOnline, LINE_WAIT_MS))) throw new Error(NO_LINE)
   setState(call, { note: undefined })
   if (isGoing(call)) await proceed(call)
-  const until = Date.now() + OFFER_WAIT_MS
-  while (isGoing(call) && !call.parkedInitiate) {
-    if (Date.now() > until) throw new Error(NO_LINE)
+  for (let waited = LOOK_MS; isGoing(call) && !call.parkedInitiate; waited += LOOK_MS) {
+    if (waited > OFFER_WAIT_MS) throw new Error(NO_LINE)
     await wait(LOOK_MS)
+    if (waited % ASK_AGAIN_MS === 0) sayAgain(call) // his word may have met a line that was just coming back
   }
 }
 
