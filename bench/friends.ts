@@ -1,7 +1,7 @@
 import { toBase64 } from '@/core/bytes'
 import { payloadCacheAddress, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import type { DeviceRef, OmemoSnapshot } from '@/crypto/worker/protocol'
-import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
+import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
 import { connectRaw, type RawClient } from '../e2e/support/rawClient'
 import { domain, type Person, type Space } from '../space/server'
 

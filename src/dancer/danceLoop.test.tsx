@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Dance, startDance } from '@/dancer/danceLoop'
-import { putEverythingInSight } from '@/look/testSight'
+import { putEverythingInSight } from '@/look/testing/sight'
 
 let hidden = false
 let dance: Dance | undefined

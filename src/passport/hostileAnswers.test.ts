@@ -5,7 +5,7 @@ import { parseSnapshot } from '@/passport/binding/passportSnapshot'
 import { parseUsdtRates } from '@/passport/hub/shopRate'
 import { levelProgress, parseEvolutionSelf } from '@/passport/levels/levelTable'
 import { validatePartnerSnapshot } from '@/passport/partner/partnerSnapshot'
-import { answer } from '@/passport/partner/testing/partnerAnswer'
+import { answer } from '@/passport/testing/partnerAnswer'
 
 const junk = fc.oneof(
   fc.constantFrom(null, '', 0, -1, 0.5, 1e308, true, '__proto__', '2026-02-30', '450', '01', 'x'.repeat(5000)),

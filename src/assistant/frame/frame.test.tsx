@@ -8,7 +8,7 @@ import { closePromptDialog, openPromptDialog } from '@/core/ask/prompt'
 import { ASSISTANT_DEFAULTS } from '@/core/settings/assistantSettings'
 import { useSettings } from '@/core/settings/settingsStore'
 import { patchDeskState, resetDeskState } from '@/link/desk/deskState'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 
 const rooms = vi.hoisted(() => ({ currentRoom: null as string | null, tell: () => {} }))
 vi.mock('@/cabinmedia/voice/roomCallManager', () => ({

@@ -10,7 +10,7 @@ import { NoteDictationForm } from '@/assistant/notes/NoteDictationForm'
 import { setRunningVoice, voiceStateStore } from '@/assistant/voice/voiceState'
 import { announce } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 import { newNote } from '@/notes/store/noteChanges'
 import { readCurrentVault, vaultKey, vaultWriterLocks } from '@/notes/store/vaultStore'
 

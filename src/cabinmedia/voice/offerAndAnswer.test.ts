@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
-import sdp from '@/calls/sdp/testing/videoOffer.sdp?raw'
+import sdp from '@/calls/testing/videoOffer.sdp?raw'
 import { useSession } from '@/core/session/sessionStore'
 
 const room = 'music-1@groups.test'

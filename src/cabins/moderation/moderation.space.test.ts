@@ -18,7 +18,7 @@ import {
   watchCabinModeration,
 } from '@/cabins/moderation/watchModeration'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
-import { testSecrets } from '@/cabins/testing/testSecrets'
+import { testSecrets } from '@/cabins/testing/secrets'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { messageTakers } from '@/xmpp/ports'

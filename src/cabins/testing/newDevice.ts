@@ -1,5 +1,5 @@
 import { beforeEach, expect, vi } from 'vitest'
-import { testSecrets } from '@/cabins/testing/testSecrets'
+import { testSecrets } from '@/cabins/testing/secrets'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'

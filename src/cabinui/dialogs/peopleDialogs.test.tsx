@@ -4,7 +4,7 @@ import { CabinContactCheckRow } from '@/cabinui/dialogs/CabinContactLabel'
 import { CabinContactsDialog } from '@/cabinui/dialogs/CabinContactsDialog'
 import { listKeyTarget } from '@/cabinui/dialogs/listKeys'
 import { cabinVisibilitySummary } from '@/cabinui/dialogs/visibilityText'
-import { button, mount, press } from '@/look/testMount'
+import { button, mount, press } from '@/look/testing/mount'
 
 let unmount = () => {}
 afterEach(() => unmount())

@@ -4,7 +4,7 @@ import type { MusicMember } from '@/cabins/musicRoomSnapshot'
 import { cabinMemberMenuItems, type MemberMenuAround } from '@/cabinui/people/memberMenu'
 import { PersonVolume } from '@/cabinui/people/PersonVolume'
 import { ContextMenu } from '@/look/menu/ContextMenu'
-import { mount, press } from '@/look/testMount'
+import { mount, press } from '@/look/testing/mount'
 
 const ROOM = 'music-one@groups.kavinta.test'
 const boris: MusicMember = {

@@ -2,7 +2,7 @@ import { act } from 'react'
 import { expect, it, vi } from 'vitest'
 import { DancerPlace } from '@/cabinui/screen/DancerPlace'
 import { log } from '@/core/log/logger'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 
 vi.mock('@/dancer/CabinDancer', () => ({
   CabinDancer() {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { cabinSession } from '@/cabins/ports'
 import { usePushToTalk } from '@/cabinui/screen/pushToTalk'
-import { mount, send } from '@/look/testMount'
+import { mount, send } from '@/look/testing/mount'
 
 let heard: string[]
 let unmount: () => void

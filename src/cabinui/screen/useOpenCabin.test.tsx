@@ -3,7 +3,7 @@ import { afterEach, expect, it } from 'vitest'
 import { setTresicSource } from '@/cabinmedia/state/computerSoundFlag'
 import { resetTresicStatus, setTresicStatus } from '@/cabins/tresicStatus'
 import { useOpenCabin } from '@/cabinui/screen/useOpenCabin'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 
 const Music = () => (useOpenCabin().musicLive ? 'играет' : 'тихо')
 

@@ -13,7 +13,7 @@ import { requestOpenScreen } from '@/chat/drafts/openScreenIntent'
 import { announce } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
 import { handleBackNavigation } from '@/core/window/backNavigation'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { peekSharedLink, startShareIntake } from '@/media/share/shareIntake'
 
 const cabin = (...inVoice: string[]) => ({ inVoice }) as unknown as CabinRow

@@ -2,7 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NO_CABIN } from '@/cabins/musicRoomSnapshot'
 import { NowPlaying } from '@/cabinui/tresic/NowPlaying'
-import { mount, press } from '@/look/testMount'
+import { mount, press } from '@/look/testing/mount'
 
 const sought = vi.hoisted(() => [] as number[])
 vi.mock('@/cabinui/tresic/withMusic', () => ({

@@ -3,7 +3,7 @@ import { FakePeerMedia } from '@/calls/testing/fakePeerMedia'
 import { openPhones, type Phone } from '@/calls/testing/phones'
 import { NS } from '@/core/namespaces'
 import { bareJid } from '@/core/jid'
-import { prepareTestDevices } from '@/crypto/manager/testDevice'
+import { prepareTestDevices } from '@/crypto/testing/device'
 import { xml } from '@/xmpp/client/createXmppClient'
 
 prepareTestDevices()

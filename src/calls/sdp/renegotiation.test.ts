@@ -21,7 +21,7 @@ import {
 } from '@/calls/sdp/restartRules'
 import { rejectedSection, splitSdp } from '@/calls/sdp/sdpLines'
 import { contentsForMids, sdpToJingleContents } from '@/calls/sdp/sdpToJingle'
-import videoOffer from './testing/videoOffer.sdp?raw'
+import videoOffer from '@/calls/testing/videoOffer.sdp?raw'
 
 /** A call by voice alone, as the other side described it. */
 const { head, sections } = splitSdp(videoOffer)

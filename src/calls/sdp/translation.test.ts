@@ -15,7 +15,7 @@ import { contentsForMids, sdpToJingleContents, sdpToTransportContents } from '@/
 import { callElementToTree } from '@/core/protocol/elementTree'
 import { NS } from '@/core/namespaces'
 import { tries } from '@/core/testing/tries'
-import videoOffer from './testing/videoOffer.sdp?raw'
+import videoOffer from '@/calls/testing/videoOffer.sdp?raw'
 
 const REFUSED = 'Некорректные параметры медиапотока'
 const offerJingle = (sdp = videoOffer) => {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { type CallDevice, arriving, jingleIq, twoCallDevices } from '@/calls/sealing/testCallDevice'
+import { type CallDevice, arriving, jingleIq, twoCallDevices } from '@/calls/testing/callDevice'
 import { NS } from '@/core/namespaces'
-import { prepareTestDevices } from '@/crypto/manager/testDevice'
+import { prepareTestDevices } from '@/crypto/testing/device'
 import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 

@@ -1,9 +1,9 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { arriving, jingleIq, twoCallDevices } from '@/calls/sealing/testCallDevice'
+import { arriving, jingleIq, twoCallDevices } from '@/calls/testing/callDevice'
 import { NS } from '@/core/namespaces'
 import { tries } from '@/core/testing/tries'
-import { prepareTestDevices } from '@/crypto/manager/testDevice'
+import { prepareTestDevices } from '@/crypto/testing/device'
 import { xml } from '@/xmpp/client/createXmppClient'
 
 prepareTestDevices()

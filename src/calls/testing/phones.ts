@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 import { FakePeerMedia } from '@/calls/testing/fakePeerMedia'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
-import { openTestDevice } from '@/crypto/manager/testDevice'
+import { openTestDevice } from '@/crypto/testing/device'
 import { NS_STANZAS, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person } from '@/xmpp/testing/people'
 

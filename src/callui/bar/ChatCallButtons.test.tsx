@@ -4,7 +4,7 @@ import { callPerson } from '@/calls/engineDoor'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { ChatCallButtons } from '@/callui/bar/ChatCallButtons'
 import { newCallView, patchCallView } from '@/callui/callView'
-import { mount, send } from '@/look/testMount'
+import { mount, send } from '@/look/testing/mount'
 
 vi.mock('@/calls/engineDoor', async (original) => ({
   ...(await original<object>()),

@@ -2,7 +2,7 @@ import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import type { ScreenShareChoice } from '@/callui/pickers/screenChoice'
-import { mount, send } from '@/look/testMount'
+import { mount, send } from '@/look/testing/mount'
 
 vi.mock('@/core/platform/detect', async (original) => ({
   ...(await original<object>()),

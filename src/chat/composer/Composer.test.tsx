@@ -12,7 +12,7 @@ import {
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { announce, type AssistantDraftRequest } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
-import { mount, press, send } from '@/look/testMount'
+import { mount, press, send } from '@/look/testing/mount'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption, isPlainChatMode as plainModeSlot, signalMode } from '@/xmpp/ports'

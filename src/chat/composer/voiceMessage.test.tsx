@@ -14,7 +14,7 @@ import { accountReset } from '@/core/account/accountReset'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { areOthersHeard, interruptRecordings, isOverheard } from '@/core/recordings'
 import { useSession } from '@/core/session/sessionStore'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 
 vi.mock('@/chat/composer/voiceRecording')
 

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useOfflineIndicator } from '@/chat/list/useOfflineIndicator'
 import type { ConnectionState } from '@/core/session/sessionState'
-import '@/look/testMount'
+import '@/look/testing/mount'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -10,7 +10,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { handleBackNavigation } from '@/core/window/backNavigation'
 import { saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { mount, press, send } from '@/look/testMount'
+import { mount, press, send } from '@/look/testing/mount'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 

@@ -3,7 +3,7 @@ import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { RowMedia } from '@/chat/messages/RowMedia'
 import { interruptRecordings } from '@/core/recordings'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 test('a video that plays falls silent when a talk begins', () => {

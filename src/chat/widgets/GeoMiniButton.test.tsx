@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { GeoMiniButton } from '@/chat/widgets/GeoMiniButton'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { changeGeoSession, putGeoPin } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'

@@ -4,7 +4,7 @@ import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { button, mount, send } from '@/look/testMount'
+import { button, mount, send } from '@/look/testing/mount'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
 
 const anna = 'anna@kavinta.test'

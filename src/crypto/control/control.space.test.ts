@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS, type ControlKind } from '@/core/protocol/controlPayload'
-import { openTestDevice, prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
+import { openTestDevice, prepareTestDevices, twoTestDevices } from '@/crypto/testing/device'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople } from '@/xmpp/testing/people'
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { tries } from '@/core/testing/tries'
-import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
+import { prepareTestDevices, twoTestDevices } from '@/crypto/testing/device'
 import { xml } from '@/xmpp/client/createXmppClient'
 
 prepareTestDevices()

@@ -2,9 +2,9 @@ import { IDBFactory, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
-import { testDevice } from '@/crypto/worker/testDevice'
+import { testDevice } from '@/crypto/testing/workerDevice'
 import { openSnapshot, sealedFromText, type SealedOmemoSnapshot, sealedToText, sealSnapshot } from './sealedSnapshot'
-import { testBrowser } from './testBrowser'
+import { testBrowser } from '@/crypto/testing/browser'
 
 const ACCOUNT = 'anna@example.test'
 const LOCAL_KEY = `tremzorchat-omemo:${ACCOUNT}`

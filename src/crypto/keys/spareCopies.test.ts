@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
-import { testDevice } from '@/crypto/worker/testDevice'
-import { testBrowser } from './testBrowser'
+import { testDevice } from '@/crypto/testing/workerDevice'
+import { testBrowser } from '@/crypto/testing/browser'
 
 const ACCOUNT = 'anna@example.test'
 const LOCAL_KEY = `tremzorchat-omemo:${ACCOUNT}`

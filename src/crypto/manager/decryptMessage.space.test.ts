@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { bundleNode, itemContent, publishKeyNode, readRequest } from '@/crypto/manager/pepNodes'
-import { prepareTestDevices, twoTestDevices } from '@/crypto/manager/testDevice'
-import { testDevice } from '@/crypto/worker/testDevice'
+import { prepareTestDevices, twoTestDevices } from '@/crypto/testing/device'
+import { testDevice } from '@/crypto/testing/workerDevice'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 prepareTestDevices()

@@ -15,7 +15,7 @@ import {
   type TestDevice,
   twoTestDevices,
   publishedIds,
-} from '@/crypto/manager/testDevice'
+} from '@/crypto/testing/device'
 import { getPublicBundle } from '@/crypto/worker/identity'
 import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'

@@ -2,7 +2,7 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { tries } from '@/core/testing/tries'
-import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
+import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
 import { legacyOmemoProfile } from './legacyProfile'
 import { deserializeRecord, serializeRecord } from './sessionRecordText'
 

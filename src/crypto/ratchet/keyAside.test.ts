@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testDevice } from '@/crypto/worker/testDevice'
+import { testDevice } from '@/crypto/testing/workerDevice'
 
 async function talking() {
   const [anna, boris] = [await testDevice('anna@example.test'), await testDevice('boris@example.test')]

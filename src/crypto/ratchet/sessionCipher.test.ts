@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fromBase64, toBase64 } from '@/core/bytes'
-import { testDevice, type TestDevice } from '@/crypto/worker/testDevice'
+import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
 import { deserializeRecord } from './sessionRecordText'
 import { withoutSendingChains } from './withoutSendingChains'
 

@@ -3,7 +3,7 @@ import { NS } from '@/core/namespaces'
 import type { RecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { DEVICE_LIST_NODE, deviceListElement } from '@/crypto/manager/pepNodes'
-import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/manager/testDevice'
+import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/testing/device'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople } from '@/xmpp/testing/people'
 

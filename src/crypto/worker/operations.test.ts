@@ -4,7 +4,7 @@ import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import { legacyOmemoProfile } from '@/crypto/ratchet/legacyProfile'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import type { WorkerRequest } from './protocol'
-import { testDevice, type TestDevice } from './testDevice'
+import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
 
 const snapshotOf = (device: Awaited<ReturnType<typeof testDevice>>) => device.ask({ op: 'dumpSnapshot' })
 

@@ -10,7 +10,7 @@ import type { ShuttleState } from '@/domvara/state/records'
 import { registers } from '@/domvara/state/registers'
 import { getShuttleState, INITIAL_SHUTTLE_STATE, setShuttleState } from '@/domvara/state/shuttleState'
 import { DONE } from '@/domvara/state/shuttleResult'
-import { button, mount, send } from '@/look/testMount'
+import { button, mount, send } from '@/look/testing/mount'
 
 let unmount = () => {}
 const unplug: (() => void)[] = []

@@ -6,7 +6,7 @@ import { TrustedAccessConnectForm } from '@/link/grants/TrustedConnectForm'
 import { awaitPair } from '@/link/pairing/awaitedPairs'
 import { cacheLinkPair } from '@/link/pairing/pairCache'
 import { linkPairScope } from '@/link/pairing/pairScope'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 
 const ME = 'anna@kavinta.test'
 const HERE = '111111111'

@@ -12,7 +12,7 @@ import { linkPairScope } from '@/link/pairing/pairScope'
 import { connectByNumber } from '@/link/session/connectByNumber'
 import { connectToContact } from '@/link/session/connectToComputer'
 import { IDLE_SESSION, useLinkSession } from '@/link/session/sessionState'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 
 vi.mock('@/link/session/connectByNumber', () => ({ connectByNumber: vi.fn<() => string | null>(() => null) }))
 vi.mock('@/link/session/connectToComputer', () => ({

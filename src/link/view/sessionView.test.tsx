@@ -5,7 +5,7 @@ import type { DeskLink } from '@/link/desk/deskLink'
 import { handleDeskMessage } from '@/link/desk/takeDeskMessage'
 import { openDesk } from '@/link/testing/openDesk'
 import { LinkSessionView } from '@/link/view/SessionView'
-import { mount, send } from '@/look/testMount'
+import { mount, send } from '@/look/testing/mount'
 
 let unmount: (() => void) | undefined
 

@@ -11,7 +11,7 @@ import { IDLE_SESSION, type LinkSessionState, useLinkSession } from '@/link/sess
 import { openLinkPopupWindow } from '@/link/window/popupWindow'
 import { LinkSurfaces } from '@/link/window/RequestGate'
 import { ConfirmationDialog } from '@/look/dialogs/ConfirmationDialog'
-import { button, mount, send } from '@/look/testMount'
+import { button, mount, send } from '@/look/testing/mount'
 
 vi.mock('@/link/session/acceptRequest', () => ({ acceptLinkRequest: vi.fn<() => string | null>(() => null) }))
 vi.mock('@/link/session/endSession', () => ({ endLinkSession: vi.fn() }))

@@ -3,7 +3,7 @@ import { toBase64 } from '@/core/bytes'
 import { normalizeAvatarRecord, validateAvatarPng } from '@/look/avatars/avatarImage'
 import { avatarToneIndex } from '@/look/avatars/avatarTone'
 import { cropSquare, loadPhotoFile } from '@/look/avatars/photoCrop'
-import { pngHeader } from '@/look/avatars/testing/pngHeader'
+import { pngHeader } from '@/look/testing/pngHeader'
 
 const urlOf = (bytes: Uint8Array) => `data:image/png;base64,${toBase64(bytes)}`
 

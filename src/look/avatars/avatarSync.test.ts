@@ -6,7 +6,7 @@ import { pngDataUrl, sha1Hex } from '@/look/avatars/avatarImage'
 import { AVATAR_DATA, AVATAR_METADATA } from '@/look/avatars/avatarNodes'
 import { getCachedAvatarUrl } from '@/look/avatars/avatarRun'
 import { handleAvatarEvent, requestAvatar, startAvatarSync } from '@/look/avatars/avatarSync'
-import { pngHeader } from '@/look/avatars/testing/pngHeader'
+import { pngHeader } from '@/look/testing/pngHeader'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 

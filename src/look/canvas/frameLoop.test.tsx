@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { animate } from '@/look/canvas/frameLoop'
-import { putEverythingInSight } from '@/look/testSight'
+import { putEverythingInSight } from '@/look/testing/sight'
 
 let hidden = false
 let pending: FrameRequestCallback | undefined

@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Late } from '@/look/controls/Late'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 
 test('a part that did not come can be asked for again', async () => {
   const answers = [Promise.reject(new Error('offline')), Promise.resolve(() => <p>Заметки</p>)]

@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { button, mount, press, send } from '../testMount'
+import { button, mount, press, send } from '@/look/testing/mount'
 import { ContextMenu, type ContextMenuItem } from './ContextMenu'
 import { keepInWindow, menuHeight } from './placement'
 

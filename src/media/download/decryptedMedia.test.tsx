@@ -3,7 +3,7 @@ import { traceGet } from '@/core/traces/processTraces'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { hasMediaObjectUrl, mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
-import { fileService } from '@/media/testFiles'
+import { fileService } from '@/media/testing/fileService'
 
 beforeEach(revokeMediaObjectUrls)
 afterEach(() => {

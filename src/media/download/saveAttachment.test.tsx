@@ -15,7 +15,7 @@ import {
 import { isPlausiblePayload } from '@/media/download/payloadCheck'
 import { saveAttachment } from '@/media/download/saveAttachment'
 import { sanitizeSaveError } from '@/media/download/saveError'
-import { fileService } from '@/media/testFiles'
+import { fileService } from '@/media/testing/fileService'
 
 let saved: SaveFileRequest[]
 let answer: SavedFile

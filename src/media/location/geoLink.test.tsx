@@ -12,7 +12,7 @@ import {
 } from '@/media/location/geoLink'
 import { changeGeoSession, findGeoPin, MY_PIN, useGeoSession } from '@/media/location/geoSession'
 import { setMyGeoSharing } from '@/media/location/linkGps'
-import { testGps } from '@/media/location/testGps'
+import { testGps } from '@/media/testing/gps'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'

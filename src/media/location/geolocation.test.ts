@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { currentFix, watchFixes } from '@/media/location/geolocation'
-import { testGps } from '@/media/location/testGps'
+import { testGps } from '@/media/testing/gps'
 
 afterEach(() => vi.unstubAllGlobals())
 

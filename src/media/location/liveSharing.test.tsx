@@ -17,7 +17,7 @@ import {
 } from '@/media/location/liveSharing'
 import { isSilentElsewhere, noteOwnPositions, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
 import { isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
-import { testGps } from '@/media/location/testGps'
+import { testGps } from '@/media/testing/gps'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { control, encryption } from '@/xmpp/ports'

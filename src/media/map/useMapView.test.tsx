@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { expect, test } from 'vitest'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { placeOnMap } from '@/media/map/mapView'
 import { type MapControl, useMapView } from '@/media/map/useMapView'
 

@@ -1,9 +1,9 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 import { mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { EncryptedMedia } from '@/media/players/EncryptedMedia'
-import { fileService } from '@/media/testFiles'
+import { fileService } from '@/media/testing/fileService'
 
 beforeEach(revokeMediaObjectUrls)
 afterEach(() => {

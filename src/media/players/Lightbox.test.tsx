@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { mount, send } from '@/look/testMount'
+import { mount, send } from '@/look/testing/mount'
 import { Lightbox } from '@/media/players/Lightbox'
 
 const onClose = vi.fn()

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { receiveFileChunks } from '@/media/transfer/receiveChunks'
 import { sendFileChunks } from '@/media/transfer/sendChunks'
-import { shownTransfer, TestChannel, testTransfer } from '@/media/transfer/testTransfer'
+import { shownTransfer, TestChannel, testTransfer } from '@/media/testing/transfer'
 import { abortAllTransfers } from '@/media/transfer/transferSession'
 
 afterEach(() => {

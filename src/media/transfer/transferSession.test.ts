@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
-import { shownTransfer, testTransfer } from '@/media/transfer/testTransfer'
+import { shownTransfer, testTransfer } from '@/media/testing/transfer'
 import { flushPendingIce } from '@/media/transfer/transferConnection'
 import {
   abortAllTransfers,

@@ -5,7 +5,7 @@ import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderati
 import { forgetCabin } from '@/cabins/list/forgetCabin'
 import { leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
-import { testSecrets } from '@/cabins/testing/testSecrets'
+import { testSecrets } from '@/cabins/testing/secrets'
 import { useSettings } from '@/core/settings/settingsStore'
 import { hostCabin } from '@/music/host/hostElsewhere'
 import { cabinStay } from '@/music/session/cabinSession'

@@ -1,6 +1,6 @@
 import { act, useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { useGrowingRows } from '@/notes/screen/useGrowingRows'
 
 afterEach(() => void vi.unstubAllGlobals())

@@ -2,7 +2,7 @@ import fc from 'fast-check'
 import { IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { tries } from '@/core/testing/tries'
-import { testBrowser } from '@/crypto/keys/testBrowser'
+import { testBrowser } from '@/crypto/testing/browser'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
 
 const ACCOUNT = 'anna@tremzor.test'

@@ -3,7 +3,7 @@ import { filterPartnerCampaigns } from '@/passport/partner/campaigns'
 import { safePartnerLink } from '@/passport/partner/partnerLink'
 import { buildPartnerReport, shareFromCabinet } from '@/passport/partner/partnerReport'
 import { validatePartnerSnapshot } from '@/passport/partner/partnerSnapshot'
-import { answer, campaign, rate, silent } from '@/passport/partner/testing/partnerAnswer'
+import { answer, campaign, rate, silent } from '@/passport/testing/partnerAnswer'
 
 const sound = validatePartnerSnapshot(answer, 7)!
 

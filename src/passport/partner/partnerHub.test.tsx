@@ -1,9 +1,9 @@
 import { act } from 'react'
 import { expect, test } from 'vitest'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { PartnerHub } from '@/passport/partner/PartnerHub'
 import { validatePartnerSnapshot } from '@/passport/partner/partnerSnapshot'
-import { answer } from '@/passport/partner/testing/partnerAnswer'
+import { answer } from '@/passport/testing/partnerAnswer'
 
 test('a snapshot at hand shows for its own period alone', () => {
   const close = mount(<PartnerHub snapshot={validatePartnerSnapshot(answer, 7)!} />)

@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useSettings } from '@/core/settings/settingsStore'
-import { button, mount, send } from '@/look/testMount'
+import { button, mount, send } from '@/look/testing/mount'
 import { MediaDeviceSelect } from '@/settings/dialog/MediaDeviceSelect'
 import { SettingsDialog } from '@/settings/dialog/SettingsDialog'
 import { AdvancedSection } from '@/settings/sections/AdvancedSection'

@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 import { InstallBanner } from '@/settings/install/InstallBanner'
 import { holdInstallOffer } from '@/settings/install/installOffer'
 

@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { log } from '@/core/log/logger'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 import { sendDevReport } from '@/settings/reports/developerReport'
 import { cutToBytes, keepNewest, redactReportText, reportBody } from '@/settings/reports/reportBody'
 import { verifyReportReceipt } from '@/settings/reports/reportReceipt'

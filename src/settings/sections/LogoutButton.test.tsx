@@ -2,7 +2,7 @@ import { act } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { cancelConfirm, useConfirmDialog } from '@/core/ask/confirm'
 import { useSession } from '@/core/session/sessionStore'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 import { LogoutButton } from '@/settings/sections/LogoutButton'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 

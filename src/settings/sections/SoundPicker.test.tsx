@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { SoundPicker } from '@/settings/sections/SoundPicker'
 
 test('a ringtone that fell silent, or was stopped, plays again at the next press', () => {

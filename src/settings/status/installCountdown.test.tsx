@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { isInCall } from '@/calls/engineDoor'
 import { patchDeskState, resetDeskState } from '@/link/desk/deskState'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import {
   installOnceDownloaded,
   installUpdateNow,

@@ -2,7 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hideLocalErrors } from '@/core/log/errorJournal'
 import { lastCrashText } from '@/core/log/lastCrash'
-import { button, mount } from '@/look/testMount'
+import { button, mount } from '@/look/testing/mount'
 import { ErrorBoundary } from '@/shell/errors/ErrorBoundary'
 import { LocalErrorsDialogHost } from '@/shell/errors/LocalErrorsDialog'
 

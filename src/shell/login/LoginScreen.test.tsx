@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { LoginScreen } from '@/shell/login/LoginScreen'
 
 test('whoever waits for a database that never answers learns what to do, and gets the form in the end', async () => {

@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { BootCover } from '@/shell/main/BootCover'
 
 afterEach(() => vi.useRealTimers())

@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
-import { mount } from '@/look/testMount'
+import { mount } from '@/look/testing/mount'
 import { Reminders } from '@/shell/main/Reminders'
 
 test('a newcomer’s phone shows how to begin before it asks for anything', async () => {

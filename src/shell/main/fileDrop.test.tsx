@@ -2,7 +2,7 @@ import { act } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { clearPendingAttachments, getPendingAttachments } from '@/chat/drafts/pendingAttachments'
-import { button, mount, send } from '@/look/testMount'
+import { button, mount, send } from '@/look/testing/mount'
 import { DroppedFiles, takeDroppedFiles } from '@/shell/main/fileDrop'
 
 function Page() {

@@ -9,7 +9,7 @@ import {
   readMissedInJoinedRooms,
   readMissedRoomMessages,
 } from '@/xmpp/archive/roomCatchUp'
-import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
+import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory } from '@/xmpp/history/localHistory'

@@ -3,7 +3,7 @@ import { forgetAccountValues } from '@/core/account/perAccount'
 import { noteServerTime, readClocks } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { seededRandom } from '@/core/testing/seededRandom'
-import { fakeArchive, type FakeArchive } from '@/xmpp/archive/testArchive'
+import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 

@@ -1,5 +1,5 @@
 import { NS } from '@/core/namespaces'
-import { openTestDevice } from '@/crypto/manager/testDevice'
+import { openTestDevice } from '@/crypto/testing/device'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person } from '@/xmpp/testing/people'
 

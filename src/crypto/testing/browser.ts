@@ -65,10 +65,10 @@ export function testBrowser(bridge?: PlatformBridge) {
       if (!secondTab) vi.stubGlobal('navigator', { locks: new TestLocks() })
       vi.resetModules()
       return {
-        ...(await import('./workerOperations')),
-        ...(await import('./accountKeys')),
-        ...(await import('./identityBackup')),
-        ...(await import('./workerClient')),
+        ...(await import('@/crypto/keys/workerOperations')),
+        ...(await import('@/crypto/keys/accountKeys')),
+        ...(await import('@/crypto/keys/identityBackup')),
+        ...(await import('@/crypto/keys/workerClient')),
       }
     },
   }

@@ -1,6 +1,14 @@
-import { handleWorkerRequest } from './operations'
-import type { DeviceRef, Gives, OmemoSnapshot, PeerBundle, WorkerOp, WorkerRequest, WrappedKey } from './protocol'
-import { SnapshotKeyStore } from './snapshotKeyStore'
+import { handleWorkerRequest } from '@/crypto/worker/operations'
+import type {
+  DeviceRef,
+  Gives,
+  OmemoSnapshot,
+  PeerBundle,
+  WorkerOp,
+  WorkerRequest,
+  WrappedKey,
+} from '@/crypto/worker/protocol'
+import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 
 /** A device for tests: a crypto worker without its thread. */
 export interface TestDevice extends DeviceRef {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
-import { testBrowser } from '@/crypto/keys/testBrowser'
+import { testBrowser } from '@/crypto/testing/browser'
 import { readRequest } from '@/crypto/manager/pepNodes'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person, serviceUrl } from '@/xmpp/testing/people'
