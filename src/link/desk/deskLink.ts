@@ -31,6 +31,8 @@ export interface DeskLink {
   shown?: { bounds: LinkMonitor['bounds']; stream: MediaStream }
   /** Host: the viewer's control ended only because its monitor went. He takes it along to the next one. */
   lostControl?: boolean
+  /** Host: what shows each monitor that the viewer asked for. The same again takes the place of its notice. */
+  wishes?: Map<string, () => void>
   /** Host: the line broke. What comes before this time was done while the picture stood still. */
   lateUntil?: number
   /** What to undo when the session ends, the latest first. */

@@ -102,6 +102,7 @@ test('whoever only looks sees what was chosen for him, and may ask for another o
   expect([sent(), tracks.length]).toEqual([tracks[0], 1])
   expect(getDeskState()).toMatchObject({ watching: 'screen:2', wanted: 'screen:1' })
   expect(notifyShow).toHaveBeenCalledOnce()
+  expect(toastRoot().querySelectorAll('.toast')).toHaveLength(1)
   toastRoot().querySelector<HTMLButtonElement>('.toast-action')!.click()
   await vi.waitFor(() => expect(getDeskState()).toMatchObject({ watching: 'screen:1', wanted: '' }))
 

@@ -53,7 +53,9 @@ function askOwner(id: string, link: DeskLink): void {
     const problem = isDeskCurrent(link) && (await shareLinkMonitor(id))
     if (problem) showToast(problem)
   }
-  showToast(text, { action: { label: 'Показать', onClick: () => void show() } })
+  const wishes = (link.wishes ??= new Map())
+  if (!wishes.has(id)) wishes.set(id, () => void show())
+  showToast(text, { action: { label: 'Показать', onClick: wishes.get(id)! } })
   if (!wanted) noticeVisit('Линк', text) // once, however often he asks
   patchDeskState({ wanted: id })
 }
