@@ -3,6 +3,7 @@ import { readStoredState, writeStoredState } from '@/core/observableStore'
 import { type Contact, isChat, isRoom, isRosterContact } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { forgetFamiliarNames } from '@/xmpp/roster/familiarNames'
 
 /* Without a line neither the roster nor the bookmarks say who the chats on this device are with. */
 
@@ -37,6 +38,7 @@ function readNames(list: List): Contact[] {
 /** For the end of a login: whoever uses this device next has no business with them. */
 export function forgetNames(): void {
   for (const list of ['people', 'groups'] as const) localStorage.removeItem(storageKey(list))
+  forgetFamiliarNames()
 }
 
 /** Lists the people and groups that aren't listed yet. What else there is to know of them comes with the line. */

@@ -7,8 +7,9 @@ import { useSession } from '@/core/session/sessionStore'
 import { withTimeout } from '@/core/withTimeout'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { nameContacts } from '@/xmpp/roster/familiarNames'
 import { keepNames } from '@/xmpp/roster/keptNames'
-import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
+import { isRosterLoaded, noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 export const NS_ROSTER = 'jabber:iq:roster'
 const ROSTER_TIMEOUT_MS = 5000
@@ -38,7 +39,9 @@ export async function fetchRoster(): Promise<boolean> {
     const answer = await withTimeout(client.iqCaller.request(request), ROSTER_TIMEOUT_MS, 'XMPP_ROSTER_TIMEOUT')
     const query = answer.getChild('query', NS_ROSTER)
     if (getXmpp() !== client || !query) return false
-    const contacts = itemsOf(query).map((item) => ({ subscription: 'none', ...rosterItemToContact(item) }))
+    const contacts = nameContacts(
+      itemsOf(query).map((item) => ({ subscription: 'none', ...rosterItemToContact(item) })),
+    )
     useSession.getState().setContacts(contacts)
     useSession.getState().pruneRoster(contacts.map(({ jid }) => jid))
     noteRosterLoaded()
@@ -71,7 +74,8 @@ export function handleRosterPush(iq: Element): boolean {
       log.info('roster', 'push upsert', { jid, circles, subscription })
     }
   }
-  if (changed.length > 0) store.setContacts(changed)
+  // Before the whole list it would be taken for the first one.
+  if (changed.length > 0) store.setContacts(isRosterLoaded() ? nameContacts(changed) : changed)
   if (removed.length > 0) store.removeContacts(removed)
   keepNames('people')
   return true

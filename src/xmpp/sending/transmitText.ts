@@ -24,6 +24,7 @@ import {
 import { needsConfirmedReaders, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
 import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients, type Sealed } from '@/xmpp/ports'
+import { noteWrittenTo } from '@/xmpp/roster/familiarNames'
 import { sendChatState } from '@/xmpp/sending/chatState'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
@@ -172,7 +173,10 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   log.marker('SEND_OMEMO_OK', { id, length: wire.length, group })
   patchOwnMessage(id, { encrypted: true, sendError: undefined, ...(group && { receipt: undefined }) })
   // Never lowers: the peer's receipt may have come before the server's word.
-  if (!group) updateReceipt(id, 'sent', peer)
+  if (!group) {
+    updateReceipt(id, 'sent', peer)
+    noteWrittenTo(peer)
+  }
   progress.finishSuccess(peer, 'Сообщение отправлено на сервер', 'На сервере')
   log.marker('SEND_UI_OK', { id })
   if (!group && bareJid(useSession.getState().activeJid) === peer)
