@@ -66,7 +66,7 @@ export function wireEncryption(): void {
     isTrusted: isTrustedDevice,
     maybeAutoRepair,
   })
-  retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // the login changed
+  retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // fails when the login changed
   eventTakers.join(handlePubsubEvent)
   eventTakers.join(handleTransferStanza)
 
@@ -76,7 +76,7 @@ export function wireEncryption(): void {
     isAuthenticated: isAuthenticatedControl,
   })
 
-  // Texts of a device that waited for the user's word may be readable now.
+  // Messages of a device that waited for the user's decision may be readable now.
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   onAnnounced('tremzor-omemo-device-verified', () => void readArchivesAgain().catch(() => {}))
   onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))

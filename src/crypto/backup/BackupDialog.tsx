@@ -23,7 +23,7 @@ async function importBackup(password: string): Promise<void> {
   showToast(text, options)
 }
 
-/** Saves this device's keys, texts and notes to a file, or takes them from one. */
+/** Saves this device's keys, messages and notes to a file, or takes them from one. */
 export function BackupDialog({ mode, onClose }: { mode: 'export' | 'import'; onClose: () => void }) {
   const form = useId()
   const [password, setPassword] = useState('')

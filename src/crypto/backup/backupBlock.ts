@@ -7,7 +7,7 @@ const MIN_ITERATIONS = 10_000
 const MAX_ITERATIONS = 5_000_000
 export const MIN_PASSWORD_LENGTH = 8
 
-/** One sealed part of a backup file. The key order is that of the file. */
+/** One encrypted part of a backup file. The key order is that of the file. */
 export interface BackupBlock {
   v: 1
   kdf: typeof KDF
@@ -70,7 +70,7 @@ export async function decryptBackupBlock(password: string, block: BackupBlock | 
   }
 }
 
-/** Seals a value as JSON. */
+/** Encrypts a value as JSON. */
 export const sealJson = (password: string, value: unknown): Promise<BackupBlock> =>
   encryptBackupBlock(password, new TextEncoder().encode(JSON.stringify(value)))
 

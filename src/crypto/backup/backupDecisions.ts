@@ -2,7 +2,7 @@ import { decisionsRestored } from '@/core/decisionCopy'
 import { changeTrustMap, readTrustMap, type TrustMap } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
-/** Earlier versions open these files too. They take what is named so out of the keys and forget it. */
+/** Earlier versions restore these files too: they drop what has this name from the keys. */
 const DECISIONS = 'devices:decisions'
 const SAVED_AT = 'devices:savedAt'
 
@@ -14,7 +14,7 @@ export async function withDecisions(keys: OmemoSnapshot): Promise<OmemoSnapshot>
 
 export interface SavedDecisions {
   decisions: TrustMap
-  /** Sealed with them, unlike the file's own date. 0 in files of earlier versions. */
+  /** Encrypted together with the keys, unlike the file's own date. 0 in files of earlier versions. */
   savedAt: number
 }
 
@@ -57,12 +57,15 @@ function devicesOf(map: TrustMap): Map<string, Entries> {
   return devices
 }
 
-/** By the user. "untrusted" alone also arises by itself, but earlier versions kept no more of a refusal. */
+/**
+ * Decided by the user. "untrusted" alone can also come about by itself, but earlier versions stored no more for a
+ * refusal.
+ */
 const isDecided = (entries: Entries) =>
   entries.some(([key, level]) => level === 'verified' || key.startsWith('refused:'))
 const isDistrusted = (entries: Entries) => entries.some(([, level]) => level === 'untrusted')
 
-/** Brings a backup's decisions back. What the user decided here since counts more. */
+/** Restores a backup's decisions. What the user decided on this device since then counts more. */
 export async function takeDecisions(decisions: TrustMap): Promise<void> {
   await decisionsRestored()
   const here = devicesOf(readTrustMap())
@@ -70,7 +73,7 @@ export async function takeDecisions(decisions: TrustMap): Promise<void> {
   for (const [device, entries] of devicesOf(decisions)) {
     const known = here.get(device) ?? []
     if (isDecided(known) || (isDistrusted(known) && !isDecided(entries))) continue
-    // A device has several entries, which contradict those of another time.
+    // A device has several entries, which must all be of the same time.
     for (const [key] of known) changes[key] = undefined
     Object.assign(changes, Object.fromEntries(entries))
   }

@@ -17,7 +17,7 @@ export interface BackupEnvelope {
   deviceId?: number
   /** The account's keys. */
   id: BackupBlock
-  /** Its texts. */
+  /** Its messages. */
   hist?: BackupBlock
   /** Its notes. */
   syn?: BackupBlock

@@ -14,7 +14,9 @@ const requireReadableNotes = (account: string): void => {
   if (!readableNotes(account)) throw unreadableNotes()
 }
 
-/** Seals the signed-in account's keys, texts and notes. Every part was opened again before this resolves. */
+/**
+ * Encrypts the signed-in account's keys, messages and notes. Resolves only once every part could be decrypted again.
+ */
 export async function createBackup(password: string): Promise<BackupEnvelope> {
   const { account, check, dispose } = accountGuard(() => new Error('Аккаунт сменился во время создания копии.'))
   const step = async <T>(work: Promise<T>): Promise<T> => {

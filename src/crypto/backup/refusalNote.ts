@@ -16,15 +16,16 @@ import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { readNotes } from '@/xmpp/client/readNotes'
 
 /*
- * A backup brings the decisions of its day. Whom a device refused since then it notes in the account, where the restored
- * one finds it. Only the device's own keys open the note, which every backup has. Whoever has the password, or runs the
- * server, can still take it away or put an old one back: therefore it says of which moment it is.
+ * A backup holds the trust decisions of the day it was made. Devices that were refused later are noted on the server,
+ * where a restored device looks them up. The note is encrypted with this device's own keys, which every backup
+ * contains. Whoever has the password, or runs the server, can still delete the note or put an old one back: therefore
+ * it says when it was written.
  */
 
 const NODE = 'urn:tremzor:refusals:0'
 const OPTIONS = forOwnDevices('max')
 const PURPOSE = 'tremzorchat-refusals'
-/** More often than a restored device calls it old. */
+/** Renewed well before a restored device would call it outdated. */
 const RENEWED_AFTER_MS = 12 * 3_600_000
 
 interface RefusalNote {
@@ -37,7 +38,7 @@ interface RefusalNote {
 const noteKey = ({ identityKeyPair }: OmemoSnapshot): Promise<CryptoKey> =>
   deriveSealKey(fromBase64((identityKeyPair as { privKey: string }).privKey), '', PURPOSE)
 
-/** What the account has last from here. */
+/** The note that this device published last. */
 const noted = perAccount(() => ({ text: '', at: -Infinity }))
 
 async function write(): Promise<void> {
@@ -49,7 +50,7 @@ async function write(): Promise<void> {
   const keys = await workerGetIdentity(account)
   if (!hasDeviceIdentity(keys)) return
   const sealed = await sealTransferArchive(await noteKey(keys), new TextEncoder().encode(JSON.stringify(note)))
-  if (!sameConnection()) return // the next one does it
+  if (!sameConnection()) return // the next connection publishes it
   const content = xml('refusals', { xmlns: NODE }, toBase64(sealed))
   const itemId = String(keys.deviceId)
   await publishNode(client, { node: NODE, itemId, content, options: OPTIONS, idPrefix: 'refs' })
@@ -58,7 +59,7 @@ async function write(): Promise<void> {
 
 let writing = Promise.resolve()
 
-/** Brings the note up to date. One after the other, or an older one could come last. */
+/** Publishes the current refusals. One call after the other, or an older note could arrive last. */
 export const noteRefusals = calmly(() => {
   writing = writing.then(write).catch((error: unknown) => log.info('omemo', 'refusals not noted', { error }))
 })

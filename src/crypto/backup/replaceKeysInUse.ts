@@ -12,12 +12,12 @@ import { resetMessageRecoveryOperations } from '@/crypto/recovery/messageRecover
 import { forgetOpenRequests } from '@/crypto/recovery/recoveryState'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 
-/** Texts that came while no keys were open, or only others than these. */
+/** Reads messages again that came while no keys were loaded, or other ones than these. */
 export const readWhatCameMeanwhile = (): void => void readArchivesAgain({ otherKeys: true }).catch(() => {})
 
 /**
- * Puts others in place of keys that work now. Until encryption has started anew nothing is sent: it would go out under
- * the new keys with the old device's number.
+ * Replaces keys that work now. Nothing is sent until encryption has started anew: it would go out under the new keys
+ * with the old device id.
  */
 async function replaceInUse<T>(replace: () => Promise<T>): Promise<T> {
   const account = useSession.getState().jid
@@ -43,5 +43,5 @@ async function replaceInUse<T>(replace: () => Promise<T>): Promise<T> {
 export const replaceKeysInUse = (backup: OpenedBackup): Promise<NotesOutcome> =>
   replaceInUse(() => restoreBackup(backup))
 
-/** This device signs in anew: another one goes on with the keys that it had. */
+/** Gives this device new keys, because another one goes on with those that it had. */
 export const beginWithNewKeys = (): Promise<void> => replaceInUse(() => renewIdentity(omemo.account))

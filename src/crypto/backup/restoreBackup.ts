@@ -15,7 +15,7 @@ import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
-/** Whoever restores on the day of the backup, or of his last sign-in, has nothing to check. */
+/** The user needn't check devices when the decisions about them are known up to this long ago. */
 const KNOWN_FOR_MS = 24 * 3_600_000
 
 export interface OpenedBackup extends SavedDecisions {
@@ -28,7 +28,7 @@ export interface OpenedBackup extends SavedDecisions {
   notesBroken?: true
 }
 
-/** Damaged notes don't keep anybody from his keys and texts. */
+/** Damaged notes don't keep anybody from his keys and messages. */
 async function openNotes(
   account: string,
   password: string,
@@ -63,7 +63,7 @@ export async function openBackup(password: string, envelope: BackupEnvelope): Pr
 export const chooseBackup = async (password: string): Promise<OpenedBackup> =>
   openBackup(password, parseBackupFile(await pickBackupFile()))
 
-/** The backup's decisions, and what its device refused later. Answers up to which moment that is known. */
+/** Restores the backup's trust decisions and those noted later. Answers up to when they are known. */
 async function takeAllDecisions({ identity, decisions, savedAt }: OpenedBackup): Promise<number> {
   const note = await readRefusals(identity)
   const isLater = note !== undefined && note.at > savedAt
@@ -71,7 +71,7 @@ async function takeAllDecisions({ identity, decisions, savedAt }: OpenedBackup):
   return isLater ? note.at : savedAt
 }
 
-/** Somebody may have taken the later note away, so that a stolen device is trusted again. */
+/** Somebody may have deleted the later note, so that a stolen device is trusted again. */
 function tellWhatIsUnknown(knownUntil: number): void {
   const age = Date.now() - knownUntil
   if (Math.abs(age) < KNOWN_FOR_MS) return
@@ -83,7 +83,7 @@ function tellWhatIsUnknown(knownUntil: number): void {
 }
 
 /**
- * Puts a backup's keys in force and merges its texts and notes into the account's. Rejects when the keys or texts
+ * Puts a backup's keys in force and merges its messages and notes into the account's. Rejects when the keys or messages
  * failed; a trouble with the notes is an answer.
  */
 export async function restoreBackup(backup: OpenedBackup): Promise<NotesOutcome> {
@@ -93,7 +93,7 @@ export async function restoreBackup(backup: OpenedBackup): Promise<NotesOutcome>
   try {
     if (account && backup.account !== account)
       throw new Error(`Файл от ${backup.account}, а вход как ${account}. Сначала тот же аккаунт.`)
-    // First, or a crash in between would leave keys with which people write to those whom the user refused.
+    // Before the keys: after a crash in between, people would write to devices that the user refused.
     const knownUntil = await takeAllDecisions(backup)
     check()
     await restoreIdentitySnapshot(backup.account, backup.identity)

@@ -24,7 +24,7 @@ export function identityOf(account: string, jid: string, room = roomOf(jid)): st
   return person && isConfirmedRoomRecipient(account, room.jid, person) ? person : undefined
 }
 
-/** These concern one device, so they name it. */
+/** Kinds that are meant for one device, so the message names it. */
 export const isDeviceControl = (kind: ControlKind): boolean => kind === 'call' || kind === 'link' || kind === 'p2p-file'
 
 /** Paired devices agree on a clock of their own. */

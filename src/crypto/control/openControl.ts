@@ -41,7 +41,7 @@ interface AuthenticControl {
   directHandover: boolean
 }
 
-/** The messages that came out of sealed ones. Nothing else can put one in here. */
+/** Messages that were decrypted here. Nothing else gets into this map. */
 const authentic = new WeakMap<Element, AuthenticControl>()
 
 function authenticControl(message: Element): AuthenticControl | undefined {
@@ -49,7 +49,7 @@ function authenticControl(message: Element): AuthenticControl | undefined {
   return control && control.local === getLocalJid() && control.xmpp === getXmpp() ? control : undefined
 }
 
-/** Whether the message was opened from a sealed one under the current login and connection. */
+/** Whether the message was decrypted under the current login and connection. */
 export const isAuthenticatedControl = (message: Element): boolean => authenticControl(message) !== undefined
 
 export const authenticatedHandoverRequester = (message: Element): string | null =>
@@ -57,7 +57,7 @@ export const authenticatedHandoverRequester = (message: Element): string | null 
 
 export const isDirectHandoverControl = (message: Element): boolean => authenticControl(message)?.directHandover === true
 
-/** What is known about a sealed message before it is opened. */
+/** What is known about an encrypted message before it is decrypted. */
 interface Arrival {
   kind: ControlKind
   type: 'chat' | 'groupchat'
@@ -76,8 +76,8 @@ function demand(holds: unknown, refusal: string): asserts holds {
 }
 
 /**
- * The message with the feature's element in place of the sealed one; null for the echo of one's own group message.
- * Throws for everything that isn't authentic, with an English text for the log.
+ * Decrypts a control message: answers it with the feature's element in place of the encrypted one, or null for the echo
+ * of one's own group message. Throws for everything that isn't authentic, with an English text for the log.
  */
 export async function openControl(message: Element): Promise<Element | null> {
   const local = getLocalJid()
@@ -104,14 +104,14 @@ export async function openControl(message: Element): Promise<Element | null> {
   const identity = identityOf(account, from, room)
   demand(identity, 'Unknown control identity')
   const device = Number(encrypted.getChild('header')?.attrs.sid)
-  // Only a reaction concerns the other devices of whoever sent it.
+  // Only reactions are also meant for the sender's other devices.
   const ownOnAll = kind === 'reactions' && identity === account && device !== omemo.deviceId
   if (room && from === ownPlaceIn(room) && identity === account && !ownOnAll) return null
 
   // A private message in a room is encrypted between the two accounts, not for the room.
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
-  // Only the ratchet knows what came before: a server could tell the hour at which an old control was in time.
+  // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
   const text = await decryptMessage(sealed, { readOnce: true })
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
   demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
@@ -166,7 +166,7 @@ function checkHandover(
   return theirs
 }
 
-/** Everything that the envelope says about itself must be what we see from outside. */
+/** What the decrypted envelope says about sender, recipient and kind must match the stanza around it. */
 function checkContext(
   {
     v,
@@ -215,6 +215,6 @@ const isTimely = (kind: ControlKind, issuedAt: number): boolean =>
     ? Math.abs(controlClock(kind) - issuedAt) <= CLOCK_TOLERANCE_MS
     : isAboutNow(issuedAt, CLOCK_TOLERANCE_MS)
 
-/** An element beside the sealed one could pass for authentic. */
+/** A plain element beside the encrypted one could pass for authentic. */
 const hasPlainControl = (message: Element): boolean =>
   message.getChildElements().some(({ name }) => name === 'music' || name === 'mute-request' || name.startsWith('geo-'))

@@ -8,8 +8,8 @@ let owner = ''
 const seen = new Map<string, Map<string, number>>()
 
 /**
- * False for an envelope that came before. Each sender has room of his own for each kind: frequent ones, such as
- * positions, can't block calls, and whoever floods the user silences nobody but himself.
+ * False for an envelope that came before. Nonces are counted per sender and kind: frequent messages, such as positions,
+ * can't block calls, and whoever floods the user silences nobody but himself.
  */
 export function claimNonce(account: string, kind: ControlKind, sender: string, nonce: string): boolean {
   if (account !== owner) seen.clear()

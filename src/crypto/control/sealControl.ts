@@ -29,8 +29,8 @@ import { roomReaders } from '@/xmpp/sending/transmitText'
 export const MAX_ENVELOPE_BYTES = 262_144
 
 /**
- * The two elements that carry a feature's element unreadable for anybody else. Throws with a text for the user;
- * nothing is ever sent in the clear instead. No elements: music for a room where nobody can hear it. `cabinPeer`: the
+ * Encrypts a feature's element and answers what to put into the stanza. Throws with a text for the user; nothing is
+ * ever sent unencrypted instead. The answer is empty for music in a room where nobody can hear it. `cabinPeer`: the
  * recipient's place in the cabin, when music is handed over directly to its device.
  */
 export async function sealControl(
@@ -119,7 +119,7 @@ function placeForHandover(account: string, { kind, to, type, child, room, cabinP
   return place
 }
 
-/** None of the room's people has a device that can be written to. */
+/** Nobody in the room has a device that messages can be encrypted for. */
 const UNREACHED: readonly EncryptFailReason[] = ['no_devices', 'no_session']
 
 const unknownPeople = () => new Error('Проверяем участников каюты – повторите действие через несколько секунд')
@@ -143,7 +143,7 @@ function membersOf(account: string, room: Contact): Readers {
 function listenersIn(account: string, room: Contact): Readers {
   demandKnownPeople(room)
   const { mucOccupants = [], mucOccupantJids = {}, mucNick = '' } = room
-  // The own entry ends the list of people: until it is there, nobody knows who is.
+  // A room names the user himself last: before that, the list of people isn't complete.
   if (!mucOccupants.includes(mucNick)) throw unknownPeople()
   const present = new Set(mucOccupants.map((nick) => bareJid(mucOccupantJids[nick])))
   const awayMembers = [...present].filter((jid) => jid !== account && isConfirmedRoomRecipient(account, room.jid, jid))

@@ -16,7 +16,7 @@ import {
   workerRequest,
 } from './workerClient'
 
-/** Whose keys the worker holds, and since which of its generations. */
+/** Whose keys the worker holds, and the worker generation that loaded them. */
 let hydrated: { account: string; generation: number; restored?: RestoreNote; sentSince?: number } | undefined
 let accountDrain: Promise<void> = Promise.resolve()
 const browserLock = new OmemoBrowserLock()
@@ -45,7 +45,7 @@ export function forgetUnfinishedRestore(): void {
 export const areKeysFromFile = (account: string): boolean =>
   isHydratedFor(account) && hydrated?.restored?.fromFile === true
 
-/** From when on this device has the key of every text that it sent; undefined while nobody knows. */
+/** From when on this device has the key of every message that it sent; undefined while nobody knows. */
 export const ownTextsKnownSince = (account: string): number | undefined =>
   isHydratedFor(account) ? hydrated?.sentSince : undefined
 
@@ -75,7 +75,7 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
   const snapshot = isUsed && sentTextsKnownSince(stored) === undefined ? knowingSentTextsFromNow(stored) : stored
   if (isUsed) await persistDurableNow(account, snapshot)
   checkOperation()
-  // Until the keys are there nothing can be encrypted, so nothing goes to whom the user refused before a crash.
+  // Keys wait for the decisions: nothing may be encrypted for somebody whom the user refused before a crash.
   await decisionsRestored()
   checkOperation()
   await workerRequest({ op: 'loadSnapshot', snapshot })

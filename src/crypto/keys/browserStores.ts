@@ -9,7 +9,7 @@ export interface StoreRead {
   snapshot: OmemoSnapshot | null
   /** Something is stored that could not be read, so the account may have keys that we don't see. */
   failed: boolean
-  /** The value was stored in the older, unsealed form. */
+  /** The value was stored in the older, unencrypted form. */
   plain: boolean
 }
 
@@ -23,7 +23,8 @@ async function openValue(account: string, value: unknown): Promise<StoreRead> {
   const plain = !isSealed(value)
   const snapshot = plain ? value : await openSnapshot(account, value)
   if (snapshot === undefined) {
-    // Such a copy protects nothing: counted as unreadable, it would lock the account out of this browser for good.
+    // Without its key the copy is worthless. Counted as unreadable, it would lock the account out of this browser for
+    // good.
     log.warn('omemo', 'the browser lost the key of its snapshot', { account })
     return NOTHING
   }
@@ -111,16 +112,16 @@ export async function writeDatabaseSnapshot(account: string, sealed: SealedOmemo
 /** Answers whether at least one of the stores has it. */
 export async function writeBrowserCopies(account: string, sealed: SealedOmemoSnapshot | undefined): Promise<boolean> {
   if (!sealed) return false
-  await nextTask() // the browser may have encrypted in this one
+  await nextTask() // the browser may have encrypted the snapshot in this task
   const inDatabase = writeDatabaseSnapshot(account, sealed) // runs while local storage is written
   const savedLocally = writeLocalSnapshot(account, sealed)
   return (await inDatabase) || savedLocally
 }
 
 /**
- * Puts another identity in place of the stored one; when the database refuses, the old keys stay. At no moment do the two
- * stores hold different identities. A browser that is killed soon after brings the old copy back: then the new one knows
- * that it replaced it.
+ * Replaces the stored identity; when the database refuses, the old keys stay. The two stores never hold different
+ * identities. A browser that is killed soon after may bring the old local copy back: the new one notes which keys it
+ * replaced.
  */
 export async function replaceBrowserIdentity(account: string, sealed: SealedOmemoSnapshot): Promise<boolean> {
   const key = localKey(account)

@@ -53,7 +53,7 @@ async function replaceKeys(owner: string, keys: OmemoSnapshot, former: { isLeft:
   await runWorkerOperation(async () => {
     const inShell = hasShellStore()
     if (!inShell) await step(ownBrowserStores(owner))
-    const stored = await step(everythingStored(owner)) // new keys are the way out of broken ones
+    const stored = await step(everythingStored(owner)) // new keys are also the way out of broken ones
     await step(workerRequest({ op: 'loadSnapshot', snapshot: stored.reduce(withOpenedTexts, keys) }))
     await step(workerRequest({ op: 'ensureIdentity' }))
     const snapshot = noteReplacement(await step(workerRequest({ op: 'dumpSnapshot' })), stored, former)
@@ -63,7 +63,10 @@ async function replaceKeys(owner: string, keys: OmemoSnapshot, former: { isLeft:
   })
 }
 
-/** A page without a local history reads its texts again at every start, also those that came since the backup. */
+/**
+ * Keeps the keys of messages that were decrypted since the backup: a page without a local history reads them again at
+ * every start.
+ */
 function withOpenedTexts(snapshot: OmemoSnapshot, { keycache, keycacheOrder }: OmemoSnapshot): OmemoSnapshot {
   if (!Array.isArray(keycacheOrder)) return snapshot
   const order = Array.isArray(snapshot.keycacheOrder) ? (snapshot.keycacheOrder as unknown[]) : []
@@ -74,7 +77,7 @@ function withOpenedTexts(snapshot: OmemoSnapshot, { keycache, keycacheOrder }: O
   }
 }
 
-/** Not through the queue of ordinary saves: what fails here must not be written later. */
+/** Bypasses the queue of ordinary saves: a write that fails here must not be repeated later. */
 async function replaceStoredIdentity(account: string, snapshot: OmemoSnapshot): Promise<void> {
   dropPendingSnapshot()
   const sealed = await sealSnapshot(account, stampSnapshotSeq(account, snapshot))

@@ -1,6 +1,6 @@
-/** The browser's database for keys: each account's sealed snapshot, and the key that seals it. */
+/** The browser's database for keys: each account's encrypted snapshot, and the key to it. */
 const DATABASE = 'tremzorchat-omemo'
-const VERSION = 2 // 1 had the snapshots alone, unsealed
+const VERSION = 2 // 1 had the snapshots alone, unencrypted
 
 export type OmemoStoreName = 'snap' | 'sealKeys'
 

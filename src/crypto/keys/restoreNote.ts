@@ -7,15 +7,15 @@ export interface ReplacedKeys {
   pubKey: string
   deviceId?: number
   /**
-   * Their number stays on the account's list: another device goes on with them, or texts were written with them, which
+   * Their device id stays on the account's list: another device still uses them, or messages were sent with them, which
    * people can only read once they confirm it.
    */
   stays: boolean
 }
 
 /**
- * What a restored backup notes in the snapshot that it becomes. It is saved together with the keys: a browser that dies
- * at any later moment still knows what they replaced and what is left to do.
+ * What a restored backup notes beside the keys. Both are saved together: a browser that dies at any later moment still
+ * knows which keys were replaced and what is left to do.
  */
 export interface RestoreNote {
   /** The keys came in a file: another device had them, and may have them still. */
@@ -31,7 +31,7 @@ export function restoreNoteOf({ restored }: OmemoSnapshot): RestoreNote | undefi
   return Array.isArray((restored as RestoreNote | undefined)?.replaced) ? (restored as RestoreNote) : undefined
 }
 
-/** From when on a snapshot has the key of every text that this device sent; undefined while nobody knows. */
+/** Since when the snapshot has the key of every message that this device sent; undefined while nobody knows. */
 export const sentTextsKnownSince = ({ sentTextsKnownSince: since }: OmemoSnapshot): number | undefined =>
   typeof since === 'number' ? since : undefined
 
@@ -40,14 +40,14 @@ export const knowingSentTextsFromNow = (snapshot: OmemoSnapshot): OmemoSnapshot 
   sentTextsKnownSince: serverNow(),
 })
 
-/** For a backup: all of this is about the device and not about its keys, and earlier versions would carry it along. */
+/** Leaves the notes out of a backup: they are about this device, and earlier versions would carry them along. */
 export const withoutNotes = (snapshot: OmemoSnapshot): OmemoSnapshot => ({
   ...snapshot,
   restored: undefined,
   sentTextsKnownSince: undefined,
 })
 
-/** Whether a backup put the first one in place of the other, and not the other way round since. */
+/** Whether the first snapshot is the one that replaced the other. */
 export const hasReplaced = (snapshot: OmemoSnapshot, former: OmemoSnapshot): boolean =>
   snapshotSeq(snapshot) > snapshotSeq(former) &&
   (restoreNoteOf(snapshot)?.replaced ?? []).some((keys) => isIdentity(keys, former))
@@ -55,7 +55,7 @@ export const hasReplaced = (snapshot: OmemoSnapshot, former: OmemoSnapshot): boo
 const isIdentity = ({ pubKey, deviceId }: ReplacedKeys, snapshot: OmemoSnapshot): boolean =>
   pubKey === publicKeyOf(snapshot) && deviceId === (snapshot.deviceId as number | undefined)
 
-/** Received texts are kept with their message's digest, one's own without. */
+/** Cached keys of received messages have a digest; those of own messages have none. */
 const hasWritten = ({ keycache }: OmemoSnapshot): boolean =>
   Object.values((keycache ?? {}) as Record<string, unknown>).some((key) => !String(key).includes('#'))
 
@@ -80,7 +80,7 @@ export function noteReplacement(
   return withNote(snapshot, { replaced, ...(isLeft && { fromFile: true }) })
 }
 
-/** Keys that are older than the last ones in use: their sessions only read, and what was sent meanwhile isn't known. */
+/** For keys older than the last ones in use: their sessions only receive, and what was sent meanwhile isn't known. */
 export const noteSetBack = (snapshot: OmemoSnapshot): OmemoSnapshot =>
   withNote(snapshot, { replaced: [], ...restoreNoteOf(snapshot), done: undefined })
 

@@ -27,7 +27,7 @@ async function createSealKey(account: string): Promise<CryptoKey> {
     await addToDatabase('sealKeys', account, key)
     return key
   } catch (error) {
-    const first = await loadSealKey(account) // another copy was sealed at the same moment
+    const first = await loadSealKey(account) // another copy was encrypted at the same moment
     if (first) return first
     throw error
   }
@@ -39,7 +39,7 @@ function utf8Of(text: string): Bytes {
   return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
 }
 
-/** Answers nothing where no key can be kept: the browser's stores then hold no keys at all. */
+/** Answers nothing where the browser can't keep an encryption key: its stores then hold no keys at all. */
 export async function sealSnapshot(account: string, snapshot: OmemoSnapshot): Promise<SealedOmemoSnapshot | undefined> {
   if (!hasDatabase()) return undefined
   const key = (await loadSealKey(account)) ?? (await createSealKey(account))
@@ -53,7 +53,7 @@ export async function sealSnapshot(account: string, snapshot: OmemoSnapshot): Pr
   return { format: FORMAT, seq: snapshotSeq(snapshot), iv, data }
 }
 
-/** None when the browser lost the key that sealed it: then nothing can open it any more. Rejects when it can't tell. */
+/** None when the browser lost the key to it: nothing can decrypt it any more. Rejects when it can't tell. */
 export async function openSnapshot(account: string, { iv, data }: SealedOmemoSnapshot): Promise<unknown> {
   if (!hasDatabase()) throw new Error('The key of the sealed snapshot is out of reach')
   const key = await loadSealKey(account)
@@ -69,7 +69,7 @@ export const isSealed = (value: unknown): value is SealedOmemoSnapshot =>
 export const sealedToText = ({ iv, data, ...rest }: SealedOmemoSnapshot): string =>
   `${JSON.stringify({ ...rest, iv: toBase64(iv) }).slice(0, -1)},"data":"${toBase64(data)}"}`
 
-/** Reads the text form. Other JSON comes back as it is: it may be an older, unsealed snapshot. */
+/** Reads the text form. Other JSON comes back as it is: it may be an older, unencrypted snapshot. */
 export function sealedFromText(text: string): unknown {
   const value: unknown = JSON.parse(text)
   if (!isSealed(value)) return value

@@ -11,16 +11,16 @@ export function hasDeviceIdentity(value: unknown): value is OmemoSnapshot & { de
   return Number.isSafeInteger(deviceId) && Number(deviceId) >= 1 && Number(deviceId) <= 0x7fffffff
 }
 
-/** Of a key state that has one. */
+/** The public identity key; only for a snapshot that has one. */
 export const publicKeyOf = (snapshot: OmemoSnapshot): string => (snapshot.identityKeyPair as { pubKey: string }).pubKey
 
-/** How often the snapshot's line was saved: the higher number is the newer copy. */
+/** Counts the saves of this key state: the higher number is the newer copy. */
 export function snapshotSeq(snapshot: OmemoSnapshot | null | undefined): number {
   const seq = snapshot?.__seq
   return Number.isSafeInteger(seq) && Number(seq) >= 0 ? Number(seq) : 0
 }
 
-/** Of two key states that have one. */
+/** Only for two snapshots that have an identity. */
 export function sameIdentity(a: OmemoSnapshot, b: OmemoSnapshot): boolean {
   const [keysA, keysB] = [a.identityKeyPair, b.identityKeyPair] as { pubKey: string; privKey: string }[]
   const bothNumbered = typeof a.deviceId === 'number' && typeof b.deviceId === 'number'

@@ -13,7 +13,10 @@ const SNAPSHOT_FLUSH_MAX_WAIT_MS = 3000
 interface PendingSnapshot {
   account: string
   snapshot: OmemoSnapshot
-  /** Begins early, so that the page's last moment finds a sealed copy ready; with a shell, once that has refused. */
+  /**
+   * Encrypted ahead of time, so that the page's last moment finds a copy ready; with a shell, only once that has
+   * refused.
+   */
   sealing?: Promise<SealedOmemoSnapshot | undefined>
   sealed?: SealedOmemoSnapshot
 }
@@ -102,7 +105,7 @@ export function dropPendingSnapshot(): void {
   firstChangeAt = undefined
 }
 
-/** The page goes away and only what is written at once survives. */
+/** The page is closing: only what is written synchronously survives. */
 function emergencySnapshotWrite(): void {
   const pending = pendingSnapshot
   if (!pending) return

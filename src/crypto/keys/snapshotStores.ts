@@ -30,7 +30,7 @@ export async function loadDurableSnapshot(account: string): Promise<OmemoSnapsho
   const snapshot = await newestStored(account)
   const [seq, seqSaved] = [snapshotSeq(snapshot), storedShellSeq(account)]
   if (seq >= seqSaved || !snapshotHasIdentity(snapshot)) return snapshot
-  // The shell lost what it had saved. Texts may have left with keys that this copy counts as fresh.
+  // The shell lost its last save. Messages may have been sent with keys that this copy counts as unused.
   log.warn('omemo', 'stored keys are behind the last save – their sessions only read', { account, seq, seqSaved })
   const { withoutSendingChains } = await import('@/crypto/ratchet/withoutSendingChains')
   return noteSetBack(withoutSendingChains(snapshot))
@@ -120,7 +120,7 @@ function chooseBrowserCopy(account: string, database: StoreRead, local: StoreRea
   return null
 }
 
-/** Older versions stored the keys unsealed; those copies go as soon as they were read. */
+/** Older versions stored the keys unencrypted; those copies are deleted as soon as they were read. */
 async function resealPlain(
   account: string,
   snapshot: OmemoSnapshot,
@@ -138,7 +138,7 @@ async function resealPlain(
 
 let isRefusing = false
 
-/** Whether the keys could not be saved the last time: nothing can be encrypted then that needs new ones. */
+/** Whether the last save of the keys failed: nothing that needs new keys can be encrypted then. */
 export const areKeysUnsaved = (): boolean => isRefusing
 
 /** Stores a snapshot: in the shell when there is one, else in the browser, where one store is enough. */

@@ -5,8 +5,9 @@ import { sealSnapshot } from './sealedSnapshot'
 import { sameIdentity, snapshotSeq } from './snapshotFacts'
 
 /*
- * Where the shell keeps the keys, the browser's copies only stand in for a lost file. Writing megabytes there holds the
- * page up, so they follow when keys and user are at rest. Until then the shell's number tells that they are behind.
+ * Where the shell keeps the keys, the browser's copies only replace a lost file. Writing megabytes there blocks the
+ * page, so it waits until keys and user are idle. Until then the shell's save number shows that the copies are
+ * outdated.
  */
 
 const REST_MS = 10_000
@@ -27,7 +28,7 @@ export async function keepSpareCopies(account: string, snapshot: OmemoSnapshot):
   noteShellIdentity(account, snapshot)
   waiting.set(account, snapshot)
   const toldBehind = noteShellSeq(account, snapshotSeq(snapshot))
-  // A new identity can't wait: older copies don't have it at all.
+  // A new identity can't wait: older copies don't contain it at all.
   if (!toldBehind || !before || !sameIdentity(before, snapshot)) return writeSpareCopies()
   for (const input of USER_INPUT) window.addEventListener(input, waitForRest, { capture: true, passive: true })
   waitForRest()

@@ -24,7 +24,9 @@ import { runWorkerOperation, workerRequest } from './workerClient'
 
 const PING_TIMEOUT_MS = 5000
 
-/** Read when the worker is asked, not when the message joins the queue: another one before it may bind the device. */
+/**
+ * Read when the worker is asked, not when the message is queued: an earlier message may pin the device's key meanwhile.
+ */
 const fingerprintOf = (jid: string, deviceId: number) => storedFingerprint(trustKey(jid, deviceId))
 
 /** Whether the worker answers within 5 s; never throws. */
@@ -96,7 +98,7 @@ export const workerRemoveSession = (account: string, jid: string, deviceId: numb
 export const workerForgetDevice = (account: string, jid: string, deviceId: number): Promise<void> =>
   changeKeys(account, () => workerRequest({ op: 'forgetDevice', jid, deviceId }))
 
-/** The key of a message that was opened or sent before. */
+/** The key of a message that was decrypted or sent before. */
 export const workerGetCachedPayloadKey = (account: string, hash: string): Promise<CachedPayloadKey | null> =>
   withAccountKeys(account, () => workerRequest({ op: 'getCachedPayloadKey', hash }))
 
@@ -128,10 +130,10 @@ const keyRequests = {
   encryptKey: (jid: string, deviceId: number, keyB64: string): Promise<WrappedKey> =>
     workerRequest({ op: 'encryptKey', jid, deviceId, keyB64 }),
 
-  /** The next keys for these people's devices then need no saving before they leave. */
+  /** Derives the next message keys for these people's devices ahead, so that sending needn't wait for a save. */
   prepareNext: (jids: readonly string[]): Promise<void> => workerRequest({ op: 'prepareNext', jids }),
 
-  /** Opens a message and keeps its key in the payload-key cache under `payload.hash`; a failure uses no key up. */
+  /** Decrypts a message and keeps its key in the payload-key cache under `payload.hash`; a failure uses no key up. */
   decryptPayload: (
     jid: string,
     deviceId: number,
@@ -172,7 +174,10 @@ export const workerDecryptPayload = (
   ...message: Parameters<KeyBatch['decryptPayload']>
 ): Promise<OpenedPayload> => workerBatch(account, (keys) => keys.decryptPayload(...message))
 
-/** As `workerDecryptPayload`, for what is answered at once: the answer's key is taken and saved along with it. */
+/**
+ * As `workerDecryptPayload`, for signals that are answered at once: the answer's key is derived and saved in the same
+ * step.
+ */
 export const workerDecryptSignal = (
   account: string,
   ...message: Parameters<KeyBatch['decryptPayload']>

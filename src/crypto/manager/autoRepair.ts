@@ -16,7 +16,7 @@ interface RepairJob {
 }
 
 export interface RepairHooks {
-  /** Repairs need a connection and open keys. */
+  /** Repairs need a connection and loaded keys. */
   available(): boolean
   repair(peer: string): Promise<RepairResult>
   changed(): void
@@ -28,7 +28,7 @@ const QUIET_MS = 90_000
 
 /**
  * Repairs the sessions with a peer at most three times in a row, then leaves it alone for a while: a peer whose
- * messages never open mustn't cause endless traffic.
+ * messages can never be decrypted mustn't cause endless traffic.
  */
 export function createAutoRepair(hooks: RepairHooks) {
   const jobs = new Map<string, RepairJob>()

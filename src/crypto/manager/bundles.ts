@@ -9,7 +9,7 @@ import { pinDeviceIdentity, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
-/** A device whose keys are still missing after this time has been given up by its owner. */
+/** A listed device without published keys counts as dead after this time. */
 const DEAD_AFTER_MS = 30_000
 
 interface Misses {
@@ -18,12 +18,12 @@ interface Misses {
   lastAt: number
 }
 
-/** Reads in a row that found no keys, by device. */
+/** By device: how often in a row its keys weren't found. */
 const misses = new Map<string, Misses>()
 /** Devices whose keys weren't read for a reason that doesn't prove them gone. */
 const unreadable = new Set<string>()
 
-/** Devices whose published keys fit nothing, or are shown to others only: nobody but their owner can change that. */
+/** Devices whose published keys are invalid, or hidden from us: only their owner can change that. */
 const unusable = new Set<string>()
 
 export function noteUnusableKeys(jid: string, deviceId: number): void {
@@ -42,7 +42,7 @@ export function isDeadDevice(jid: string, deviceId: number): boolean {
   return missed !== undefined && missed.count >= 2 && missed.lastAt - missed.firstAt >= DEAD_AFTER_MS
 }
 
-/** A dead device is looked at now and then, not for every text. */
+/** A dead device is looked at now and then, not for every message. */
 export function isSurelyDead(jid: string, deviceId: number): boolean {
   const missed = misses.get(deviceKey(jid, deviceId))
   return isDeadDevice(jid, deviceId) && Date.now() - missed!.lastAt < DEAD_AFTER_MS
@@ -109,8 +109,8 @@ function noteMiss(peer: string, deviceId: number): null {
 }
 
 /**
- * Texts may wait for this device alone: once it is known to be dead, they go. They try again after any other answer
- * too, since nobody else would wake them; so a lost connection only puts the second look off.
+ * Messages may wait only for this device: once it is known to be dead, they are sent. Any other answer wakes them too,
+ * since nothing else would; a lost connection only delays the second look.
  */
 function lookAgainLater(peer: string, deviceId: number): void {
   const { account } = omemo

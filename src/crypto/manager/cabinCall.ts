@@ -37,7 +37,7 @@ async function admit({ jid, deviceId, bundle, isCurrent }: CabinDevice): Promise
 
 const openSession = ({ jid, deviceId, bundle }: CabinDevice) => ensureSession(bareJid(jid), deviceId, bundle)
 
-/** Seals a signal for the device alone. Null as soon as it loses its trust or its place. */
+/** Encrypts a signal for the device alone. Null as soon as it loses its trust or its place. */
 export async function encryptCabinCall(device: CabinDevice, text: string): Promise<Element[] | null> {
   const { account, deviceId: thisDevice } = captureOperation()
   const { deviceId } = device
@@ -47,7 +47,8 @@ export async function encryptCabinCall(device: CabinDevice, text: string): Promi
   const { keyB64, ivB64, payloadB64 } = payloadTexts(await sealOmemoPayload(text))
   if (!isAllowed()) return null
   const wrap = () => workerEncryptKey(account, peer, deviceId, keyB64)
-  // Mostly there is a session, and each question to the worker waits for all that is being saved.
+  // Tried without asking for a session first: mostly there is one, and each question to the worker waits for all that
+  // is being saved.
   const key = await wrap().catch(async (error: unknown) => {
     if (!isNoSessionError(error)) throw error
     return (await openSession(device)) && isAllowed() ? wrap() : null
@@ -56,7 +57,7 @@ export async function encryptCabinCall(device: CabinDevice, text: string): Promi
   return [encryptedElement(thisDevice!, [{ deviceId, prekey: key.prekey, bodyB64: key.body }], ivB64, payloadB64)]
 }
 
-/** Takes the next key ahead, so that a signal needn't wait for it to be saved. */
+/** Derives the next message key ahead, so that a signal needn't wait for it to be saved. */
 export async function prepareCabinCall(device: CabinDevice): Promise<void> {
   const { account } = captureOperation()
   if (await admit(device)) await workerBatch(account, (keys) => keys.prepareNext([bareJid(device.jid)]))

@@ -6,12 +6,12 @@ import { DEVICE_APPROVAL } from '@/xmpp/ports'
 export interface KeyFailure {
   noSession: boolean
   outOfRange: boolean
-  /** A replay of a message whose key was used: nothing is wrong with the session. */
+  /** The message's key was used already: it is a repeat, and the session is sound. */
   spent: boolean
   badMac: boolean
-  /** The session can't be right: a key exchange may start another one. */
+  /** The session is out of step: a key-exchange message may start another one. */
   broken: boolean
-  /** Another key than that of the device sent it. */
+  /** It was sent with another identity key than the device's. */
   foreignKey: boolean
   text: string
 }
@@ -38,7 +38,7 @@ export function approvalHint(reason: NonNullable<DeviceTrust['reason']>, own: bo
     : `${DEVICE_APPROVAL}Новое устройство собеседника ждёт проверки отпечатка.`
 }
 
-/** What the user is told about keys that didn't open, and whether it says enough for the trace. */
+/** What the user is told about the failed decryption, and whether it says enough for the trace. */
 export function failureHint(
   last: KeyFailure,
   alreadyRead: boolean,

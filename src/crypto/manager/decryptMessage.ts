@@ -36,35 +36,35 @@ import { originId } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 interface OpenOptions extends DecryptOptions {
-  /** Nobody reads it again: its key isn't kept. */
+  /** The message is read only once: its key isn't kept. */
   readOnce?: boolean
 }
 
-/** Why the last message of a conversation didn't open, by its bare JID. */
+/** Why the last message of a chat couldn't be decrypted, by bare JID. */
 const hints = perAccount(() => new Map<string, string>())
-/** Messages that failed only because they had been read before. */
+/** Messages that failed only because they had been decrypted before. */
 const spent = new WeakSet<Element>()
-/** Live messages in a row without a key for us: somebody has an old device list. Only logged. */
+/** How many live messages in a row had no key for this device: the sender has an old device list. Only logged. */
 let noKeyStreak = 0
 
 export const getDecryptFailHint = (jid: string): string | null => hints().get(bareJid(jid)) ?? null
 
-/** Whether the message failed only because it had been read before. Answers once. */
+/** Whether the message failed only because it had been decrypted before. Answers once. */
 export const consumeDecryptWasSpent = (message: Element): boolean => spent.delete(message)
 
-/** A message that is being opened. */
+/** A message that is being decrypted. */
 interface Reading {
   message: Element
   capture: ReceiveCapture
   element: ReceivedElement
-  /** Bare; in a group the person behind the nick. */
+  /** Bare JID; in a group that of the person behind the nick. */
   sender: string
-  /** Bare: the room, or the other person. */
+  /** Bare JID of the room or the other person. */
   conversation: string
-  /** Where the payload's key is kept once it was opened; none without a payload, nor for what is read once. */
+  /** Where the payload's key is cached after decryption; none without a payload, nor for what is read only once. */
   cacheAddress?: string
   digest?: string
-  /** Its key isn't in the payload-key cache. */
+  /** Called when the key isn't in the payload-key cache. */
   onUnknownKey?: () => void
   historyReplay: boolean
   live: boolean
@@ -73,8 +73,8 @@ interface Reading {
 }
 
 /**
- * The text of an encrypted message, empty for a mere key exchange, or null when it wasn't opened now. Throws
- * `OmemoReceiveCancelled` when the login changed.
+ * Answers the decrypted text, an empty one for a mere key exchange, or null when the message can't be decrypted now.
+ * Throws `OmemoReceiveCancelled` when the login changed.
  */
 export async function decryptMessage(message: Element, options: OpenOptions = {}): Promise<string | null> {
   const wasReady = isReady()
@@ -128,7 +128,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
 
   const { senderDevice, ivB64, payloadB64 } = element
   const own = sender === account
-  // One's own list can have been met before this device was on it.
+  // This device may be missing on its own list when that was first read.
   const isThisDevice = own && senderDevice === thisDevice
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
   if (reason && !isThisDevice) {
@@ -143,7 +143,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const opening: Reading = { message, capture, element, sender, conversation, historyReplay, live, trace, finish }
   if (isThisDevice && payloadB64 === undefined) {
     finish(true)
-    return '' // its own key exchange, which went to all devices of the account
+    return '' // this device's own key exchange, which went to all devices of the account
   }
   const openedWithPage = takeOpened(message)
   if (openedWithPage !== undefined) {
@@ -177,13 +177,15 @@ function noteOpened({ conversation, trace, finish }: Reading, step: string, deta
 }
 
 /**
- * A text belongs to the message that brought it first; the ratchet would refuse it a second time. What comes live in
- * the same words and isn't in the chat was there once, and stands further up than the page has loaded.
+ * Whether the same ciphertext came before in another message. Its cached key would decrypt it again, where the ratchet
+ * would refuse. A live message whose original isn't in the chat is a repeat too: that one lies further up than the page
+ * has loaded.
  */
 function isRepeat({ message, digest, live, sender, capture, conversation }: Reading, known: CachedPayloadKey): boolean {
   if (known.messageDigest && known.messageDigest !== digest) return true
   if (!live || sender === capture.account) return false
-  // Whoever repeats it can add ids of other messages, and put a text of his own under this one.
+  // Only the id that the digest covers counts, as others can be added to a repeat, and only a message of the same
+  // sender, as anybody can use an id again.
   const id = originId(message) ?? message.attrs.id
   const named = id ? findByAnyId(messagesWith(conversation), id) : []
   return !named.some(({ omemoError, authenticatedSender }) => !omemoError && authenticatedSender === sender)
@@ -256,7 +258,7 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
       return await openKey(reading, key, false)
     } catch (error) {
       capture.check()
-      // The same message can come live and from the archive at once: its other copy then used the key up.
+      // The same message can come live and from the archive at once: the other copy may have used the key.
       const openedMeanwhile = await openWithCachedKey(reading)
       if (openedMeanwhile !== null) return openedMeanwhile
       failure = classifyKeyFailure(error, historyReplay)
@@ -296,7 +298,9 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
   return null
 }
 
-/** The peer may have lost its side of the session: the message then starts another one, if it opens that way. */
+/**
+ * The peer may have lost its session: if the message can be decrypted as the start of a new one, that replaces ours.
+ */
 async function retryOnFreshSession(reading: Reading, key: KeyForUs, firstError: string): Promise<string | null> {
   const about = { from: reading.conversation, sid: reading.element.senderDevice }
   try {
@@ -327,7 +331,7 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
   }
   if (prekey) notePreKeyUsed()
   capture.check()
-  resolveDeviceTrust(sender, senderDevice) // remembers it: whoever makes numbers up would fill the storage
+  resolveDeviceTrust(sender, senderDevice) // remembered only now: made-up device ids would fill the storage
   expectNewPins(sender)
   if (payloadB64 === undefined) {
     noKeyStreak = 0

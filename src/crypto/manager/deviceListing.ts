@@ -75,7 +75,7 @@ export async function listOwnDevices(): Promise<{ own: OwnFingerprint | null; ot
   }
 }
 
-/** Those on the contact's list, and confirmed ones that are off it: once they are opened, they come back. */
+/** Devices on the contact's list, and confirmed ones that are off it now: they come back when they are used again. */
 export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
   const listed = await fetchDeviceList(jid, { fresh: true })
   const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...listed, ...confirmedDevices(jid)])]
@@ -88,12 +88,12 @@ export function refuseDevices(jid: string, devices: readonly number[]): void {
   announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: bareJid(jid) })
 }
 
-/** The user's decision about a contact's device. Texts that waited for it go out. */
+/** Stores the user's decision about a contact's device. Messages that waited for it are sent. */
 export function setContactDeviceTrust(jid: string, deviceId: number, level: TrustLevel, fingerprint?: string): void {
   setDeviceTrust(jid, deviceId, level, { expectedFingerprint: fingerprint })
   const news = { account: omemo.account, peer: bareJid(jid) }
   if (level !== 'verified') return announce('tremzor-omemo-device-list-changed', news)
   const tell = () => announce('tremzor-omemo-device-verified', news)
-  expectNewPins(jid) // a foreign key may be pinned for the device, which the decision removes
+  expectNewPins(jid) // the decision removes a foreign key that may be pinned for the device
   hydratePeerIdentityPins(jid).then(tell, tell)
 }

@@ -30,11 +30,11 @@ interface KnownList {
   readAt: number
   /** The last read failed: the ids may be out of date. */
   unreadable: boolean
-  /** A server said no: an older or other program shows its keys to contacts only, or the address leads nowhere. */
+  /** A server refused: the keys are shown to contacts only, or the address leads nowhere. */
   refused?: boolean
 }
 
-/** The last list of every account, read, published or pushed. Stays when the account changes. */
+/** The last known list of every person, whether read, published or pushed. Kept when the account changes. */
 const lists = new Map<string, KnownList>()
 
 /** Something was learned about the published keys of somebody. */
@@ -46,9 +46,9 @@ export function sameDevices(a: readonly number[], b: readonly number[]): boolean
 }
 
 /**
- * Too long a list doesn't count as unreadable: one member could block his group with it. Whoever knows the password can
- * put thousands of devices before the true ones, which therefore come first. So does this very device: where it is
- * missing, it publishes the list anew.
+ * Cuts a list that is too long. It doesn't count as unreadable: one member could block his whole group that way.
+ * Whoever knows the password can put thousands of devices before the true ones, so known devices come first. So does
+ * this very device: where it is missing, it publishes the list again.
  */
 function bounded(peer: string, ids: readonly number[]): readonly number[] {
   if (ids.length <= MAX_PEER_DEVICES) return ids
@@ -58,7 +58,7 @@ function bounded(peer: string, ids: readonly number[]): readonly number[] {
   return [...new Set([...mine, ...known, ...ids])].slice(0, MAX_PEER_DEVICES)
 }
 
-/** Answers the list as kept: it stays the same object while the devices do. */
+/** Answers the stored list, which stays the same object while the devices do. */
 function remember(peer: string, ids: readonly number[]): readonly number[] {
   const known = lists.get(peer)?.ids
   const kept = known && sameDevices(known, ids) ? known : ids
@@ -84,13 +84,13 @@ export function isDeviceListAnswered(jid: string): boolean {
 export const knownDeviceIds = (jid: string): readonly number[] => lists.get(bareJid(jid))?.ids ?? []
 export const rememberDeviceIds = (jid: string, ids: readonly number[]): void => void remember(bareJid(jid), ids)
 
-/** A contact's list as just read from the server, for a text that may only go to verified devices. */
+/** A contact's device list as just read from the server, for a message that may only go to verified devices. */
 export interface VerifiedRecipientRoster {
   account: string
   xmpp: XmppClient
   ids: readonly number[]
   checkedAt: number
-  /** Added once all were read, so that the next texts needn't. */
+  /** The devices' published keys, added once all were read: the next messages use them again. */
   bundles?: ReadonlyMap<number, PeerBundle>
 }
 
@@ -102,7 +102,7 @@ export function isRosterUnchanged(peer: string, { account, xmpp, ids }: Verified
   return account === omemo.account && xmpp === getXmpp() && ids === list?.ids && !list.unreadable
 }
 
-/** None as soon as the devices changed or can't be read, or after half a minute. */
+/** The list read last; none once the devices changed, can't be read, or after half a minute. */
 export function currentRecipientRoster(peer: string): VerifiedRecipientRoster | undefined {
   const roster = verifiedRosters.get(peer)
   const isCurrent = roster && isRosterUnchanged(peer, roster) && Date.now() - roster.checkedAt < VERIFIED_ROSTER_TTL_MS
@@ -121,7 +121,7 @@ export const dropVerifiedRosters = (): void => verifiedRosters.clear()
 interface FetchOptions {
   fresh?: boolean
   maxAgeMs?: number
-  /** The list decides who may read a text: a doubtful answer counts as none. */
+  /** Set when the list decides who may read a message: a doubtful answer then counts as none. */
   verifyRecipientRoster?: boolean
 }
 
@@ -192,7 +192,7 @@ const REFUSALS = [
   'feature-not-implemented',
 ]
 
-/** A server answered that it has nothing for us, in contrast to a broken line. */
+/** Whether a server answered that it has nothing for us, unlike a broken connection. */
 export const isRefusal = (error: unknown): boolean => REFUSALS.includes(conditionOf(error))
 
 export const isItemNotFound = (error: unknown): boolean => conditionOf(error) === 'item-not-found'
@@ -200,7 +200,7 @@ export const isItemNotFound = (error: unknown): boolean => conditionOf(error) ==
 let ownRosterRead: { account: string; xmpp: XmppClient | null; epoch: number; ids: Promise<readonly number[]> } | null =
   null
 
-/** One's own devices, not older than half a minute. Texts sent together share one read. */
+/** One's own devices, not older than half a minute. Messages sent together share one read. */
 export function getOwnDirectRoster(): Promise<readonly number[]> {
   const { account, repairEpoch: epoch } = omemo
   const xmpp = getXmpp()
@@ -238,7 +238,7 @@ async function takeOverPins(account: string, peer: string): Promise<void> {
   const pins = await workerGetPinnedIdentities(account, peer)
   if (omemo.account !== account) return
   for (const { deviceId, identityKeyB64 } of pins)
-    // The user's word counts more than the key that came first, which would lock the true device out.
+    // The user's decision counts more than the key that came first, which would lock the true device out.
     if (isConfirmedWithOtherKey(peer, deviceId, identityKeyB64)) await workerForgetDevice(account, peer, deviceId)
     else pinDeviceIdentity(peer, deviceId, identityKeyB64)
   if (omemo.account !== account) return
@@ -254,7 +254,10 @@ export const forgetHydratedPins = (): void => hydrations.clear()
 
 const senderRefreshes = new Map<string, number>()
 
-/** A message from a device that its owner's known list lacks: the next text to them reads the list again. */
+/**
+ * A message came from a device that isn't on its owner's known list: the list is read again before the next message to
+ * them.
+ */
 export function noteSenderDevice(jid: string, deviceId: number): void {
   const peer = bareJid(jid)
   const known = lists.get(peer)
@@ -281,7 +284,7 @@ export function takeDeviceListPush(stanza: Element): { publisher: string; ids: r
   const list = item?.getChild('list', NS.OMEMO) ?? item?.getChild('list')
   if (!list) return { publisher, ids: null }
 
-  // Anybody can send one, and thousands of devices would fill the storage. Lists are read anyway when they count.
+  // Anybody can push a list, and thousands of devices would fill the storage. When it matters, the list is read anyway.
   const known = publisher === omemo.account || isRosterContact(contactOf(publisher))
   if (!known) return { publisher, ids: null }
   const ids = bounded(publisher, readDeviceList(list).ids)

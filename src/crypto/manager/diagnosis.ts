@@ -9,7 +9,7 @@ import { publishBundleAndDevices } from '@/crypto/manager/ownDevices'
 import { fingerprintFromPubB64, plainFingerprint } from '@/crypto/trust/fingerprint'
 import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 
-/** What the server shows of this device, against what it really has. `broken`: others can't write to it. */
+/** How this device's published keys compare with its real ones. `broken`: others can't write to it. */
 interface Finding {
   lines: string[]
   broken: boolean
@@ -67,7 +67,7 @@ export async function diagnoseAndFix(): Promise<string> {
   const fingerprint = (await getFingerprint())?.fingerprint ?? ''
   const list = await checkList(account, deviceId)
   const bundle = await checkBundle(account, deviceId, fingerprint)
-  if (isOffline()) return OFFLINE // what wasn't answered proves nothing, and nothing could be published
+  if (isOffline()) return OFFLINE // without an answer nothing is proven, and nothing could be published
   const ending =
     list.broken || bundle.broken
       ? await republish(deviceId)

@@ -38,13 +38,13 @@ function refused(refusal: EncryptRefusal): SealAnswer {
   return { ok: false, ...refusal }
 }
 
-/** Seals a text for everybody who may read it, or says why not. Never rejects. */
+/** Encrypts a message for everybody who may read it, or says why not. Never rejects. */
 export async function encryptMessage(to: string, text: string, options: SealOptions = {}): Promise<SealAnswer> {
   const capture = captureOperation()
   try {
     return await encryptFor(capture, to, text, options).catch((error: unknown) => {
       if (!(error instanceof DeviceListOutdated)) throw error
-      // Only the new list tells whether the user has anything to decide.
+      // Tried once more: only the new list tells whether the user has anything to decide.
       capture.check()
       return encryptFor(capture, to, text, options)
     })
@@ -61,7 +61,9 @@ export async function encryptMessage(to: string, text: string, options: SealOpti
   }
 }
 
-/** Takes the next keys for these people's devices ahead, so that the next text needn't wait for them to be saved. */
+/**
+ * Derives the next keys for these people's devices ahead, so that the next message needn't wait for them to be saved.
+ */
 export function prepareToSend(people: readonly string[]): void {
   if (!canEncrypt()) return
   const jids = [...new Set([...people.map(bareJid), omemo.account])]
@@ -150,7 +152,7 @@ async function encryptFor(
   return { ok: true, elements, mayStillGo: () => holds(() => check(true)) }
 }
 
-/** The devices that have a session, or got one now. */
+/** Makes sure of a session with each device; answers those that have one. */
 async function openSessions(
   devices: readonly DeviceRef[],
   peer: string,
@@ -182,7 +184,10 @@ async function readLists(
   return new Map(await Promise.all([...readOthers, readOwn]))
 }
 
-/** Trust, a room's people and a device list can change in every wait: nothing goes to anybody who lost it. */
+/**
+ * Answers a check to call after every wait. Trust, a room's members and device lists can change meanwhile, and nothing
+ * may go to somebody who lost the right to read it.
+ */
 function recipientCheck(
   capture: OperationCapture,
   audience: Audience,
@@ -211,7 +216,10 @@ function holds(check: () => void): boolean {
   }
 }
 
-/** Dead devices whose session rests on another key than the verified one; a living one refuses the text. */
+/**
+ * Verified devices whose session was built with another identity key. A dead one only gets no key; for a living one
+ * encryption refuses.
+ */
 async function devicesWithOtherKeys(account: string, verified: VerifiedRecipients): Promise<ReadonlySet<number>> {
   const { peer, fingerprints } = verified
   const pins = new Map(

@@ -1,6 +1,6 @@
 import type { EncryptFailReason, EncryptRefusal } from '@/xmpp/ports'
 
-/** Ends an encryption. The message is a finished sentence for the user. */
+/** Encryption refused. The message is a finished sentence for the user. */
 export class EncryptRefused extends Error implements EncryptRefusal {
   readonly reason: EncryptFailReason
   readonly member?: string
@@ -11,14 +11,14 @@ export class EncryptRefused extends Error implements EncryptRefusal {
   }
 }
 
-/** The list of the peer's devices changed, or grew old, while the text was prepared. */
+/** The list of the peer's devices changed, or grew old, while the message was prepared. */
 export class DeviceListOutdated extends EncryptRefused {
   constructor(message: string) {
     super('no_devices', message)
   }
 }
 
-/** The peer's devices must be confirmed before a text may go. */
+/** The peer's devices must be confirmed before a message may go. */
 export class OmemoRecipientTrustRequired extends Error {
   override name = 'OmemoRecipientTrustRequired'
   readonly peer: string

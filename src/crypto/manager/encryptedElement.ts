@@ -11,7 +11,7 @@ export interface DeviceKey {
   bodyB64: string
 }
 
-/** Without a payload it only renews the sessions. */
+/** The OMEMO element of a message. Without a payload it only renews the sessions. */
 export function encryptedElement(
   senderDevice: number,
   keys: readonly DeviceKey[],
@@ -25,7 +25,7 @@ export function encryptedElement(
   return xml('encrypted', { xmlns: NS.OMEMO }, header, payloadB64 !== undefined && xml('payload', {}, payloadB64))
 }
 
-/** Asks the server to keep the message, although it has no readable text. */
+/** Asks the server to archive the message, although it has no readable text. */
 export const storeHint = (): Element => xml('store', { xmlns: NS.HINTS })
 
 /** What travels beside the encrypted element of a chat message. */

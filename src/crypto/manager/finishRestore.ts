@@ -9,13 +9,14 @@ import { repairPeer } from '@/crypto/manager/repairPeer'
 import { pinDeviceIdentity, refusedAt, setDeviceTrust } from '@/crypto/trust/deviceTrust'
 
 /*
- * What a restored backup still needs once its keys are stored. The browser can die before any of it, and the line can be
- * down: the note stays with the keys, and each start and each connection goes on with what is left.
+ * What is left to do after a backup's keys are stored. The browser can die in between, or be offline: the note about it
+ * stays with the keys, and each start and each new connection goes on with what is left.
  */
 
 /**
- * This device had all of these keys. Texts of those that went must still open here, and a refusal of the lost computer
- * that had the restored ones would hide what is written with them.
+ * This device owned all of these keys, so they are trusted: messages sent with replaced ones must still be readable
+ * here. A lost computer with the restored keys may have been refused, which would hide what this device writes with
+ * them now.
  */
 export function trustOwnKeys(account: string, thisDevice: number): void {
   const note = unfinishedRestore(account)
@@ -40,11 +41,11 @@ export function finishRestore(): Promise<void> {
 }
 
 async function finish(account: string, { replaced }: RestoreNote): Promise<void> {
-  // Contacts would go on being asked to confirm keys that nobody has any more.
+  // Otherwise contacts would still be asked to confirm keys that nobody has any more.
   for (const { deviceId, stays } of replaced)
     if (deviceId !== undefined && deviceId !== omemo.deviceId && !stays)
       if (knownDeviceIds(account).includes(deviceId)) await removeOwnDeviceFromList(deviceId)
-  // The other devices still write to the sessions that the lost keys had last: this one would read none of it.
+  // The other devices still encrypt for the sessions of the lost keys: this device couldn't read any of it.
   const { ok, message } = await repairPeer(account)
   if (ok) await workerRestoreDone(account)
   else log.info('omemo', 'own devices not greeted yet', { message })

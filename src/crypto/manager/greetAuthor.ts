@@ -6,24 +6,27 @@ import { deviceKey, omemo } from '@/crypto/manager/managerState'
 import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 
-/** One after the other: fifty people may have written to a group since the backup. */
+/** Repairs run one after the other: fifty people may have written to a group since the backup. */
 let last = Promise.resolve()
-/** Devices of which an old text stayed closed, by one's own. On a new device a whole archive does. */
+/**
+ * Devices, with the own device id, whose old messages couldn't be decrypted. On a new device that is a whole archive.
+ */
 const noticed = perAccount(() => new Set<string>())
-/** Those whose author isn't allowed in the group: after a restored backup the user is asked anew. */
+/** Messages whose author isn't allowed in the group yet: after a restored backup the user is asked again. */
 const ofStrangers = perAccount(() => new Map<string, ClosedText>())
 
 interface ClosedText {
   room: string
   author: string
   device: number
-  /** It comes this moment: the author still writes for keys that went. */
+  /** It just arrived: the author still encrypts for keys that are gone. */
   live: boolean
 }
 
 /**
- * A group text was written for this device and didn't open: its author goes on with a session that a restored backup
- * doesn't know. A text of one's own would mend that, but not everybody writes. Strangers learn nothing.
+ * A group message for this device couldn't be decrypted: its author uses a session that a restored backup doesn't know.
+ * The next message to him would renew it, but not everybody writes, so an empty one is sent. Strangers get none, as it
+ * would name this device.
  */
 export function greetAuthor(text: ClosedText): void {
   const { account, deviceId } = omemo
@@ -39,7 +42,9 @@ function greetInTurn(account: string, text: ClosedText): void {
     .catch((error: unknown) => log.info('omemo', 'author of a group text not greeted', { error }))
 }
 
-/** The user allowed people in the group. They go on writing for keys that went, and their next texts would be lost. */
+/**
+ * The user allowed people in the group. They still encrypt for lost keys, and their next messages would be unreadable.
+ */
 export function greetAllowed(room: string): void {
   for (const [key, text] of ofStrangers()) {
     if (text.room !== room || !isKnownPerson(text.author, room)) continue
@@ -51,7 +56,7 @@ export function greetAllowed(room: string): void {
 async function greet(account: string, text: ClosedText): Promise<void> {
   const { room, author, device, live } = text
   if (!isKnownPerson(author, room)) return void ofStrangers().set(`${room} ${deviceKey(author, device)}`, text)
-  // The past stays closed at every start, and its author needs no more than one greeting.
+  // Old messages fail again at every start, and one repair per author is enough.
   const isNew = live || !(await workerHasSession(account, author, device))
   if (isNew && (await fetchDeviceList(author)).includes(device)) await maybeAutoRepair(author)
 }

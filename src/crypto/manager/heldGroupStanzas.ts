@@ -24,14 +24,14 @@ interface Origin {
 
 interface HeldStanza extends Origin {
   stanza: Element
-  /** When a live message came and where it stands, however late it opens. */
+  /** When a live message came, which decides its place however late it is decrypted. */
   arrivedAt: number
   place: number
 }
 
 const held = new Map<string, HeldStanza>()
 
-/** Keeps a group message until its sender is known. */
+/** Keeps a group message until the room has told who its sender is. */
 export function holdMucStanza(stanza: Element, origin: Origin): void {
   const { from } = stanza.attrs
   const room = bareJid(from)
@@ -47,7 +47,7 @@ export function holdMucStanza(stanza: Element, origin: Origin): void {
 
 export const dropHeldStanzas = (): void => held.clear()
 
-/** Opens the held messages whose senders are known by now. */
+/** Decrypts the held messages whose senders are known by now. */
 export async function retryPendingMucDecrypt(): Promise<void> {
   const { deviceId, account } = omemo
   if (held.size === 0 || deviceId === null || !isReady()) return

@@ -8,9 +8,9 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
  */
 export const omemo = {
   account: '',
-  /** This device's id, once its keys are open. */
+  /** This device's id, once its keys are loaded. */
   deviceId: null as number | null,
-  /** The keys are open and published. Stays true while the connection is down. */
+  /** The keys are loaded and published. Stays true while the connection is down. */
   ready: false,
   /** Repairs may run: ready, and connected. */
   online: false,
@@ -43,7 +43,7 @@ export function captureOperation(): OperationCapture {
   }
 }
 
-/** Reading goes on when the connection is lost, but ends with the login. */
+/** Decryption goes on when the connection is lost, but ends with the login. */
 export class OmemoReceiveCancelled extends Error {
   override name = 'OmemoReceiveCancelled'
   constructor() {

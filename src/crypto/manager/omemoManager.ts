@@ -48,8 +48,8 @@ const autoRepair = createAutoRepair({
 })
 
 /**
- * Repairs the sessions with somebody whose message didn't open, or with one's own other devices. Null when nothing
- * starts now.
+ * Repairs the sessions with somebody whose message couldn't be decrypted, or with one's own other devices. Null when no
+ * repair starts now.
  */
 export function maybeAutoRepair(jid: string, options?: { existing?: boolean }): Promise<RepairResult | null> {
   const peer = bareJid(jid)
@@ -69,8 +69,8 @@ const comeOnline = () => {
 }
 
 /**
- * Opens the account's keys and announces this device. Called at every connection; a finished start is used again.
- * Rejects when the keys can't be opened: nothing is sent in the clear instead.
+ * Loads the account's keys and announces this device. Called at every connection; a finished start isn't repeated.
+ * Rejects when the keys can't be loaded: nothing is sent unencrypted instead.
  */
 export function init(jid: string): Promise<void> {
   const account = bareJid(jid)
@@ -104,7 +104,7 @@ async function start(account: string, epoch: number): Promise<void> {
     if (omemo.account !== account || omemo.repairEpoch !== epoch)
       throw new Error('Encryption initialization was superseded')
   }
-  // The server pushes the list while the keys are opened, and it makes a roster.
+  // Checked now: the server may push the list while the keys are loading, which fills the roster.
   firstMeeting().ownList ??= deviceRoster(account) === undefined
   log.marker('OMEMO_WORKER_INIT')
   const alive = await workerPing()
@@ -139,15 +139,15 @@ async function start(account: string, epoch: number): Promise<void> {
   }, REPUBLISH_MS)
 }
 
-/** Whether the account's device list is met for the first time on this device. */
+/** Whether this device sees the account's device list for the first time. */
 const firstMeeting = perAccount((): { ownList?: boolean } => ({}))
 
 /**
- * The first own list is trusted as it is: a foreign device on it reads everything, and only the user can tell it from
- * his own.
+ * Warns of the other devices on the account's list. The first list is trusted as it is: a foreign device on it reads
+ * everything, and only the user can tell it from his own.
  */
 async function tellOtherDevices(account: string, thisDevice: number): Promise<void> {
-  // A restored backup can name those that it knows: the others read nothing before they are confirmed.
+  // After a restored backup only known devices count: the others can read nothing before they are confirmed.
   const others = knownDeviceIds(account).filter((id) => id !== thisDevice && isTrustedDevice(account, id))
   const bundles = await Promise.all(others.map((id) => fetchBundle(account, id)))
   const count = bundles.filter((bundle) => bundle !== null).length
@@ -160,7 +160,7 @@ async function tellOtherDevices(account: string, thisDevice: number): Promise<vo
   )
 }
 
-/** New keys make every old message unreadable here, so the user decides about them. */
+/** With new keys no old message can be decrypted here, so the user decides about them. */
 async function askForKeys(account: string): Promise<void> {
   try {
     const choice = await waitBackupChoice(account)
@@ -172,7 +172,7 @@ async function askForKeys(account: string): Promise<void> {
   }
 }
 
-/** Starts again with the keys as they are stored now, whose sessions nobody has repaired yet. */
+/** Starts again with the stored keys, whose sessions haven't been repaired yet. */
 export function reinit(jid: string): Promise<void> {
   pauseAutomaticRepair()
   autoRepair.reset()
@@ -182,7 +182,7 @@ export function reinit(jid: string): Promise<void> {
   return init(jid)
 }
 
-/** The connection is gone. With `forget` the account too: nothing that still runs may end under the next one. */
+/** The connection is lost. `forget`: the account ends too, and nothing that still runs may go on under the next one. */
 export function pauseAutomaticRepair({ forget = false }: { forget?: boolean } = {}): void {
   omemo.online = false
   omemo.repairEpoch += 1
@@ -227,7 +227,10 @@ export async function forceAnnounce(): Promise<void> {
   }
 }
 
-/** A device puts itself back when it is opened, and friends trust it until they are told. */
+/**
+ * Tells the user that refused devices are back on his list: a device puts itself there when it is used, and contacts
+ * trust it until they are told.
+ */
 function tellReturned(added: readonly number[]): void {
   const returned = added.filter((id) => refusedAt(omemo.account, id) !== undefined)
   if (returned.length === 0) return

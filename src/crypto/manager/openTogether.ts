@@ -13,10 +13,10 @@ import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
-/** Texts that wait for their turn in `decryptMessage`. */
+/** Decrypted texts, until `decryptMessage` asks for them. */
 const opened = new WeakMap<Element, string>()
 
-/** The text of a message that was opened with its page. Answers once. */
+/** The text of a message that was decrypted with its page. Answers once. */
 export function takeOpened(message: Element): string | undefined {
   const text = opened.get(message)
   opened.delete(message)
@@ -32,8 +32,8 @@ interface Closed {
 }
 
 /**
- * Opens archived messages, oldest first, and saves the sessions once for all of them. `decryptMessage` then has their
- * texts at once. Whatever doesn't open here is left to it.
+ * Decrypts archived messages, oldest first, and saves the sessions once for all of them. `decryptMessage` then finds
+ * their texts ready, and handles whatever failed here.
  */
 export async function openTogether(messages: readonly Element[]): Promise<void> {
   const { deviceId } = omemo
@@ -58,7 +58,7 @@ async function openAll(messages: readonly Element[], deviceId: number): Promise<
   const readable = closed.filter(
     ({ sender, element }) => !resolveDeviceTrust(sender, element.senderDevice, { recordUnknown: false }).reason,
   )
-  if (readable.length < 2) return // one alone saves nothing
+  if (readable.length < 2) return // nothing is gained for a single message
 
   // All at once: the worker takes them in this order, and never waits for the next.
   const texts = await workerBatch(capture.account, (keys) =>
@@ -73,7 +73,7 @@ async function openAll(messages: readonly Element[], deviceId: number): Promise<
 }
 
 async function readClosed(message: Element, account: string, thisDevice: number): Promise<Closed | null> {
-  // Nobody reads those from the archive, and a call that rings now needs its key.
+  // Control messages aren't read from the archive, and a call that rings now needs its key.
   if (message.getChild('control', CONTROL_NS)) return null
   const element = readEncryptedElement(message, account, thisDevice)
   if (typeof element === 'string' || !element.payloadB64 || element.keys.length === 0) return null

@@ -33,8 +33,8 @@ async function publishDeviceList(ids: readonly number[], capture: OperationCaptu
 }
 
 /**
- * Puts a list in place of one's own. This device is always on it, and no other device leaves it unless it is named in
- * `provenDead`. False when the current list couldn't be read: then nothing is published over it.
+ * Replaces the account's published device list. This device is always on it, and no other is removed unless it is named
+ * in `provenDead`. False when the current list couldn't be read: then nothing is published.
  */
 export async function publishOwnDeviceList(
   ids: readonly number[],
@@ -84,12 +84,12 @@ export async function publishBundleAndDevices(): Promise<void> {
   void openOwnNodes(capture)
 }
 
-/** Nodes that this run has opened already, or that can't be opened. */
+/** Nodes that were made public in this run, or that can't be. */
 const openedNodes = perAccount(() => new Set<string>())
 
 /**
- * Older versions published keys for contacts only, and a list that doesn't change isn't published again. A device that
- * is switched off can't open its own node, so each opens those of all.
+ * Makes the published keys readable for everybody. Older versions published them for contacts only, and an unchanged
+ * list isn't published again. Each device does it for all: one that is switched off can't.
  */
 async function openOwnNodes(capture: OperationCapture): Promise<void> {
   const opened = openedNodes()
@@ -98,7 +98,7 @@ async function openOwnNodes(capture: OperationCapture): Promise<void> {
     try {
       await capture.xmpp?.iqCaller.request(openKeyNodeRequest(node))
     } catch (error) {
-      if (!conditionOf(error)) return // the line is gone: the next connection goes on
+      if (!conditionOf(error)) return // connection lost: the next one goes on
       if (!isItemNotFound(error)) log.warn('omemo', 'key node stays closed', { node, error })
     }
     opened.add(node)
@@ -129,7 +129,10 @@ async function publishBundle(capture: OperationCapture, onlyIfChanged = false): 
 
 let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
-/** A published prekey is gone. The next sender to choose it couldn't be read, so it must leave the server soon. */
+/**
+ * A published one-time prekey was used. The next sender who picks it couldn't be read, so it must soon be replaced on
+ * the server.
+ */
 export function notePreKeyUsed(): void {
   usedPreKeys += 1
   refreshPreKeysSoon()

@@ -37,7 +37,7 @@ export async function publishKeyNode(
   if (way === 'plainly') log.warn('omemo', 'keys published for contacts only', { node })
 }
 
-/** Opens a node that was published for contacts only. */
+/** Makes a node public that was published for contacts only. */
 export const openKeyNodeRequest = (node: string): Element => configureRequest(node, OPEN, idPrefix(node))
 
 export const deviceListElement = (deviceIds: readonly number[]): Element =>
@@ -92,7 +92,7 @@ export function readBundle(bundle: Element, deviceId: number): PeerBundle | null
   if (!identityKey || !publicKey || !signature || !Number.isInteger(signedId)) return null
   const offered = (bundle.getChild('prekeys')?.getChildren('preKeyPublic') ?? [])
     .map((preKey) => ({ keyId: keyId(preKey.attrs.preKeyId), publicKey: keyText(preKey) }))
-    // The wire can't tell a prekey with id 0 from none.
+    // In the XML, a prekey with id 0 looks like none.
     .filter((preKey) => Number.isInteger(preKey.keyId) && preKey.keyId > 0 && preKey.publicKey)
   const preKey = offered[crypto.getRandomValues(new Uint32Array(1))[0]! % offered.length]
   return {

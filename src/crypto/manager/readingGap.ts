@@ -11,7 +11,7 @@ import { isTrustedDevice, refusedAt } from '@/crypto/trust/deviceTrust'
 /** Why somebody doesn't read what is written in a group, or not on all of his devices, though he is allowed to. */
 export type ReadingGap = 'newDevice' | 'noKeys' | 'hiddenKeys' | 'silent' | 'refused'
 
-/** None also while nobody has asked for his keys. For "silent" ones texts wait, for others they don't. */
+/** Undefined also while his keys haven't been asked for. Messages wait for "silent" people, not for the others. */
 export function readingGapOf(jid: string): ReadingGap | undefined {
   const devices = knownDeviceIds(jid)
   const isRefused = (id: number) => refusedAt(jid, id) !== undefined

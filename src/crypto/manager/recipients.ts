@@ -12,20 +12,20 @@ import type { EncryptOptions } from '@/xmpp/ports'
 
 /** What the encryption's own callers may ask for besides. */
 export interface SealOptions extends EncryptOptions {
-  /** Which of the recipient's devices get no key, trusted or not. */
+  /** Devices of the recipient that get no key, trusted or not. */
   isLeftOut?: (deviceId: number) => boolean
-  /** Nobody reads it again: its key doesn't take the place of one that opens the history. */
+  /** The message is read only once: its key isn't cached, where it would push out one that the history needs. */
   readOnce?: boolean
 }
 
-/** Whom a text is for. */
+/** Whom a message is for. */
 export interface Audience {
   account: string
   thisDevice: number
-  /** The room of a group text. */
+  /** The room of a group message. */
   peer: string
   group: boolean
-  /** A text to oneself. */
+  /** A message to oneself. */
   self: boolean
   /** Of the peer only confirmed devices get a key. */
   confirmedOnly: boolean
@@ -48,7 +48,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     peer,
     group,
     self,
-    // Who confirmed one of somebody's devices means those, and no other that may come along.
+    // A user who confirmed one of somebody's devices means those, and no other that may come along.
     confirmedOnly:
       !group && !self && options.readers !== 'all' && (options.readers === 'confirmed' || hasConfirmedDevice(peer)),
     isLeftOut: options.isLeftOut ?? (() => false),
@@ -110,7 +110,7 @@ function memberNames(room: string, people: readonly string[]): string {
   return people.map((jid) => roomMemberName(contacts, room, jid)).join(', ')
 }
 
-/** Throws when somebody in a group has nothing but devices that only the user's word can let in. */
+/** Throws when the user must first confirm a device of somebody in the group, who has no other. */
 function demandDecisions(
   { peer, people }: Audience,
   trusted: readonly DeviceRef[],
@@ -129,16 +129,16 @@ const noPeerDevice = () =>
   new EncryptRefused('no_devices', 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
 
 /**
- * Nobody in a group waits for whoever can't read: he has published no keys that could be used, or the user refused
- * them. Otherwise one member could keep the others from writing.
+ * Whether messages to a group go out without this member: he has no usable keys, or the user refused them. Otherwise
+ * one member could keep the others from writing.
  */
 export const cannotRead = (jid: string): boolean =>
   isDeviceListAnswered(jid) &&
   knownDeviceIds(jid).every((id) => refusedAt(jid, id) !== undefined || hasNoUsableKeys(jid, id))
 
 /**
- * Throws when somebody who must read the text wouldn't get its key. Nobody waits for this device, nor for one whose
- * keys its owner withdrew.
+ * Throws when somebody who must be able to read the message would get no key. This device doesn't count, nor does one
+ * whose owner withdrew its keys.
  */
 export function demandReached(
   audience: Audience,

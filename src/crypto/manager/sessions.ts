@@ -20,7 +20,7 @@ function register(key: string, operation: Promise<boolean>): Promise<boolean> {
   return operation
 }
 
-/** Makes sure that texts can be encrypted for the device. When not, `sessionError` tells why. */
+/** Makes sure that messages can be encrypted for the device. When not, `sessionError` tells why. */
 export async function ensureSession(jid: string, deviceId: number, bundle?: PeerBundle): Promise<boolean> {
   const key = deviceKey(jid, deviceId)
   const other = running.get(key)

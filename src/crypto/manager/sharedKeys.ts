@@ -14,25 +14,26 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { isRecoveryStanza } from '@/xmpp/receiving/envelope'
 
 /*
- * One backup on two devices: both have the same number, and what people write opens on one of them. Each keeps the key
- * of all that it sends, so a text with its number and an unknown key was written on the other.
+ * Detects a backup that is in use on two devices: both have the same device id, and each incoming message can be
+ * decrypted on only one of them. A device keeps the key of everything it sends, so a message with its own id and an
+ * unknown key was sent by the other.
  */
 
-/** Of older texts the key may have made room for others. */
+/** The keys of older messages may have been dropped. */
 const KEYS_KEPT_MS = 7 * 24 * 3_600_000
-/** A text that went out twice, because the browser died in between, opens with the key of its later copy. */
+/** When a message was sent twice, because the browser died in between, only the later copy's key is known. */
 const SECOND_COPY_MS = 30_000
 
 const toldKey = (account: string) => `tremzor.omemo.sharedKeysTold:${account}`
 
 const noticed = perAccount(() => ({ isTold: false, sentHere: new Set<string>() }))
 
-/** It opened with the key that was kept when it was sent. */
+/** The message was decrypted with the key that was kept when this device sent it. */
 export function noteSentHere({ attrs: { id } }: Element): void {
   if (id) noticed().sentHere.add(id)
 }
 
-/** A text to one person with this device's number, whose key it doesn't know. `stamp`: from the archive. */
+/** A one-to-one message has this device's id, but an unknown key. `stamp`: its time in the archive. */
 export function noteSentElsewhere(message: Element, stamp: number | undefined): void {
   const { account } = omemo
   const { id, to } = message.attrs
@@ -65,7 +66,7 @@ function tell(account: string): void {
   } catch {
     // It is told again at the next start.
   }
-  // Whoever has the password can put this device's number on a text of his own.
+  // Whoever has the password can put this device's id on a message of his own.
   const way = areKeysFromFile(account)
     ? 'Войдите заново на том, с которого его перенесли: там появится такая же кнопка.'
     : 'Его перенесли отсюда файлом. Войдите заново здесь. Если файл делали не вы, сначала смените пароль.'

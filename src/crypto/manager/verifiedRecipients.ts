@@ -39,7 +39,10 @@ export async function verifyRecipients(peer: string): Promise<VerifiedRecipients
   return { peer, roster, fingerprints }
 }
 
-/** Throws when the list or a decision changed since. What is sealed may wait for the line, while the list grows old. */
+/**
+ * Throws when the list or a decision changed since. An encrypted message may wait for the connection, while the list
+ * grows old.
+ */
 export function demandStillVerified({ peer, roster, fingerprints }: VerifiedRecipients, isSealed = false): void {
   if (isSealed ? !isRosterUnchanged(peer, roster) : currentRecipientRoster(peer) !== roster)
     throw new DeviceListOutdated('Список устройств изменился. Подготовим отправку заново.')
@@ -47,7 +50,7 @@ export function demandStillVerified({ peer, roster, fingerprints }: VerifiedReci
     if (verifiedDevice(peer, id)?.fingerprint !== fingerprint) throw new OmemoRecipientTrustRequired(peer)
 }
 
-/** The published keys of every verified device, read once for all texts that go out under the same list. */
+/** The published keys of every verified device, read once for all messages that go out under the same list. */
 export async function verifiedBundles(recipients: VerifiedRecipients): Promise<ReadonlyMap<number, PeerBundle>> {
   const { peer, roster, fingerprints } = recipients
   if (roster.bundles) return roster.bundles

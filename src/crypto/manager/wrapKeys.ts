@@ -21,10 +21,13 @@ export const isNoSessionError = (error: unknown): boolean =>
 export interface KeyToWrap {
   account: string
   keyB64: string
-  /** Where this device keeps the key for itself, to read its own text again; none when nobody will. */
+  /** Where this device caches the key, to read its own message again; none when nobody will. */
   cacheAddress: string | undefined
   group: boolean
-  /** Given when all that only this device needs may be saved beside the sending; without it that comes first. */
+  /**
+   * Given when this device's own copy of the key may be saved while the message is being sent; otherwise it is saved
+   * before.
+   */
   keepLater?: (keep: () => Promise<void>) => void
 }
 

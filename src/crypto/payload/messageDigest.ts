@@ -1,7 +1,7 @@
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { originId } from '@/xmpp/receiving/messageElement'
 
-/** Tells messages apart in the payload-key cache: 64 bits of the id that the sender gave. */
+/** Tells messages apart in the payload-key cache: 64 bits of a hash of the sender's message id. */
 export async function messageDigest(message: Element): Promise<string | undefined> {
   const id = originId(message) ?? message.attrs.id
   if (!id) return undefined

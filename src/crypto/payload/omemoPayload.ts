@@ -24,7 +24,7 @@ export async function sealOmemoPayload(text: string): Promise<SealedPayload> {
   return { keyAndTag: concatBytes(key, sealed.subarray(end)), iv, payload: sealed.slice(0, end) }
 }
 
-/** Opens a payload. Some clients leave the tag at the payload's end and wrap the bare key. */
+/** Decrypts a payload. Some clients leave the tag at the payload's end and wrap the bare key. */
 export async function decryptOmemoPayload(keyMaterial: Bytes, iv: Bytes, payload: Bytes): Promise<string> {
   if (keyMaterial.length < KEY_LENGTH) throw new Error(`OMEMO AES key too short: ${keyMaterial.length}`)
   const tag = keyMaterial.length < KEY_LENGTH + TAG_LENGTH ? new Uint8Array() : keyMaterial.subarray(KEY_LENGTH)
@@ -33,7 +33,7 @@ export async function decryptOmemoPayload(keyMaterial: Bytes, iv: Bytes, payload
   return trimBlanks(new TextDecoder().decode(opened))
 }
 
-/** Spaces and tabs only. Not a pattern: on a long run of blanks inside the text that would take for ever. */
+/** Trims spaces and tabs only. Not by a pattern, which would take for ever on a long run of blanks. */
 function trimBlanks(text: string): string {
   const isBlank = (at: number) => text[at] === ' ' || text[at] === '\t'
   let start = 0
@@ -64,7 +64,7 @@ export async function payloadCacheAddress(context: PayloadContext, ivB64: string
   return `v2:${Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('')}`
 }
 
-/** The three parts of a sealed payload as they travel. */
+/** The three parts of an encrypted payload in base64. */
 export const payloadTexts = ({ keyAndTag, iv, payload }: SealedPayload) => ({
   keyB64: toBase64(keyAndTag),
   ivB64: toBase64(iv),

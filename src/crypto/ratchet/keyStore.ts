@@ -11,23 +11,23 @@ export interface RatchetKeyStore {
   /** Pins the key; throws when another one is pinned. */
   saveIdentity(address: string, key: Bytes): void
   /**
-   * The one-time prekey for the session that begins with this ratchet key. The base key wouldn't name it: no MAC covers
-   * that one, and it has other spellings that agree on the same secrets.
+   * The one-time prekey for the session that begins with this ratchet key. The base key can't identify the session: no
+   * MAC covers it, and it has other encodings that lead to the same secrets.
    */
   preKeyFor(id: number, ratchetKey: Bytes): KeyPair | undefined
-  /** That session has begun: the prekey is offered no more, and never begins it again. */
+  /** The session has begun: its prekey isn't published any more, and never starts that session again. */
   spendPreKey(id: number, ratchetKey: Bytes): void
   loadSignedPreKey(id: number): KeyPair | undefined
   loadSession(address: string): string | undefined
   storeSession(address: string, record: string): void
-  /** The key that the next message to the device may take; it lives in memory alone. */
+  /** The key prepared for the next message to the device; kept in memory only. */
   loadKeyAside(address: string): KeyAside | undefined
   storeKeyAside(address: string, key: KeyAside): void
-  /** For good: no failure brings a key back that may have been used. */
+  /** Not undone by a failure: a key that may have been used never comes back. */
   spendKeyAside(address: string): void
 }
 
-/** A message key taken ahead. The stored session is past it already, so that a crash can only skip it. */
+/** A message key derived ahead. The stored session is past it already, so a crash can only skip it. */
 export interface KeyAside {
   /** The public ratchet key of its sending chain, as a binary string. */
   chain: string

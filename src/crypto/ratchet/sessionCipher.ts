@@ -109,7 +109,10 @@ export class SessionCipher {
     })
   }
 
-  /** Takes the next message's key ahead. Once that is saved, the message itself changes nothing that must be. */
+  /**
+   * Derives the next message's key ahead. Once that is saved, sending the message changes nothing that must be saved
+   * first.
+   */
   prepareNext(): Promise<void> {
     return runSerialForAddress(this.address, async () => {
       const record = loadRecord(this.store, this.address)
@@ -121,7 +124,7 @@ export class SessionCipher {
     })
   }
 
-  /** One that belongs to a chain that was replaced meanwhile is none. */
+  /** The prepared key, unless its chain was replaced meanwhile. */
   private keyAsideOf(session: SessionState): KeyAside | undefined {
     const key = this.store.loadKeyAside(this.address)
     return key?.chain === sendingChainName(session) ? key : undefined
@@ -208,7 +211,8 @@ export class SessionCipher {
     )
     const plaintext = await aesCbcDecrypt(keys.cipherKey, message.ciphertext, keys.iv)
     if (isNewRatchet) await stepSending(session, ephemeralKey, this.keyAsideOf(session) ? 1 : 0)
-    // The other side may have gone on with keys that are lost: it would read nothing that is sent from here.
+    // The other side may have continued the session with keys that are lost here, and couldn't read anything sent in
+    // it.
     if (readsOnly) session.chains.delete(sendingChainName(session))
     delete session.pendingPreKey
     return plaintext

@@ -42,8 +42,8 @@ export interface SessionState {
 const SESSION_LIMIT = 40
 const OLD_RATCHET_LIMIT = 10
 /**
- * Beyond that limit a chain stays while it holds keys of messages that haven't come: a group's missed texts are read
- * from its archive while the talk goes on, and ten exchanges can be a matter of seconds.
+ * Beyond the usual limit, chains are kept while they hold keys of messages that haven't come: a group's missed messages
+ * are read from its archive while the conversation goes on, and ten exchanges can be a matter of seconds.
  */
 const AWAITED_KEYS_LIMIT = 2000
 const AWAITED_KEYS_MS = 14 * 24 * 60 * 60 * 1000

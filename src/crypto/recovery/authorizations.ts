@@ -4,8 +4,8 @@ import { isValidMessageId, strictBareJid } from '@/core/protocol/recoveryPayload
 import type { RecoveryRequest } from '@/core/session/chatMessage'
 
 /*
- * Where the shell keeps no chats, a reload forgets which messages were asked for again. These records remember it, so
- * that the archive's copy of an answer is accepted, and no other.
+ * Where the shell stores no chats, a reload would forget which messages were requested again. These records remember
+ * it, so that only the answer to such a request is accepted from the archive.
  */
 
 const MAX_OPEN = 256
@@ -108,7 +108,7 @@ export function removeAuthorization(account: string, peer: string, messageIds?: 
   return left.length === known.length || write(account, left)
 }
 
-/** What was answered stays known. */
+/** Removes the open requests. Answered ones stay known. */
 export function removeOpenAuthorizations(account: string): void {
   const known = readAuthorizations(account)
   if (!known) return

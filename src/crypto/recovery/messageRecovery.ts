@@ -46,7 +46,7 @@ import { waitForLocalHistory } from '@/xmpp/history/localHistory'
 const WAIT_MS = 20_000
 const MAX_RUNNING = 256
 
-/** Raised when the account changes: what began before ends without effect. */
+/** Increases when the account changes: work begun before then has no effect. */
 let generation = 0
 const running = new Map<string, Promise<boolean>>()
 const asking = new RecoveryRateLimiter()
@@ -101,7 +101,7 @@ const settled = (flow: Promise<boolean>, name: string): Promise<boolean> =>
 const send = ({ xmpp, peer }: Exchange, prefix: 'omrec' | 'omrep', elements: Element[]): Promise<void> =>
   xmpp.send(xml('message', { to: peer, type: 'chat', id: `${prefix}-${crypto.randomUUID()}` }, ...elements))
 
-/** Asks the sender for a message that didn't open. True when the request is on its way. */
+/** Asks the sender to send a message again that couldn't be decrypted. True when the request is on its way. */
 export function requestMessageRecovery(peerJid: string, messageId: string): Promise<boolean> {
   const exchange = beginExchange(peerJid)
   if (!exchange || !isValidMessageId(messageId)) return Promise.resolve(false)
@@ -125,7 +125,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   const isWaiting = getMessageRecoveryState(unread) === 'waiting'
   const repeated = isWaiting ? requestToRepeat(unread) : undefined
   if (isWaiting && !repeated) return true
-  // What can't be sealed now mustn't use up the minute's requests.
+  // A request that can't be encrypted now mustn't use up the minute's limit.
   if (!canEncrypt() || !asking.claim(account, peer, messageId)) return false
   if (!(await sessionsWork(peer)) || !isCurrent()) return false
   const sealed = await encryptMessage(peer, encodeRecoveryRequest(messageId), { readOnce: true, readers: 'all' })
@@ -139,7 +139,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
   const stillHolds = () => findFailed()?.recoveryRequest?.requestedAt === requestedAt
   markRecoveryRequest(peer, failed, request)
   try {
-    // An answer that nobody remembers having asked for would be refused after a reload.
+    // Stored first: after a reload, the answer to an unknown request would be refused.
     const kept = await keepRequest(exchange, messageId, failed, request)
     if (kept && isCurrent() && stillHolds()) {
       await send(exchange, 'omrec', sealed.elements)
@@ -187,7 +187,7 @@ async function keepRequest(
   return answer?.ok === true
 }
 
-/** Sends a message's content again to whom it was for: a device that the user knows for his. */
+/** Sends a message again to the person it was for, if the user knows the device that asks. */
 export function handleRecoveryRequest(peerJid: string, content: RecoveryContent, device = 0): Promise<boolean> {
   const exchange = beginExchange(peerJid)
   if (!exchange || content.type !== 'request' || !verifiedDevice(exchange.peer, device)) return Promise.resolve(false)
@@ -200,8 +200,8 @@ async function answer(exchange: Exchange, messageId: string, device: number): Pr
   const findMessage = () => selectRecoverableMessage(account, peer, messageId, messagesWith(peer))
   const message = findMessage()
   if (!message) return false
-  // Whoever has a stolen device would read what was written while it was off its owner's list. When another own device
-  // wrote it, this one may have been off itself.
+  // The device gets no message that was written while it was off its owner's list: it may be stolen. When another own
+  // device wrote it, this one may have been off the list itself.
   const { ts, readers } = message
   const isLeftOut = (id: number) => wasOffList(peer, id, ts) || readers?.includes(id) === false
   if (isLeftOut(device)) return false
@@ -256,7 +256,7 @@ async function accept(exchange: Exchange, content: RecoveryReplacement): Promise
   return true
 }
 
-/** Stands for the failed message after a reload, until its text takes the place. */
+/** Takes the place of the failed message after a reload, until its text arrives. */
 const placeholderFor = ({ account, peer }: Exchange, record: Authorization): ChatMessage => ({
   id: record.messageId,
   from: peer,

@@ -12,7 +12,7 @@ interface Attempts {
   expiresAt: number
 }
 
-/** Keeps two programs from asking each other without end, and a stranger from making this one work. */
+/** Keeps two programs from asking each other without end, and strangers from putting load on this one. */
 export class RecoveryRateLimiter {
   private readonly messages = new Map<string, Attempts>()
   /** Claims of the last minute. */

@@ -26,13 +26,13 @@ export type MessageRecoveryState = 'idle' | 'waiting' | 'expired' | 'failed'
 const accepted = new WeakSet<ChatMessage>()
 export const noteAccepted = (message: ChatMessage): void => void accepted.add(message)
 
-/** An id must mean one message: it could be another's text that comes back otherwise. */
+/** The message with that id, if there is only one: otherwise another message's text could come back. */
 function findOnly(messages: readonly ChatMessage[], id: string): ChatMessage | undefined {
   const found = findByAnyId(messages, id)
   return found.length === 1 ? found[0] : undefined
 }
 
-/** The message with that id when it came from the peer and didn't open. */
+/** The message with that id, if it came from the peer and couldn't be decrypted. */
 export function findUndecryptedIncoming(
   account: string,
   peer: string,
@@ -50,7 +50,7 @@ export function findUndecryptedIncoming(
   return matches ? message : undefined
 }
 
-/** The message with that id when this account sent it to the peer and may send it again. */
+/** The message with that id, if this account sent it to the peer and may send it again. */
 export function selectRecoverableMessage(
   account: string,
   peer: string,
@@ -82,7 +82,7 @@ export function markRecoveryRequest(peer: string, message: ChatMessage, request?
   return marked
 }
 
-/** Other keys are in force now, and ask for themselves: people don't answer those that went. */
+/** New keys are in use, and make their own requests: answers to the old ones won't come. */
 export function forgetOpenRequests(account: string): void {
   removeOpenAuthorizations(account)
   inOneChange(() => {
@@ -91,7 +91,7 @@ export function forgetOpenRequests(account: string): void {
   })
 }
 
-/** What this device remembers of having asked for the message; `answered` once a text was accepted for it. */
+/** What this device remembers of having requested the message; `answered` once a replacement was accepted. */
 function requestFor(message: ChatMessage): RecoveryRequest | 'answered' | undefined {
   const { recoveryRequest: request, mine, retracted, mucNick } = message
   if (shellKeepsHistory() || mine || retracted || mucNick || request?.state === 'failed') return request
@@ -115,8 +115,8 @@ export function getMessageRecoveryState(message: ChatMessage): MessageRecoverySt
 const FIRST_REPEAT_MS = 5 * 60_000
 
 /**
- * The request that a message waits for in vain, once it is time to repeat it: the other side refuses in silence what is
- * too much for it. Each pause is as long as all before it, since whoever is away finds every request when he is back.
+ * The request to repeat for a message, once its time has come: the other side silently refuses requests beyond its
+ * limit. Each pause is as long as all before it, since whoever is away finds every request when he is back.
  */
 export function requestToRepeat(message: ChatMessage): RecoveryRequest | undefined {
   const request = requestFor(message)

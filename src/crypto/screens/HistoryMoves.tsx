@@ -7,7 +7,7 @@ import { Card } from '@/look/controls/Card'
 
 type Move = 'receive' | 'send' | 'export' | 'import'
 
-/** The ways to take one's keys and texts along to another device. */
+/** The ways to take one's keys and messages along to another device. */
 export function HistoryMoves({ signedIn }: { signedIn: boolean }) {
   const [open, setOpen] = useState<Move | null>(null)
   const close = () => setOpen(null)

@@ -23,7 +23,7 @@ interface OmemoContactDevicesDialogProps {
   forSending?: boolean
   /** It goes out by itself once every device is confirmed. */
   waitingForTrust?: boolean
-  /** Given only while the message may go out in the clear. */
+  /** Given only while the message may go out unencrypted. */
   onSendWithoutOmemo?: () => Promise<void>
   onClose: () => void
 }

@@ -76,7 +76,10 @@ export function OmemoTrustPane() {
     }
   }
 
-  /** A device that is online, like a lost phone, puts itself back at once and would go on reading. */
+  /**
+   * Removing isn't enough: a device that is online, like a lost phone, puts itself back at once and would go on
+   * reading.
+   */
   async function refuse(removed: readonly number[]): Promise<void> {
     if (removed.length === 0 || !sameBareJid(useSession.getState().jid, account)) return
     refuseDevices(account, removed)

@@ -1,7 +1,7 @@
 import type { OwnDeviceRow } from '@/crypto/manager/deviceListing'
 import { Button } from '@/look/controls/Button'
 
-/** So many are decided one by one. */
+/** Up to so many devices are decided one by one. */
 const FEW = 3
 
 const isConfirmed = ({ trust }: OwnDeviceRow) => trust.level === 'verified'
@@ -12,7 +12,9 @@ interface RefuseOthersProps {
   onRefuse: (devices: readonly OwnDeviceRow[]) => void
 }
 
-/** Whoever knows the password can put hundreds of devices on a list. Beside a confirmed one, all others go at once. */
+/**
+ * Refuses all other devices at once, beside a confirmed one: whoever knows the password can put hundreds on the list.
+ */
 export function RefuseOthers({ devices, disabled, onRefuse }: RefuseOthersProps) {
   const others = devices.filter((device) => !isConfirmed(device) && !device.refused)
   if (others.length <= FEW || !devices.some(isConfirmed)) return null

@@ -27,11 +27,11 @@ export function useReadingGaps(people: ReadonlySet<string>): ReadonlyMap<string,
   }, [people, known])
 }
 
-/** Reads the device lists of these people, so that the gaps are known before the first text. */
+/** Reads the device lists of these people, so that the gaps are known before the first message. */
 export function useFreshDeviceLists(people: ReadonlySet<string>): void {
   const online = useSession((session) => session.conn === 'online')
   const ready = useSyncExternalStore(onOmemoRepairChange, isReady)
   useEffect(() => {
-    if (online && ready) for (const jid of people) fetchDeviceList(jid).catch(() => {}) // the next text reads it
+    if (online && ready) for (const jid of people) fetchDeviceList(jid).catch(() => {}) // the next message reads it
   }, [people, online, ready])
 }

@@ -45,8 +45,8 @@ export function groupRecipientsReview(account: string, room: string): Recipients
 const HASTE_MS = 1000
 
 /**
- * Whether a press comes too soon after one that was heeded to mean what has appeared since. Strangers can come between
- * the two, and nothing takes back what they were allowed.
+ * Whether a press comes so soon after the last one that it can't be meant for what has appeared since. Strangers can
+ * join in between, and what they were allowed can't be taken back.
  */
 export function useHaste(): () => boolean {
   const heeded = useRef(-Infinity)
@@ -58,7 +58,7 @@ export function useHaste(): () => boolean {
   }
 }
 
-/** The list as it stands, with one more who may read. Read anew, it could put somebody else under a second press. */
+/** The shown list with one more person who may read. Read anew, it could put somebody else under a second press. */
 export const withAllowed = (shown: RecipientsReview, jid: string): RecipientsReview => ({
   ...shown,
   members: shown.members.map((member) => (member.jid === jid ? { ...member, pending: false } : member)),
@@ -69,7 +69,7 @@ export const sameMembers = (a: RecipientsReview, b: RecipientsReview): boolean =
 
 const onSaved = (listener: () => void) => onAnnounced('tremzor-room-recipients', listener)
 
-/** Who waits for the user's word, as a text that changes only with them; empty for nobody. */
+/** The members who wait for the user's decision, joined into a string that changes only with them; empty for nobody. */
 export function usePendingRecipients(account: string, room: string): string {
   const ids = useSession(useShallow((session) => session.getMucMemberBareJids(room).toSorted()))
   return useSyncExternalStore(onSaved, () => {
@@ -96,8 +96,8 @@ function usePendingNames(account: string, room: string): string {
 }
 
 /**
- * Who doesn't read the user while others do, by name: he waits for the user's word, or has no keys. Empty as long as
- * nobody reads. In a cabin one who waits keeps the texts from all.
+ * The members who can't read the user's messages while others can, by name: they wait for his decision, or have no
+ * keys. Empty as long as nobody can read. In a cabin, one who waits keeps the messages from all.
  */
 export function useLeftOut(account: string, room: string): string {
   const waiting = usePendingNames(account, room)
@@ -122,15 +122,15 @@ export function useCabinGuests(account: string, room: string): string {
 }
 export const HEARD_WHEN_ALLOWED = 'Вы услышите друг друга, когда разрешите связь.'
 
-/** As long as the list is shown, what waits for its people doesn't leave with the first who is allowed. */
+/** While the list is shown, messages that wait for these people aren't sent as soon as the first is allowed. */
 export const useReviewPause = (room: string, shown: boolean): void =>
   useLayoutEffect(() => (shown ? beginReview(room) : undefined), [room, shown])
 
 export type ReviewFailure = 'changed' | 'not saved'
 
 /**
- * The list that a dialog shows, however the room changes meanwhile, and the user's word on it. `changedText` tells that
- * the word was about another list.
+ * The list that a dialog shows, unchanged while the room changes, and the user's decision on it. `changedText`: what to
+ * say when the decision was about another list.
  */
 export function useRecipientsApproval(account: string, room: string, changedText: string) {
   const pending = usePendingRecipients(account, room)

@@ -10,7 +10,7 @@ import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 type OwnDevices = Awaited<ReturnType<typeof listOwnDevices>>
 
-/** Keys that open right after a sign-in are there a moment later. */
+/** Keys that load right after a sign-in are there a moment later. */
 const READY_WAIT_MS = 400
 
 /** This device and the account's others. While they load anew, the last list stays. */

@@ -8,7 +8,7 @@ const CARD_LIMIT = 8192
 
 interface PairingFormProps {
   busy: boolean
-  /** Runs an action; when it fails, the text is shown. */
+  /** Runs an action; when it fails, `failureText` is shown. */
   run: (action: () => Promise<void>, failureText: string) => Promise<void>
   inspect: (card: string) => Promise<{ fingerprint: string }>
   pair: (card: string) => Promise<void>

@@ -43,7 +43,7 @@ interface SignalModeProps {
   peer: string
 }
 
-/** Shows and changes how the dialog's new texts are encrypted, where there is a choice. */
+/** Shows and changes how the dialog's new messages are encrypted, where there is a choice. */
 function SignalModeButton({ account, peer }: SignalModeProps) {
   const [open, setOpen] = useState(false)
   const available = useSignalAvailable(account, open)

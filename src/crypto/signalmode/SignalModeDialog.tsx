@@ -29,7 +29,7 @@ interface SignalModeDialogProps {
   onClose: () => void
 }
 
-/** Pairs the two people's computers and chooses how the dialog's new texts are encrypted. */
+/** Pairs the two people's computers and chooses how the dialog's new messages are encrypted. */
 export function SignalModeDialog({ account, peer, mode, bridge, onClose }: SignalModeDialogProps) {
   const [own, setOwn] = useState<{ card: string; fingerprint: string }>()
   const [paired, setPaired] = useState(false)
@@ -79,7 +79,7 @@ export function SignalModeDialog({ account, peer, mode, bridge, onClose }: Signa
   async function pair(card: string): Promise<void> {
     await bridge!.pair(account, peer, card)
     setPaired(true)
-    // What the peer wrote before can be opened now.
+    // Earlier messages of the peer may be readable now.
     fetchMamHistory(peer, { keepCursor: true }).catch(() => {}) // logged there
   }
 

@@ -3,7 +3,7 @@ import { keepItem } from '@/core/keptStorage'
 import { pairKey, signalChatPair } from '@/crypto/signalmode/signalShell'
 import type { SignalModeKind } from '@/xmpp/ports'
 
-/** How a dialog's new texts are encrypted. */
+/** How a dialog's new messages are encrypted. */
 export type DialogMode = 'signal' | 'omemo'
 
 const storageKey = (account: string, peer: string): string | undefined => {

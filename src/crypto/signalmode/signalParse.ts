@@ -21,7 +21,7 @@ function onlyChild(element: Element, name: string): Element | undefined {
   return found.length === 1 ? found[0] : undefined
 }
 
-/** What the shell opens, when the message has exactly the expected form. */
+/** The part for the shell to decrypt, when the message has exactly the expected form. */
 function readFrame(message: Element, mode: SignalMode, from: string, to: string): SignalFrame | undefined {
   const id = message.attrs.id ?? ''
   const xmlns = signalModeNamespace(mode)
@@ -48,7 +48,7 @@ function readFrame(message: Element, mode: SignalMode, from: string, to: string)
 
 const NOT_OURS: Reading = { kind: 'consumed' }
 
-/** Reads a text that the shell can open. Any other leaves no trace in the chat. */
+/** Reads a message that the shell can decrypt. Any other leaves no trace in the chat. */
 export async function parseSignalChatMessage(
   message: Element,
   { meBare, forceMine, archiveTs }: Pick<ParseOptions, 'meBare' | 'forceMine' | 'archiveTs'>,

@@ -22,10 +22,10 @@ import type { SignalModeKind } from '@/xmpp/ports'
 import { DeliveryRefused, ServerFull } from '@/xmpp/outbox/outboxErrors'
 import { pingAfter, unlessReturned } from '@/xmpp/sending/sendConfirmed'
 
-/** What every such message shows to programs that can't open it. */
+/** What every such message shows to programs that can't decrypt it. */
 export const SIGNAL_PREVIEW_BODY = '[Encrypted message]'
 const SIGNAL_TEXT_LIMIT = 4096
-/** Until the next try, while the server has no room. */
+/** Pause before the next try while the server's disk is full. */
 const ROOM_PAUSE_MS = 30_000
 let nextTry: ReturnType<typeof setTimeout> | undefined
 
@@ -62,7 +62,7 @@ function isBeingCancelled(account: string, peer: string): boolean {
   return pair !== null && signalCancelsInFlight.has(pairKey(pair))
 }
 
-/** Hands a text to the shell, which keeps it until it is sent. Raises with a text for the user when it can't. */
+/** Hands a message to the shell, which keeps it until it is sent. Throws with a text for the user when it can't. */
 export async function sendSignalModeText(
   mode: SignalModeKind,
   account: string,
@@ -167,7 +167,7 @@ async function flushSignalOutbox(mode: SignalModeKind, account: string, queue: S
     }
     await queue.sent(id)
     if (!isSignedIn(owner)) return
-    if (refusal) continue // whoever hears of what comes back has marked it
+    if (refusal) continue // the handler of returned messages has marked it
     patchOwnMessage(id, { sendError: undefined })
     updateReceipt(id, 'sent', frame.to) // never lowers: the peer's receipt may have come first
   }

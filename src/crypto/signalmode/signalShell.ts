@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 
-/** One text as it goes over the network; the shell encrypted it for the peer's device. */
+/** One message as it is sent; the shell encrypted it for the peer's device. */
 export interface SignalFrame {
   id: string
   /** Bare JIDs. */
@@ -11,7 +11,7 @@ export interface SignalFrame {
   devices: { jid: string; id: number; type: number; cipher: string }[]
 }
 
-/** A text that the shell keeps until it is told that it was sent. */
+/** A message that the shell keeps until it is told that it was sent. */
 export interface SignalOutboxEntry {
   id: string
   body: string
@@ -32,7 +32,7 @@ export interface SignalChatShell {
   inspectCard(account: string, peer: string, card: string): Promise<{ fingerprint: string }>
   pair(account: string, peer: string, card: string): Promise<unknown>
   queue(account: string, text: { id: string; peer: string; body: string }): Promise<SignalOutboxEntry>
-  /** What wasn't confirmed as sent, in the order to send. */
+  /** Messages that weren't confirmed as sent, in the order to send. */
   pending(account: string): Promise<SignalOutboxEntry[]>
   sent(account: string, id: string): Promise<unknown>
   open(account: string, frame: SignalFrame): Promise<string>

@@ -98,7 +98,7 @@ export async function openTestDevice(person: Person) {
     jid,
     messages,
     presences,
-    /** Opens the keys; a person without any gets new ones. */
+    /** Loads the keys; a person without any gets new ones. */
     async start() {
       const stop = gate.onBackupGate(
         () => gate.getBackupGateAccount() && queueMicrotask(() => gate.resolveBackupGate('new')),

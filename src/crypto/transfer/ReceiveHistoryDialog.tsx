@@ -71,7 +71,7 @@ function useHistoryReceive() {
   return { code, image, status, failure, received, copy }
 }
 
-/** A plain page has nowhere to keep texts; a backup file brings the keys that open the archive there every time. */
+/** A plain page can't store messages; a backup file brings the keys that decrypt the archive there every time. */
 const howLong = () =>
   shellKeepsHistory()
     ? 'Они уже в списке и останутся после перезапуска.'

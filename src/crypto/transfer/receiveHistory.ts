@@ -29,7 +29,7 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { isChatOf } from '@/xmpp/history/mergeHistory'
 
 const RETRY_MS = 3000
-/** With a line. Without one it waits. */
+/** Counted while connected; offline it waits. */
 const MOST_TRIES = 5
 
 /** The first of `onDone` and `onError` is the last call. */
@@ -93,7 +93,7 @@ export function closeHistoryReceive(id: string): void {
   if (session) settle(session)
 }
 
-/** Those after the first are copies: it was sent to the account and to its devices. */
+/** Later notices are copies: it was sent to the account and to each of its devices. */
 function takeTransfer(transfer: Element): void {
   const { id = '' } = transfer.attrs
   const session = historyReceiveSessions.get(id)
@@ -138,7 +138,7 @@ async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }:
 
 class ArchiveRefused extends Error {}
 
-/** By the page itself, else by the shell, which no server can forbid to read the answer. */
+/** Fetched by the page, else by the shell, which no server's CORS rules can stop. */
 async function fetchTransferArchive(url: string): Promise<Bytes> {
   try {
     const response = await fetch(url)
@@ -152,11 +152,11 @@ async function fetchTransferArchive(url: string): Promise<Bytes> {
     const text = reason || `HTTP ${status ?? '?'}`
     if (status && !ok) throw new ArchiveRefused(text, { cause: error })
     log.info('transfer', 'no archive by the shell either', text)
-    throw error // a shell explains a broken line to its developers
+    throw error // a shell's own message for a lost connection is meant for developers
   }
 }
 
-/** A line that breaks in the middle costs a new try, not a new code. */
+/** A lost connection costs another try, not a new code. */
 async function fetchWhileOpen(session: HistoryReceiveSession, url: string): Promise<Bytes> {
   for (let left = MOST_TRIES; ;) {
     try {
@@ -170,7 +170,7 @@ async function fetchWhileOpen(session: HistoryReceiveSession, url: string): Prom
   }
 }
 
-/** On the sending device they may have been on their way; here nothing sends them any more. */
+/** On the sending device these may still have been in the queue; here nothing sends them any more. */
 const arrived = (message: ChatMessage): ChatMessage =>
   message.receipt === 'sending' ? { ...message, receipt: 'sent' } : message
 

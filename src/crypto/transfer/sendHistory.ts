@@ -74,7 +74,9 @@ export interface SendCallbacks {
   onError: (text: string) => void
 }
 
-/** Seals the account's history for the device that showed the code, and tells it where to fetch it. Never rejects. */
+/**
+ * Encrypts the account's history for the device that showed the code, and tells it where to fetch it. Never rejects.
+ */
 export async function sendHistoryTransfer(
   code: InspectedTransferCode,
   { markVerified }: { markVerified: boolean },

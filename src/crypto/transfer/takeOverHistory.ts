@@ -2,8 +2,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { importHistory } from '@/xmpp/history/localHistory'
 
 /**
- * Merges conversations that another device of the account kept, sealed by it. That proves who wrote the account's own
- * texts, so they may take the place of copies from the archive that this device can't open.
+ * Merges chats from another device of the account, which encrypted them. That proves who wrote the account's own
+ * messages, so they may replace copies from the archive that this device can't decrypt.
  */
 export function takeOverHistory(account: string, chats: Record<string, ChatMessage[]>) {
   const proven = (message: ChatMessage): ChatMessage =>

@@ -6,8 +6,8 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { onDeviceSeen } from '@/xmpp/client/onDeviceSeen'
 
 /**
- * Tells the account's other devices where a history lies. Whoever waits for it may have no line just then, or this
- * device's is dead: each one that appears while the code holds is told again.
+ * Tells the account's other devices where a history is stored. Either side may be offline just then: each device that
+ * appears while the code is valid is told again.
  */
 export async function tellOwnDevices(transfer: Record<'id' | 'url' | 'spub' | 'sha' | 'bytes', string>): Promise<void> {
   const { client, account } = captureSession()
@@ -21,7 +21,7 @@ export async function tellOwnDevices(transfer: Record<'id' | 'url' | 'spub' | 's
       xml('no-store', { xmlns: NS.HINTS }),
     )
 
-  // The next line brings its presence again.
+  // The next connection announces it again.
   const stop = onDeviceSeen(account, (device, line) => void line.send(notice(device)).catch(() => {}))
   setTimeout(stop, HISTORY_RECEIVE_TIMEOUT_MS)
   await client.send(notice(account))

@@ -14,7 +14,7 @@ export const exportTransferPublicKey = async (key: CryptoKey): Promise<string> =
 export const importTransferPublicKey = (text: string): Promise<CryptoKey> =>
   crypto.subtle.importKey('raw', fromBase64Url(text), CURVE, true, [])
 
-/** A key for sealing, made of a secret that may serve other purposes too. */
+/** An encryption key, derived from a secret that may serve other purposes too. */
 export async function deriveSealKey(secret: BufferSource, salt: string, purpose: string): Promise<CryptoKey> {
   const material = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey'])
   const text = new TextEncoder()

@@ -12,7 +12,7 @@ export interface DeviceTrust {
   level: TrustLevel | 'undecided'
   allowEncrypt: boolean
   allowDecrypt: boolean
-  /** Why nothing of the device is read until the user decides. */
+  /** Why messages of the device aren't decrypted until the user decides. */
   reason?: 'identity_changed' | 'new_device'
 }
 
@@ -25,7 +25,7 @@ export const TRUST_UI: Readonly<Record<DeviceTrust['level'], string>> = {
 
 const MAX_DEVICE_ID = 2147483647
 
-/** The key that each device presented last, by device key. Lives as long as the page. */
+/** The identity key that each device showed last, by device key. Kept until the page closes. */
 const pinnedFingerprints = new Map<string, string>()
 
 export const trustKey = (jid: string, deviceId: number): string => `${bareJid(jid)}:${deviceId}`
@@ -33,7 +33,7 @@ const boundKey = (device: string, fingerprint: string) => `${device}:fp:${finger
 const rosterKey = (device: string) => `roster:${device}`
 const refusalKey = (device: string) => `refused:${device}`
 
-/** When the user refused the device: from then on nothing that it writes counts. */
+/** When the user refused the device: nothing that it writes from then on counts. */
 export function refusedAt(jid: string, deviceId: number): number | undefined {
   const time = Number(readTrustMap()[refusalKey(trustKey(jid, deviceId))])
   return time > 0 ? time : undefined
@@ -54,7 +54,7 @@ const absencesOf = (device: string): [from: number, to: number][] =>
     return [from ?? 0, to ?? 0]
   })
 
-/** A person's list was read: whatever is missing there, and comes back, may have been stolen meanwhile. */
+/** A device list was read: a device that is missing there, and comes back, may have been stolen meanwhile. */
 export function noteListed(jid: string, listed: readonly number[]): void {
   const changes: Record<string, string> = {}
   for (const id of deviceRoster(bareJid(jid)) ?? []) {
@@ -65,7 +65,7 @@ export function noteListed(jid: string, listed: readonly number[]): void {
     if (listed.includes(Number(id)) !== isAway) continue
     if (isAway) last[1] = serverNow()
     else absences.push([serverNow(), 0])
-    // The oldest grow together: otherwise a thief could make the list change until the one that counts is forgotten.
+    // The two oldest are merged: otherwise a thief could change the list until the one that counts is forgotten.
     if (absences.length > MAX_ABSENCES) absences.splice(0, 2, [absences[0]![0], absences[1]![1]])
     changes[absenceKey(device)] = absences.map((times) => times.join('-')).join(',')
   }
@@ -111,7 +111,8 @@ export function pinDeviceIdentity(jid: string, deviceId: number, identityKeyB64:
   const stored = storedFingerprint(device)
   if (stored === fingerprint) return true
   if (stored !== undefined) {
-    // A confirmed one stays confirmed, with its own key: the others of this person don't take its place.
+    // A confirmed device stays confirmed, with its own key: without it, the person's other devices would be trusted
+    // again.
     if (levelAt(boundKey(device, stored)) !== 'verified') changeTrustMap({ [boundKey(device, stored)]: 'untrusted' })
     log.warn('omemo', 'device identity changed - encryption blocked', { jid: bareJid(jid), deviceId })
     return false
@@ -194,7 +195,7 @@ export function resolveDeviceTrust(
     return { ...closed, reason: 'identity_changed' }
   const level = deviceTrustLevel(jid, deviceId)
   if (stored !== undefined && level === 'verified') return { level, allowEncrypt: true, allowDecrypt: true }
-  // A refused one doesn't wait for a word any more: what it writes shows, and is marked.
+  // A refused device no longer waits for a decision: its messages show, and are marked.
   if (isOutsideRoster(jid, deviceId) && refusedAt(jid, deviceId) === undefined)
     return { ...closed, reason: 'new_device' }
   if (level) return { level, allowEncrypt: level !== 'untrusted', allowDecrypt: true }
@@ -206,7 +207,7 @@ export function resolveDeviceTrust(
 export const canEncryptToDevice = (jid: string, deviceId: number): boolean =>
   resolveDeviceTrust(jid, deviceId).allowEncrypt
 
-/** The same, without meeting it. */
+/** The same, without remembering the device. */
 export const isTrustedDevice = (jid: string, deviceId: number): boolean =>
   resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt
 

@@ -95,7 +95,7 @@ export async function processPreKey(
     try {
       if (new SessionCipher(store, device).hasOpenSession()) return
     } catch {
-      store.removeSession(address) // unreadable, so it serves nobody
+      store.removeSession(address) // unreadable, so of no use
     }
   }
 

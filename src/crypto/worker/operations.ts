@@ -18,14 +18,15 @@ async function decrypt(store: SnapshotKeyStore, received: ReceivedKey): Promise<
   const cipher = new SessionCipher(store, { jid, deviceId })
   const body = fromBase64(bodyB64)
   const key = await (prekey ? cipher.decryptPreKeyWhisperMessage(body) : cipher.decryptWhisperMessage(body))
-  // Only now is the key of a new device pinned. Found out later, it would be saved already and lock the true one out.
+  // A new device's key is pinned only now. Checked later, a wrong one would be saved already and lock the true device
+  // out.
   const pinned = store.loadIdentityKey(deviceAddress(received))
   if (knownFingerprint && pinned && fingerprintOfIdentityKey(pinned) !== knownFingerprint)
     throw new Error('Unknown identity key')
   return key
 }
 
-/** Opens a key-exchange message as if the device had no session; its earlier ones are gone once that succeeds. */
+/** Decrypts a key-exchange message as if the device had no session; its earlier ones are removed once that succeeds. */
 function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>): Promise<Bytes> {
   store.removeSession(deviceAddress(key))
   return decrypt(store, { ...key, prekey: true })

@@ -1,6 +1,6 @@
 /**
  * The whole key state of one account as one flat object of plain data. Only the crypto worker looks inside; everybody
- * else copies, seals and stores it.
+ * else copies, encrypts and stores it.
  */
 export type OmemoSnapshot = Record<string, unknown>
 
@@ -41,23 +41,23 @@ export interface WrappedKey {
 export interface ReceivedKey extends DeviceRef {
   bodyB64: string
   prekey: boolean
-  /** By which the device is known. What another key sends fails, and leaves no trace. */
+  /** The fingerprint by which the device is known. A message with another key fails, and leaves no trace. */
   knownFingerprint?: string
 }
 
 export interface ReceivedPayload {
   ivB64: string
   payloadB64: string
-  /** The address under which the opened key is kept in the payload-key cache; none for what nobody reads again. */
+  /** The address of the decrypted key in the payload-key cache; none for what is read only once. */
   hash?: string
-  /** Of the message that brings the text: under another id it is a repeat. */
+  /** Digest of the message around the ciphertext: under another one it is a repeat. */
   messageDigest?: string
 }
 
-/** The key of a text that was opened or sent before. */
+/** The key of a message that was decrypted or sent before. */
 export interface CachedPayloadKey {
   keyB64: string
-  /** Missing for own texts, for messages without an id and for entries of earlier versions. */
+  /** Missing for own messages, for those without an id, and for entries of earlier versions. */
   messageDigest?: string
 }
 
@@ -110,8 +110,8 @@ export type Gives<Op extends WorkerOp> = WorkerOperations[Op]['gives']
 export type WorkerRequest<Op extends WorkerOp = WorkerOp> = { op: Op } & Takes<Op>
 
 /**
- * Exactly one for each request. `changed`: the keys are others now. `error` is the error's name, ": " and its message;
- * callers match parts of it.
+ * Exactly one for each request. `changed`: the operation changed the keys. `error` is the error's name, ": " and its
+ * message; callers match parts of it.
  */
 export type WorkerReply =
   | { id: number; ok: true; result?: unknown; changed?: true }

@@ -19,8 +19,8 @@ function readKeyPair(record: unknown): KeyPair | undefined {
 }
 
 /**
- * Senders choose among the published prekeys without knowing of each other, and nobody sends a group text again. So a
- * used one still opens other senders' first messages for as long as the catch-up reaches back.
+ * Senders choose among the published prekeys without knowing of each other, and a group message isn't sent again. So a
+ * used prekey still decrypts other senders' first messages for as long as the catch-up reaches back.
  */
 const SPENT_PREKEY_MS = 14 * 24 * 60 * 60 * 1000
 const SPENT_PREKEY = 'spentPreKey:'
@@ -30,7 +30,7 @@ interface SpentPreKey {
   privKey: string
   /** When it was first used. */
   at: number
-  /** The first of each session that it began: a first message played again must not set its session back. */
+  /** The first ratchet key of each session that it started: a replayed first message must not reset its session. */
   ratchetKeys: string[]
 }
 
