@@ -13,7 +13,7 @@ import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 const nothing = () => port((): void => {})
 const settled = () => port((): Promise<void> => Promise.resolve())
-/** Offered a stanza; true when it took it, which ends the offer. */
+/** Takes a stanza or not. True when it did: then nobody else is asked. */
 export type Taker = (stanza: Element) => boolean
 const taker = () => port<[Element], boolean>(() => false)
 
@@ -23,22 +23,22 @@ const taker = () => port<[Element], boolean>(() => false)
 export const DEVICE_APPROVAL = 'device-approval: '
 
 export interface EncryptOptions {
-  /** Its presence means a group text: the first argument is then the room. */
+  /** Given for a group message: the first argument is then the room. */
   members?: readonly string[]
-  /** People of the room who are away: left out when they can't be reached, without holding the text. */
+  /** Members who are away: left out when they can't be reached, without holding up the message. */
   awayMembers?: readonly string[]
   /** Every device of the recipient must be verified. */
   requireVerifiedRecipients?: boolean
-  /** "confirmed": only devices that the user confirmed. "all": it holds nothing to read, so others may have it too. */
+  /** "confirmed": only devices that the user confirmed. "all": unconfirmed ones too, since the content is no secret. */
   readers?: 'confirmed' | 'all'
   /**
-   * Only for what a queue sends again after a crash: hands out what saves this device's own key to the text. To be
-   * called once the text is on its way, and the queue keeps the text until that is done.
+   * Only for messages that a queue sends again after a crash: receives a function that saves this device's own key to
+   * the message. To be called while the message is being sent; the queue keeps the message until that is done.
    */
   keepLater?: (keep: () => Promise<void>) => void
 }
 
-/** Why a text wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
+/** Why a message wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
 export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_session' | 'error'
 
 export interface EncryptRefusal {
@@ -47,36 +47,36 @@ export interface EncryptRefusal {
   message: string
   /** Somebody in a group whose devices must be confirmed first. */
   member?: string
-  /** The user has to decide about the devices of the one he writes to. */
+  /** The user must first decide about the recipient's devices. */
   mustConfirm?: boolean
 }
 
-/** Whoever seals answers either with what can be sent, or with why nothing can. */
+/** The encrypted elements, or why there are none. */
 export type SealAnswer = ({ ok: true } & Sealed) | ({ ok: false } & EncryptRefusal)
 
 export interface Sealed {
-  /** For the stanza. */
+  /** To be put into the stanza. */
   elements: Element[]
   /**
-   * Trust, a room's people and their devices change in every wait. To be asked right before the stanza is written: it
-   * must reach nobody who lost the right to read it meanwhile.
+   * To be asked right before the stanza is written. Trust, a room's members and their devices can change during every
+   * wait, and nobody who lost the right to read it may get the message.
    */
   mayStillGo: () => boolean
 }
 
 export interface DecryptOptions {
-  /** The process trace to write into. */
+  /** Id of the trace that the steps are written to. */
   diagnosticId?: string
-  /** From the archive: spent keys are expected, and no live session is replaced. */
+  /** The message is from the archive: used keys are expected, and the current session isn't replaced. */
   historyReplay?: boolean
-  /** It comes this moment: what was read before in the same words is a repeat. */
+  /** The message just arrived: the same ciphertext as before is a repeat. */
   live?: boolean
   /** When an archived message was sent. */
   stamp?: number
 }
 
 export const encryption = ports({
-  /** Prepares the account's keys; rejects when they can't be opened. */
+  /** Loads the account's keys; rejects when that fails. */
   init: (_account: string): Promise<void> => Promise.resolve(),
   isReady: (): boolean => false,
   getDeviceId: (): number | null => null,
@@ -86,19 +86,19 @@ export const encryption = ports({
   /** Never rejects. */
   encryptMessage: (_to: string, _text: string, _options?: EncryptOptions): Promise<SealAnswer> =>
     Promise.resolve({ ok: false, reason: 'not_ready', message: '' }),
-  /** While somebody types: the next text to these people then needn't wait until keys are saved. */
+  /** To be called while the user types: the next message to these people then needn't wait until keys are saved. */
   prepareToSend: (_people: readonly string[]): void => {},
-  /** The disk had no room for the keys the last time, without which little can be encrypted. */
+  /** The keys couldn't be saved the last time, as with a full disk. Little can be encrypted then. */
   areKeysUnsaved: (): boolean => false,
-  /** The text, empty for a mere key exchange, or null when it wasn't opened now. */
+  /** The decrypted text, an empty one for a mere key exchange, or null when it can't be decrypted now. */
   decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null),
-  /** Prepares a page of archived messages for `decryptMessage`, much faster than one by one. Never rejects. */
+  /** Decrypts a page of archived messages ahead of `decryptMessage`, much faster than one by one. Never rejects. */
   openTogether: (_messages: readonly Element[]): Promise<void> => Promise.resolve(),
-  /** Whether the message failed only because it had been read before. Answers once. */
+  /** Whether the message failed only because it had been decrypted before. Answers once. */
   consumeDecryptWasSpent: (_message: Element): boolean => false,
   /** Whether the user refused the device before it wrote this. */
   isRefusedWriting: (_sender: string, _device: number | undefined, _ts: number): boolean => false,
-  /** Whether texts are sealed for the device: it is confirmed, or was there from the start. */
+  /** Whether messages are encrypted for the device: it is confirmed, or was there from the start. */
   isTrusted: (_jid: string, _device: number): boolean => false,
   getDecryptFailHint: (_peer: string): string | null => null,
   maybeAutoRepair: (
@@ -113,25 +113,28 @@ export const roomRecipients = ports({
   save: (_account: string, _room: string, _recipients: readonly string[]): void => {},
 })
 
-/** Sealed control messages. */
+/** Control messages: what features send each other, encrypted. */
 export const control = ports({
-  /** The elements that carry the sealed child. */
+  /** Encrypts the child; answers the elements for the stanza. */
   seal: (_kind: ControlKind, _to: string, _type: 'chat' | 'groupchat', _child: Element): Promise<Element[]> =>
     Promise.reject(new Error('Шифрование ещё не готово')),
-  /** The message with the opened child; null for one that isn't for us. Rejects when it isn't authentic. */
+  /**
+   * Decrypts: answers the message with the child in place, or null when it isn't for this device. Rejects when it isn't
+   * authentic.
+   */
   open: (_message: Element): Promise<Element | null> => Promise.resolve(null),
-  /** Told of one that isn't: somebody may have called in vain. */
+  /** Told of a message that couldn't be decrypted: somebody may have called in vain. */
   noteUnopened: (_message: Element): void => {},
-  /** Whether the message was opened from a sealed control of the current account and connection. */
+  /** Whether the message was decrypted by `open`, under the current account and connection. */
   isAuthenticated: (_message: Element): boolean => false,
 })
 
 export type SignalModeKind = 'signal-chat' | 'signal-preview'
 
-/** The second channel of one-to-one texts, kept by the desktop shell. */
+/** The Signal mode: a second encryption for one-to-one messages, whose keys the desktop shell has. */
 export const signalMode = ports({
   isAvailable: (): boolean => false,
-  /** The channel that the user chose for the chat; null for the ordinary one. */
+  /** The mode that the user chose for the chat; null for the ordinary encryption. */
   chatCryptoMode: (_account: string, _peer: string): SignalModeKind | null => null,
   parseMessage: (_message: Element, _options: ParseOptions): Promise<Reading> => Promise.resolve({ kind: 'consumed' }),
   sendText: (_mode: SignalModeKind, _peer: string, _text: string, _existingId?: string) =>
@@ -139,9 +142,9 @@ export const signalMode = ports({
   flushOutboxes: (_account: string): Promise<void> => Promise.resolve(),
 })
 
-/** Getting a one-to-one message that didn't open from its sender once more. */
+/** Requests a one-to-one message that couldn't be decrypted from its sender again. */
 export const recovery = ports({
-  /** How often the keys were replaced, or the account changed: work begun before is dropped. */
+  /** Counts replacements of the keys and changes of the account: work begun before is dropped. */
   keysReplaced: (): number => 0,
   request: (_peer: string, _messageId: string): Promise<boolean> => Promise.resolve(false),
   /** `device`: which one asks. */
@@ -163,37 +166,37 @@ export interface RoomInvite {
   call?: boolean
 }
 
-/** Invitations into cabins, inside encrypted texts. */
+/** Invitations into cabins, which are sent as encrypted messages. */
 export const roomInvites = ports({
   authenticate: (_text: string, _sender: string, _recipient: string): RoomInvite | null => null,
   keep: (_text: string, _sender: string, _recipient: string, _historyReplay: boolean): Promise<void> =>
     Promise.resolve(),
 })
 
-/** Whether the user switched the one-to-one chat to texts without encryption. */
+/** Whether the user switched encryption off for the one-to-one chat. */
 export const isPlainChatMode = port((_account: string, _peer: string): boolean => false)
 
 // Where a stanza goes
 
-/** PubSub events and the like, asked before everything else that isn't from the archive. */
+/** PubSub events and the like. Asked first of all, except about archive results. */
 export const eventTakers = joinList<Taker>()
 
-/** Feature messages. Each is asked for plain ones and for those opened from a sealed control. */
+/** Messages of features, whether they came plain or were decrypted from a control message. */
 export const messageTakers = joinList<Taker>()
 
-/** Opened call IQs, and the errors that answer our own. Whoever knows a special case joins before the general one. */
+/** Decrypted call IQs, and error replies to our own. Whoever knows a special case joins before the general one. */
 export const callIqTakers = joinList<Taker>()
 
 export const callIqs = {
-  /** The call IQ inside a sealed one; rejects when it isn't authentic. */
+  /** Decrypts a call IQ; rejects when it isn't authentic. */
   open: port((_iq: Element): Promise<Element> => Promise.reject(new Error('No call engine'))),
-  /** The sealed reply of whoever took the opened IQ; true for an empty one. */
+  /** The encrypted reply to the decrypted IQ; true for an empty one. */
   replyFor: port((_inner: Element): Promise<Element | true> => Promise.resolve(true)),
   answerCabinKeys: port((_iq: Element): Promise<Element | null> => Promise.resolve(null)),
   noteRejected: port((_sender: string, _failure: unknown): void => {}),
 }
 
-/** Whether the message holds a room invitation in the clear. */
+/** Whether the message is an unencrypted room invitation. */
 export const isPlainRoomInvite = taker()
 
 /** The gateway's answer to a push registration. */
@@ -224,7 +227,7 @@ export interface StickerType {
   kind: 'tgs' | 'webm' | 'gif' | 'webp' | 'jpeg' | 'png' | 'unknown'
 }
 
-/** Told how much has left, in percent; null at the end. */
+/** Told the progress in percent; null at the end. */
 export type UploadProgress = (percent: number | null) => void
 
 const noAttachments = () => Promise.reject(new Error('Отправка файлов недоступна'))
@@ -249,7 +252,7 @@ export const waitingFiles = {
   dropChat: port((_peer: string): void => {}),
 }
 
-/** Others see this screen, and with it what the system shows there. */
+/** Whether the user is sharing his screen, and with it the system's notifications. */
 export const isScreenShown = port((): boolean => false)
 
 /** The user clicked on a notification of a message. */

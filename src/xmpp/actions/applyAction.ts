@@ -21,21 +21,24 @@ const isProven = (action: ChatMessage) =>
 const authorOf = (message: ChatMessage, account: string | null) =>
   message.mine ? bareJid(account) : (message.authenticatedSender ?? (message.mucNick ? '' : bareJid(message.from)))
 
-/** The one message of the action's proven sender that it names. Others may have given theirs the same id. */
+/**
+ * Finds the message that the action names, if its proven sender wrote exactly one with that id: others may have used
+ * the same.
+ */
 function findActionTarget(peer: string, targetId: string, action: ChatMessage): ChatMessage | undefined {
   const { jid } = useSession.getState()
   if (!jid || !isProven(action)) return undefined
   const sender = bareJid(action.authenticatedSender)
   const named = findByAnyId(messagesWith(peer), targetId).filter((message) => authorOf(message, jid) === sender)
-  // Without his keys somebody may still write in his name, in the clear.
+  // Without his keys, somebody could still write in his name, unencrypted.
   const proven = named.filter(({ mine, authenticatedSender }) => mine || authenticatedSender)
   const [target, ...others] = proven.length > 0 ? proven : named
   return target && others.length === 0 && !isSignalModeMessage(target) ? target : undefined
 }
 
 /**
- * The message isn't here. Nothing changes, but it can't be brought back by a recovery any more.
- * Only its author, in a one-to-one chat, may say so.
+ * The message isn't stored here. Nothing changes, but recovery can't bring it back any more. Only its author, in a
+ * one-to-one chat, may say so.
  */
 function acceptActionForUnknownTarget(peer: string, targetId: string, action: ChatMessage): boolean {
   const { jid, contacts } = useSession.getState()
@@ -49,7 +52,7 @@ function acceptActionForUnknownTarget(peer: string, targetId: string, action: Ch
   return forgetMessageRecoveryAuthorization(account, chat, [targetId])
 }
 
-/** An edit that came in; answers whether it applied. */
+/** Applies an incoming edit; answers whether it changed anything. */
 export function applyAuthenticatedCorrection(
   peer: string,
   targetId: string,
@@ -61,21 +64,21 @@ export function applyAuthenticatedCorrection(
   const { jid, applyMessageCorrection } = useSession.getState()
   if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
     return false
-  // The archive may hold an edit twice, and tells of older ones later: old words would come last.
+  // The archive may hold an edit twice, or deliver an older one later: it must not undo a newer one.
   const { takenEdits = [] } = target
   const isOld = takenEdits.includes(action.id) || (fromArchive && isAnyNewer(peer, takenEdits, action.ts))
   if (!isOld) applyMessageCorrection(peer, target, action.body, action.id)
   return true
 }
 
-/** A retraction that came in; answers whether the message is now gone. */
+/** Applies an incoming retraction; answers whether the message is gone now. */
 export function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
   return takeBack(peer, target)
 }
 
-/** An edit or a retraction that came in, live or from an archive. */
+/** Applies an incoming edit or retraction, live or from an archive. */
 export function applyAction(
   peer: string,
   { msg, correction, retraction }: ParsedMessage,
@@ -84,7 +87,7 @@ export function applyAction(
   const targetId = correction?.replaceId ?? retraction?.targetId
   if (!targetId) return
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
-  // Not by its nick and id alone: a stranger can take both, and would replace the change.
+  // Identified by its proven author too: a stranger can copy nick and id, and would replace the change.
   const author = msg.authenticatedSender
   const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, editId: msg.id, ts: msg.ts, fromArchive }
   applyChange(peer, { ...change, apply: () => apply(peer, targetId, msg, fromArchive) })
@@ -98,7 +101,7 @@ export function applyModeration(room: string, targetId: string): void {
   applyChange(room, { id: targetId, targetId, ts: serverNow(), apply })
 }
 
-/** The target of a retraction in the clear: anybody can write one, so it is only ever refused. */
+/** The target of an unencrypted retraction. Anybody can write one, so it is only ever refused. */
 export function parseRetract(message: Element): string | undefined {
   const retract = message.getChild('retract', NS.RETRACT) ?? message.getChild('retract')
   if (retract?.attrs.id) return retract.attrs.id
@@ -106,7 +109,7 @@ export function parseRetract(message: Element): string | undefined {
   return fastened?.getChild('retract', NS.RETRACT) || fastened?.getChild('retract') ? fastened.attrs.id : undefined
 }
 
-/** What a moderator removed. Only the room itself can write from its bare address. */
+/** The id of a message that a moderator removed. Only the room itself can write from its bare address. */
 export function moderatedMessageId(message: Element): string | undefined {
   const { type, from = '' } = message.attrs
   const retract = message.getChild('retract', NS.RETRACT)

@@ -56,7 +56,7 @@ async function write({ client, sameConnection }: Connection, message: Element): 
   try {
     await sendConfirmed(client, message)
   } catch (error) {
-    // Its own sentence promises another try, which only texts in the queue get.
+    // The error's own text promises another try, which only queued messages get.
     if (!(error instanceof DeliveryUnconfirmed)) throw error
     throw new Error('Подключение изменилось. Локальная история не изменена.', { cause: error })
   }
@@ -77,7 +77,7 @@ export async function correctMessage(to: string, messageId: string, text: string
   const body = text.trim()
   if (!body) throw new Error('Пустой текст')
   const peer = bareJid(to)
-  // An edit would overtake a text that still waits, and its old words would arrive last.
+  // An edit would overtake a message that is still queued, whose old text would then arrive last.
   const outbox = activeTextOutbox()
   if (outbox?.has(messageId)) {
     if (!outbox.rewrite(messageId, body)) throw new Error(NO_EDIT_YET)
@@ -93,7 +93,7 @@ export async function correctMessage(to: string, messageId: string, text: string
       unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',
       refused: '🔒 Не удалось зашифровать правку. Попробуйте ещё раз.',
     },
-    // It repeats a text that perhaps went out from another own device, to confirmed ones only.
+    // The edit repeats a message that another own device may have sent to confirmed devices only.
     findOwnMessage(messageId, peer)?.encrypted ? 'confirmed' : undefined,
   )
   const editId = makeId('ed')
@@ -110,7 +110,7 @@ export async function correctMessage(to: string, messageId: string, text: string
   log.info('msg', 'correction sent', { peer, messageId })
 }
 
-/** A screen may hold an older copy, without the ids that the message was given since. */
+/** The stored message: a screen may hold an older copy, without the ids that were added since. */
 const asStored = (peer: string, message: ChatMessage) => findSameIdentity(messagesWith(peer), message) ?? message
 
 /** Deletes an own message for everybody. */

@@ -1,6 +1,6 @@
 import { MAX_ID_LENGTH } from '@/core/incomingBounds'
 
-/** An edit or a retraction of one's own message, as it travels inside an encrypted text. */
+/** An edit or a retraction of one's own message, as it is sent inside an encrypted one. */
 export type MessageAction =
   | { v: 1; kind: 'edit'; targetId: string; body: string }
   | { v: 1; kind: 'retract'; targetId: string }

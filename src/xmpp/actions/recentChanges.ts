@@ -4,12 +4,12 @@ import { bareJid } from '@/core/jid'
 
 /** An edit or a removal of a message. */
 interface Change {
-  /** Of the stanza that brought it. */
+  /** Id of the stanza that brought the change. */
   id: string
-  /** Whose word it is. */
+  /** Who made the change. */
   author?: string
   targetId: string
-  /** Of the stanza of an edit, as the edited message notes it. */
+  /** Id of an edit's stanza, which the edited message stores. */
   editId?: string
   ts: number
   fromArchive?: boolean
@@ -25,7 +25,7 @@ const changesOf = (chat: string) => changes().get(bareJid(chat)) ?? []
 export function applyChange(chat: string, change: Change): void {
   const known = changesOf(chat)
   const before = known.find(({ id }) => id === change.id)
-  // What an archive holds twice counts where it came first.
+  // An edit that the archive holds twice counts from its first copy on.
   const ts = before?.fromArchive && change.fromArchive ? Math.min(before.ts, change.ts) : change.ts
   const others = known.filter((other) => other !== before)
   const next = withinShares([...others, { ...change, ts }], KEPT_PER_CHAT, ({ author = '' }) => author)
@@ -33,11 +33,11 @@ export function applyChange(chat: string, change: Change): void {
   change.apply()
 }
 
-/** Whether one of these edits is newer. An archive that is read backwards brings the older ones after it. */
+/** Whether one of these edits is newer. An archive that is read backwards delivers older edits later. */
 export const isAnyNewer = (chat: string, editIds: readonly string[], time: number): boolean =>
   editIds.length > 0 && changesOf(chat).some(({ editId, ts }) => ts > time && editIds.includes(editId ?? ''))
 
-/** An archive is read backwards: an older page brings messages as they were before what is known to have changed them. */
+/** Applies known changes again to messages of an older archive page, which holds them as they were before. */
 export function repeatChanges(chat: string, targetIds: ReadonlySet<string>): void {
   const known = changesOf(chat).filter(({ targetId }) => targetIds.has(targetId))
   for (const change of known.toSorted((a, b) => a.ts - b.ts)) change.apply()

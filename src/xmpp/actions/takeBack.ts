@@ -9,7 +9,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 
-/** Whether the chat's count of unread messages, which are its newest received ones, includes this one. */
+/** Whether the message is among the chat's unread ones, which are its newest received ones. */
 function isCounted(peer: string, message: ChatMessage): boolean {
   const unread = contactOf(peer)?.unread ?? 0
   if (message.retracted || message.omemoError || !countsAsUnread(message, useChatPrefs.getState().get(peer)))
@@ -19,13 +19,14 @@ function isCounted(peer: string, message: ChatMessage): boolean {
   return later.length < unread
 }
 
-/** Its author or a moderator removed the message for everybody. Answers whether it is gone here. */
+/** Removes a message that its author or a moderator deleted for everybody. Answers whether it is gone here. */
 export function takeBack(peer: string, message: ChatMessage): boolean {
   const { jid, markMessageRetracted, decrementUnread } = useSession.getState()
   const counted = isCounted(peer, message)
   markMessageRetracted(peer, message)
   if (!findSameIdentity(messagesWith(peer), message)?.retracted) return false
-  // Where the messages don't outlive the page, the archive tells of the removal once more; the lower count is kept.
+  // Where messages aren't stored, the archive reports the removal again after a reload, but the lower unread count was
+  // kept.
   const news = counted && noteHeard(bareJid(jid), [`removed ${bareJid(peer)} ${messageIdentity(message)}`])
   if (news && news.size > 0) decrementUnread(peer)
   return true

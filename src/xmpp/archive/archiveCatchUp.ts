@@ -59,7 +59,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** The archive's times are no finer. */
 const SECOND_MS = 1000
 const FRESH_MS = 30_000
-/** A slow run keeps its place this often: on a line that breaks again and again it would never get further. */
+/** A run saves its place this often: over a connection that breaks again and again it would never get further. */
 const KEEP_PLACE_MS = 5000
 
 export interface CatchUpResult {
@@ -70,11 +70,11 @@ export interface CatchUpResult {
 
 const NOTHING: CatchUpResult = { pages: 0, added: 0, unread: 0 }
 
-/** How far this run took the archive over. */
+/** How far this run has read the archive. */
 interface Progress {
   newestId?: string
   newestTs: number
-  /** A message that may open later holds the sync point back. */
+  /** Set by a message that may be decrypted later: the sync point stays before it. */
   stopped: boolean
 }
 
@@ -84,7 +84,7 @@ function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
   progress.newestTs = Math.max(progress.newestTs, ts ?? 0)
 }
 
-/** The user's own marker that he read a chat on another device: the chat and the id. */
+/** The user's own read marker from another device: the chat and the message id. */
 function readElsewhere(message: Element, account: string): { chat: string; id: string } | undefined {
   const id = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id
   const chat = bareJid(message.attrs.to)
@@ -108,7 +108,7 @@ const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
 interface Run {
   account: string
   owner: ArchiveOwner
-  /** What was known before the catch-up; without one nothing counts as unread. */
+  /** The sync point before the catch-up; without one nothing counts as unread. */
   known: ArchiveSyncPoint | undefined
   preserveSessions: boolean
   clock: ArchiveClock
@@ -117,7 +117,7 @@ interface Run {
   result: CatchUpResult
 }
 
-/** An item that was opened and waits to be stored with its page. */
+/** An archive entry that was decrypted and waits to be stored with its page. */
 interface ReadItem {
   item: ArchiveItem
   reading: Reading
@@ -143,7 +143,7 @@ async function readItem(
 type Shown = Extract<Reading, { kind: 'text' | 'known' }>
 const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
 
-/** Takes one message over; an edit or a retraction waits for the end of its page. */
+/** Stores one message; an edit or a retraction waits for the end of its page. */
 function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
   const { account, progress, known, result } = run
   const { msg, archiveId } = item
@@ -170,7 +170,9 @@ function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<strin
   return undefined
 }
 
-/** The page's messages at their places in the chats as these are now: another reading may have ended meanwhile. */
+/**
+ * Places the page's messages in the chats as these are now: another read of the archive may have finished meanwhile.
+ */
 function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadItem[] {
   places.noteRead(page.map(({ item }) => item.archiveId))
   const byChat = new Map<string, { read: ReadItem; reading: Shown; message: ChatMessage }[]>()
@@ -240,7 +242,7 @@ function startTime(lastTs: number | undefined): string {
 
 const isUnknownCursor = (error: unknown) => conditionOf(error) === 'item-not-found'
 
-/** Reads what came in since the sync point. `capped`: more is waiting behind the last page allowed. */
+/** Reads the archive since the sync point. `capped`: more is left after the last page allowed. */
 async function runArchiveCatchUp(
   client: XmppClient,
   account: string,
@@ -252,7 +254,7 @@ async function runArchiveCatchUp(
   owner.check()
   const taken = loadArchiveSyncPoint(account)
   const device = encryption.getDeviceId() ?? taken.device
-  // A restored backup has the keys of texts that the device before it passed over.
+  // A restored backup can decrypt messages that the device's former keys couldn't.
   const otherKeys = taken.device !== undefined && taken.device !== device
   const known = otherKeys ? {} : taken
   const start = startTime(known.lastTs)
@@ -282,9 +284,9 @@ async function runArchiveCatchUp(
   const keepPlace = async (lastId: string | undefined): Promise<boolean> => {
     const newest = { lastId, lastTs: run.progress.newestTs }
     const merged = mergeArchiveSyncPoints(restarting ? {} : loadArchiveSyncPoint(account), newest)
-    // In an archive that is empty so far, whatever comes next is news.
+    // If the archive is empty so far, whatever comes next is new.
     const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
-    // What lies before the point isn't read again: the shell must have it first, or a crash now would lose it.
+    // What lies before the point isn't read again: the shell must store it first, or a crash now would lose it.
     const stored = point !== null && (await flushLocalHistoryInTurn()) && owner.current
     if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true, ...(device !== undefined && { device }) })
     return stored
@@ -310,7 +312,7 @@ async function runArchiveCatchUp(
       break
     }
     owner.check()
-    // Saving the keys takes longer than opening a page: all that have come share one save.
+    // Saving the keys takes longer than decrypting a page: all pages that have arrived share one save.
     if (pages.length > 1) await openTogether(pages.flatMap(({ items }) => items))
     let last = false
     for (const page of pages) {
@@ -331,7 +333,7 @@ async function runArchiveCatchUp(
   }
 
   owner.check()
-  // A full run must not read the same pages for ever, whatever didn't open in them.
+  // A run that reached its limit must not read the same pages for ever, whatever couldn't be decrypted in them.
   const stored = await keepPlace(capped ? cursor : run.progress.newestId)
   applyPendingMds()
   log.marker('MAM_CATCHUP_DONE', run.result)
@@ -343,7 +345,7 @@ let lastStart: { owner: ArchiveOwner; at: number } | undefined
 
 async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveOwner): Promise<CatchUpResult> {
   const total = { ...NOTHING }
-  // News is what came after this point, however many runs it takes; the past of a new device is none.
+  // Messages after this point are new, however many runs it takes; on a new device, the past isn't.
   const point = loadArchiveSyncPoint(account)
   const before = point.lastId || point.lastTs ? point : undefined
   for (;;) {
@@ -373,7 +375,7 @@ export function catchUpArchive(): Promise<CatchUpResult> {
   return promise
 }
 
-/** Once more after a run that is under way: what that one passed may have become readable. */
+/** Reads again, after a run that is under way: messages that it skipped may be readable now. */
 export async function catchUpArchiveAgain(): Promise<CatchUpResult> {
   await running?.promise.catch(() => {})
   return catchUpArchive()
@@ -385,7 +387,7 @@ export function catchUpArchiveIfStale(): Promise<CatchUpResult> {
   return fresh ? Promise.resolve(NOTHING) : catchUpArchive()
 }
 
-/** The user confirmed one of his devices: its texts in the open chat may be readable now. */
+/** The user confirmed one of his devices: its messages in the open chat may be readable now. */
 export async function refreshActiveChatHistory(account: string): Promise<void> {
   const isCurrent = () => getXmpp() !== null && bareJid(useSession.getState().jid) === bareJid(account)
   if (!isCurrent()) return

@@ -26,7 +26,7 @@ export interface ArchivePage {
 
 const mamCollectors = new Map<string, { room?: string; items: ArchiveItem[] }>()
 
-/** Takes one result of a running query; true for every archive result, also a stray one. */
+/** Takes one result of a running query. True for every archive result, also a stray one. */
 export function collectMamResult(message: Element): boolean {
   const result = message.getChild('result', NS.MAM)
   if (!result) return false
@@ -68,7 +68,7 @@ export function captureArchiveQuery(): ArchiveOwner {
 }
 
 interface ArchiveRequest {
-  /** Prefix of the query's ids in the log and on the wire. */
+  /** Prefix of the query's ids, in the log and in the stanzas. */
   prefix: string
   /** The room whose archive is asked; the own one without it. */
   room?: string

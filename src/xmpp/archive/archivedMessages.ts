@@ -28,7 +28,7 @@ export function archivePeerOf(message: Element, me: string): string {
   return message.attrs.type !== 'groupchat' && from === me ? bareJid(message.attrs.to ?? me) : from
 }
 
-/** What couldn't be opened before stands in the chat as an unreadable message. */
+/** Removes the placeholder of a message that couldn't be decrypted before. */
 function removeUnreadableCopy(peer: string, action: ChatMessage): void {
   const copy = findSameIdentity(messagesWith(peer), action)
   const isCopy = copy?.omemoError && isSameMessage(copy, action) && !isOtherText(copy, action)
@@ -40,7 +40,7 @@ export function applyArchivedAction({ peer, parsed }: ArchivedAction, { fromArch
   applyAction(peer, parsed, { fromArchive })
 }
 
-/** What a peer received or read while this device was away shows on the texts that stand above it. */
+/** Applies an archived receipt or read marker of the peer to the messages before it. True when it was one. */
 export const takePeersReceipt = (message: Element, account: string): boolean =>
   bareJid(message.attrs.from) !== account && handleReceiptOrMarker(message, { carbonSent: false, meBare: account })
 
@@ -52,8 +52,9 @@ export const asArchived = (msg: ChatMessage, archiveId: string, receipt: ChatMes
 })
 
 /**
- * What the chat has already stands for an entry that doesn't open again. An own text that left twice, since the program
- * died in between, may open only once here: it still belongs where it came first, as for everybody else.
+ * The stored message at the place of its archive entry, which can't be decrypted again. A message that was sent twice,
+ * because the program died in between, may be decrypted only once here: it still belongs where it came first, as for
+ * everybody else.
  */
 export const atEntry = (known: ChatMessage, entry: StanzaId, ts = known.ts): ChatMessage => ({
   ...known,
@@ -62,13 +63,13 @@ export const atEntry = (known: ChatMessage, entry: StanzaId, ts = known.ts): Cha
   fromArchive: true,
 })
 
-/** The entry with a time of its own within its second. */
+/** Gives the entry a time of its own within its second. */
 export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
   item.ts === undefined ? item : { ...item, ts: clock(chat, messageStableId(item.msg), item.ts) }
 
 export type Replacement = () => Promise<Reading>
 
-/** Reads an entry. `archive`: whose it is, the account or a room. */
+/** Parses an archive entry. `archive`: whose it is, the account or a room. */
 export async function readEntry(
   { msg, ts, archiveId }: ArchiveItem,
   archive: string,
@@ -79,7 +80,7 @@ export async function readEntry(
   return reading.kind === 'known' ? { ...reading, msg: atEntry(reading.msg, entry, ts) } : reading
 }
 
-/** Stores a recovered text at the time of the one that didn't open; answers the message and whether it is new. */
+/** Stores a recovered message at the time of the one that it replaces; answers it and whether it is new. */
 export function storeReplacement({ msg }: ParsedMessage): { message: ChatMessage; isNew: boolean } {
   const ts = findSameIdentity(messagesWith(msg.from), msg)?.ts ?? msg.ts
   const message: ChatMessage = { ...msg, ts, fromArchive: true }

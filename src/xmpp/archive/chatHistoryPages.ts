@@ -57,9 +57,9 @@ export interface HistoryPage {
   lastId?: string
   complete: boolean
   count: number
-  /** Those of the messages that weren't here before. */
+  /** The messages that weren't stored before. */
   added: ChatMessage[]
-  /** Of everything in the page, also of what isn't a message to show. */
+  /** Ids of everything in the page, also of what isn't a message to show. */
   archiveIds: readonly string[]
 }
 
@@ -75,7 +75,7 @@ const isArchiveExhausted = (complete: boolean, items: number, pageSize: number) 
 
 type Access = 'all' | 'signal-only' | 'none'
 
-/** Before the keys are open only what the shell decrypts can be read. */
+/** Before the keys are loaded, only messages that the shell decrypts can be read. */
 async function accessTo(chat: string, account: string, group: boolean): Promise<Access> {
   const client = getXmpp()
   const opening = client && liveStanzaBufferOf(client)
@@ -94,7 +94,10 @@ interface PageContent {
   replacements: ReturnType<typeof replacementQueue>['queue']
 }
 
-/** Some programs send a text again as it was sealed: a device that is new since then can open neither copy. */
+/**
+ * Whether both are copies of one message that can't be decrypted here: some programs send it again as it was encrypted,
+ * and this device is newer than that.
+ */
 const isLockedCopy = (known: ChatMessage, closed: ChatMessage): boolean =>
   known.omemoError === true &&
   known.originId === closed.originId &&
@@ -102,8 +105,8 @@ const isLockedCopy = (known: ChatMessage, closed: ChatMessage): boolean =>
   isSameMessage(known, closed)
 
 /**
- * Of a text that left twice, a device that was new in between shows only the later copy. It stands where it came first,
- * as for everybody else. Programs that count their ids anew tell no origin of them.
+ * Finds the later copy of a message that was sent twice. A device that was new in between can decrypt only that one,
+ * but it belongs where the first stands, as for everybody else. Ids from programs that count them anew prove nothing.
  */
 function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: string): ChatMessage | undefined {
   if (closed.originId === undefined) return undefined
@@ -158,7 +161,7 @@ async function parsePage(
       page.messages.push(asArchived(message, archiveId, receipt))
       continue
     }
-    // A text that is here and doesn't open again still has its place among the others.
+    // A message that is stored, and can't be decrypted again, still has its place among the others.
     const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
     const known = reading.kind === 'known' ? undefined : findByAnyId(messagesWith(chat), archiveId).find(isHere)
     if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
@@ -174,7 +177,7 @@ async function parsePage(
   return page
 }
 
-/** A replacement takes the place of the message that didn't open, at its time. */
+/** Puts a replacement in place of the message that couldn't be decrypted, at its time. */
 function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessage[] {
   const same = (other: ChatMessage) =>
     other.id === message.id && other.mine === message.mine && bareJid(other.from) === bareJid(message.from)
@@ -281,7 +284,8 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     } else log.info('mam', 'history query cancelled after account or connection change')
     throw error
   } finally {
-    // Also when its connection is gone: the chat would show that it loads for ever, and ask for nothing older.
+    // Also when its connection is gone: otherwise the chat would show that it is loading for ever, and never ask for
+    // older messages.
     if (chatHistoryQueries.get(chat) === owner) {
       chatHistoryQueries.delete(chat)
       useSession.getState().setMamLoading(chat, false)
@@ -306,7 +310,7 @@ export async function loadOlderChatHistory(chat: string): Promise<boolean> {
       beforePlace: contact?.mamFirstPlace,
       group: isRoom(contact),
     })
-    // A page may hold nothing but receipts; older texts lie behind it.
+    // A page may hold nothing but receipts; older messages may follow.
     return !page.complete && contactOf(chat)?.mamFirstId !== contact?.mamFirstId
   } catch {
     return false

@@ -3,8 +3,8 @@ import { readStoredList, writeStoredList } from '@/core/storedList'
 const KEPT = 500
 
 /**
- * Notes the archive ids of incoming messages, and answers those that this device hears for the first time. Unread
- * counts outlive a page; where the messages don't, the archive would bring them as news once more.
+ * Notes the archive ids of incoming messages, and answers those that are new to this device. Unread counts survive a
+ * reload; where the messages aren't stored, the archive would report them as new again.
  */
 export function noteHeard(account: string, archiveIds: readonly string[]): ReadonlySet<string> {
   const key = `tremzorchat-heard:${account}`

@@ -6,26 +6,28 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
 
 const FIRST_PAUSE_MS = 2000
-/** A full disk fails every round. */
+/** Pauses grow up to this: a full disk fails every time. */
 const LONGEST_PAUSE_MS = 5 * 60_000
 
 let pause = FIRST_PAUSE_MS
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Reads once more what didn't open before and may now, in one-to-one chats and in groups. */
+/**
+ * Reads messages again that couldn't be decrypted before and may be readable now, in one-to-one chats and in groups.
+ */
 export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise<void> {
   await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
 }
 
 async function round(): Promise<void> {
   timer = undefined
-  if (!encryption.isReady()) return // whoever opens the keys reads again
+  if (!encryption.isReady()) return // whatever loads the keys calls this again
   pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
   await readArchivesAgain().catch((error: unknown) => log.info('mam', 'reading again ended early', { error }))
   if (!timer) pause = FIRST_PAUSE_MS
 }
 
-/** Nothing is known to be wrong with this message: the keys weren't there when its turn came. */
+/** To be called for a message that came while the keys weren't loaded: nothing else is known to be wrong with it. */
 export function readAgainSoon(message: Element): void {
   if (message.attrs.type === 'groupchat') noteUntriedInRoom(bareJid(message.attrs.from))
   timer ??= setTimeout(() => void round(), pause)

@@ -1,15 +1,15 @@
 import type { ArchivePage } from '@/xmpp/archive/archiveQuery'
 
 const MAX_WAITING_PAGES = 4
-/** A page waits that long for others to share its turn. */
+/** A page waits this long, so that several can be handled together. */
 const GATHER_MS = 500
 
 export const isLastPage = ({ complete, last, items }: ArchivePage, cursor: string | undefined): boolean =>
   complete || !last || last === cursor || !items.some(({ archiveId }) => archiveId === last)
 
 /**
- * Asks for page after page, so that the server works while the caller does. The answer gives all that have come since
- * its last call, at least one; a failure follows the pages before it. Not to be called after the last page.
+ * Asks for page after page, so that the server works while the caller does. Each call answers all pages that have come
+ * since the last one, at least one; a failure follows the pages before it. Not to be called after the last page.
  */
 export function readAhead(
   ask: (after: string | undefined) => Promise<ArchivePage>,
@@ -18,7 +18,7 @@ export function readAhead(
 ): () => Promise<ArchivePage[]> {
   const waiting: ArchivePage[] = []
   let pagesLeft = maxPages
-  /** Stays when it failed. */
+  /** The running request; kept after a failure, which ends the reading. */
   let asking: Promise<void> | undefined
 
   function askOn(): void {
@@ -30,7 +30,7 @@ export function readAhead(
       asking = undefined
       askOn()
     })
-    asking.catch(() => {}) // met below, when its turn comes
+    asking.catch(() => {}) // handled below, after the pages before it
   }
 
   async function gatherMore(): Promise<void> {

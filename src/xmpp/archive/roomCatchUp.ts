@@ -23,16 +23,19 @@ import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/me
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
-/** Of a room that this device has never read. */
+/** Page limit for a room that this device has never read. */
 const FIRST_PAGES = 25
-/** Most of a lively room's archive is read marks, and scrolling up never finds a gap that is left in the middle. */
+/**
+ * High, as most of a busy room's archive is read markers, and scrolling up never fills a gap that is left in the
+ * middle.
+ */
 const PAGES_OF_A_GAP = 500
 const SAVE_DELAY_MS = 10_000
 
-/** Where everything up to the newest message of a room is known on this device: that message's id in its archive. */
+/** Key of a room's sync point: the archive id up to which this device has everything. */
 const storageKey = (room: string) => `tremzorchat-room-sync:${bareJid(useSession.getState().jid)}:${room}`
 
-/** Those that are newer than the stored ones, by storage key. */
+/** Sync points that aren't saved yet, by storage key. */
 const unsaved = new Map<string, string>()
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -49,7 +52,7 @@ function setNewestKnown(room: string, archiveId: string): void {
   saveTimer ??= setTimeout(() => void saveNewestKnown(), SAVE_DELAY_MS)
 }
 
-/** What lies before them isn't read again: the shell must have it first, or a crash would leave a gap. */
+/** Messages before a sync point aren't read again: the shell must store them first, or a crash would leave a gap. */
 async function saveNewestKnown(): Promise<void> {
   saveTimer = undefined
   const saving = [...unsaved]
@@ -65,24 +68,27 @@ async function saveNewestKnown(): Promise<void> {
 }
 
 /**
- * Rooms that miss nothing since they were joined, with the connection for which that holds. A room goes on sending to
- * the same address over the next one, before it is joined there, and leaves out what fell between the two.
+ * Rooms without a gap since they were joined, with the connection for which that holds. Over the next connection, a
+ * room goes on sending to the same address before it is joined again, and leaves out what fell between.
  */
 const complete = new Map<string, XmppClient | null>()
 const isComplete = (room: string) => complete.get(room) === getXmpp()
-/** Rooms that replayed a text of somebody who has left: only their archive says whose it is. */
+/** Rooms whose replay has a message by somebody who has left: only their archive names its author. */
 const withAbsentAuthors = perAccount(() => new Set<string>())
 
-/** By room, how many of its texts came while the keys weren't there. A run that one of them fell into proves nothing. */
+/**
+ * By room: how many messages came while the keys weren't loaded. A catch-up with one of them doesn't prove that nothing
+ * is missing.
+ */
 const untried = perAccount(() => new Map<string, number>())
 
-/** The newest activity known of a room before it was joined: everything up to there has been counted. */
+/** By room: the newest activity known before it was joined. Everything up to there is counted already. */
 const countedUntil = perAccount(() => new Map<string, number>())
 
-/** Of one second's texts some may be read and others not: they need times of their own. */
+/** Gives messages of the same second times of their own, since some may be read and others not. */
 const replayClocks = perAccount(() => new Map<string, ArchiveClock>())
 
-/** By room, where the last text stands that it replayed. */
+/** By room: the place of the last message that it replayed. */
 const replayedTo = perAccount(() => new Map<string, number>())
 
 export function expectRoomHistory(room: string): void {
@@ -93,15 +99,15 @@ export function expectRoomHistory(room: string): void {
   if (gapWasClosed || !countedUntil().has(room)) countedUntil().set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
 }
 
-/** Whether a text that a room or its archive tells again is news to the user. */
+/** Whether a replayed or archived message is new to the user. */
 export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
   message.ts > (countedUntil().get(room) ?? 0) && countsAsUnread(message, useChatPrefs.getState().get(room))
 
 const archiveIdOf = (message: Element) => stanzaIdsOf(message)[0]?.id
 
 /**
- * A room replays its last messages to whoever joins. Nothing is missing when a known one is among them. Answers the
- * time of a replayed message.
+ * Handles a room's replay of its last messages after a join: when a known one is among them, nothing is missing.
+ * Answers the time of a replayed message.
  */
 export function noteRoomReplay(message: Element): number | undefined {
   const room = bareJid(message.attrs.from)
@@ -114,7 +120,10 @@ export function noteRoomReplay(message: Element): number | undefined {
   return replayClocks().get(room)?.(room, messageStableId(message), stamp) ?? stamp
 }
 
-/** A replay has an order of its own, and can tell of texts above one that came before the room was joined. */
+/**
+ * The place of a replayed message. The replay has an order of its own, and may contain messages from before one that
+ * came before the room was joined.
+ */
 export function placeOfReplay(message: Element, stamp: number): number {
   const room = bareJid(message.attrs.from)
   const nick = jidResource(message.attrs.from)
@@ -128,7 +137,7 @@ export function placeOfReplay(message: Element, stamp: number): number {
   return place
 }
 
-/** A text of the room stayed locked and may open later: the newest known one stays before it. */
+/** A message in the room couldn't be decrypted and may be later: the sync point stays before it. */
 export const noteLockedInRoom = (room: string): void => void complete.delete(room)
 
 export function noteUntriedInRoom(room: string): void {
@@ -136,7 +145,7 @@ export function noteUntriedInRoom(room: string): void {
   noteLockedInRoom(room)
 }
 
-/** A message of a room is in its chat now. */
+/** A room's message was stored in its chat. */
 export function noteRoomMessageKept(message: Element): void {
   const room = bareJid(message.attrs.from)
   const archiveId = archiveIdOf(message)
@@ -144,16 +153,17 @@ export function noteRoomMessageKept(message: Element): void {
 }
 
 /**
- * Reads what a room's own replay of its last messages left out, newest first, until the newest known one comes up.
- * At once, since the keys of texts missed here are kept only while few follow them. A run that is cut off leaves the
- * newest known one where it was, so that the next join closes the whole gap.
+ * Reads what a room's replay left out, newest first, until a known message comes. Done at once, since the keys of
+ * missed messages are kept only while few others follow. A run that is interrupted doesn't move the sync point, so that
+ * the next join closes the whole gap.
  */
 export async function readMissedRoomMessages(room: string): Promise<void> {
   if (!encryption.isReady() || isComplete(room)) return
   const client = getXmpp()
   const known = newestKnown(room)
   const untriedBefore = untried().get(room)
-  // The past of a room that is new here is no news. A short visit may have ended before its newest id was stored.
+  // In a room that is new to this device, the past doesn't count as unread. A short visit may have ended before its
+  // sync point was stored.
   const wasHere = Boolean(known ?? countedUntil().get(room))
   let beforeId: string | undefined
   let beforePlace: number | undefined
@@ -184,11 +194,11 @@ function forgetNewestKnown(room: string): void {
   try {
     localStorage.removeItem(storageKey(room))
   } catch {
-    // nothing is stored then
+    // then nothing is stored
   }
 }
 
-/** Rooms that miss nothing aren't asked, unless the keys are others than those with which they were read. */
+/** Skips rooms without a gap, unless the keys have changed since they were read. */
 export async function readMissedInJoinedRooms({ otherKeys = false } = {}): Promise<void> {
   const joined = useSession.getState().contacts.filter(({ jid }) => isMucSendReady(jid) && !isCabinRoom(jid))
   if (otherKeys) for (const { jid } of joined) forgetNewestKnown(jid)

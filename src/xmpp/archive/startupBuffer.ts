@@ -9,19 +9,22 @@ import { unwrapCarbon } from '@/xmpp/session/carbons'
 const LIVE_BUFFER_MAX_STANZAS = 256
 const LIVE_BUFFER_MAX_BYTES = 2 * 1024 * 1024
 
-/** Resolves with whether the buffer finished ready; registered while the buffer is open. */
+/** Resolves when a client's buffer is finished, with whether the keys are loaded. */
 const liveStanzaBuffers = new WeakMap<XmppClient, Promise<boolean>>()
 
 export const liveStanzaBufferOf = (client: XmppClient): Promise<boolean> | undefined => liveStanzaBuffers.get(client)
 
-/** An own text that leaves meanwhile got to the server after it. A room's own copy of a text tells that by itself. */
+/**
+ * Notes when a buffered message arrived: an own message that is sent meanwhile comes after it. In rooms, the room's
+ * echo tells the order.
+ */
 function noteWaiting(stanza: Element, arrivedAt: number): () => void {
   if (stanza.attrs.type === 'groupchat') return () => {}
   const me = getLocalJid()
   return notePutOff(archivePeerOf(unwrapCarbon(stanza, me)?.message ?? stanza, bareJid(me)), arrivedAt)
 }
 
-/** Holds encrypted messages back until the keys are open. */
+/** Holds encrypted messages back until the keys are loaded. */
 export interface StartupBuffer {
   /** Whether the buffer took the message. */
   defer(message: Element): boolean
@@ -35,7 +38,10 @@ interface Waiting {
   noteHandled: () => void
 }
 
-/** Hands what waited on in the order of its arrival. What doesn't fit is dropped: the archive brings it back. */
+/**
+ * Passes the buffered messages on in the order of their arrival. What doesn't fit is dropped: the archive brings it
+ * back.
+ */
 export function createLiveStanzaBuffer(
   client: XmppClient,
   isCurrent: () => boolean,

@@ -1,11 +1,11 @@
 import { bareJid } from '@/core/jid'
 
-/** How far the own archive has been taken over on this device. */
+/** How far this device has read the account's archive. */
 export interface ArchiveSyncPoint {
   lastId?: string
   /** Milliseconds. */
   lastTs?: number
-  /** Written by the catch-up, which takes messages in the archive's order. */
+  /** Set by the catch-up, which stores messages in the archive's order. */
   archiveOnly?: boolean
   /** The device whose keys the messages were read with. Earlier versions kept none. */
   device?: number

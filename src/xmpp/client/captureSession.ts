@@ -4,14 +4,14 @@ import { useSession } from '@/core/session/sessionStore'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
-/** Never there: it only keeps the two questions apart, so that a field of one refuses the other. */
+/** Exists only for the compiler: it keeps the two questions apart, so that a field for one refuses the other. */
 declare const until: unique symbol
 /** Until somebody else signs in. For what came in, what must be kept, and what goes on without the server. */
 export type SameAccount = (() => boolean) & { [until]?: 'sign-out' }
-/** Until the line breaks, for a second too. Only for an answer that comes over it. */
+/** Until the connection breaks, for a second too. Only for an answer that comes over it. */
 export type SameConnection = (() => boolean) & { [until]?: 'break' }
 
-/** What ended with the line says so. */
+/** The error text of whatever failed because the connection was lost. */
 export const LINE_BROKE = 'Связь прервалась. Попробуйте ещё раз.'
 
 interface CapturedSession {
@@ -21,7 +21,7 @@ interface CapturedSession {
   sameConnection: SameConnection
 }
 
-/** The login and connection of this moment, for whatever waits: it asks one of the two afterwards. */
+/** Captures the current login and connection before a wait. Afterwards, the caller asks one of the two questions. */
 export function captureSession(): CapturedSession {
   const client = getXmpp()
   const account = bareJid(useSession.getState().jid)

@@ -16,7 +16,7 @@ export const NS_STANZAS = 'urn:ietf:params:xml:ns:xmpp-stanzas'
 const NS_BIND = 'urn:ietf:params:xml:ns:xmpp-bind'
 const NS_SESSION = 'urn:ietf:params:xml:ns:xmpp-session'
 
-/** The library also limits single steps with this, far too short for a slow line unless it is raised. */
+/** The library also limits single steps with this, far too short for a slow connection unless it is raised. */
 const STEP_TIMEOUT_MS = 30_000
 
 export interface XmppClient extends Client {
@@ -51,7 +51,7 @@ export function createXmppClient({ service, domain, username, password, resource
   const mechanisms = negotiateSasl(features, domain, { username, password })
   for (const mechanism of [plain, anonymous, scramSha1]) mechanisms.use(mechanism)
 
-  // Each feature runs around the next one: "online" comes last, after stream management, which needs the binding.
+  // Each feature wraps the next one: "online" comes last, after stream management, which needs the bound resource.
   features.use('bind', NS_BIND, async (_context, next) => {
     await next()
     entity._ready(false)
@@ -67,7 +67,7 @@ export function createXmppClient({ service, domain, username, password, resource
   })
 }
 
-/** What arrives after the stream's end would throw out of the socket's event. */
+/** Data after the stream's end would make the library throw inside the socket's event. */
 function dropLateData(entity: Client): void {
   const take = entity._onData.bind(entity)
   entity._onData = (data) => {
@@ -75,14 +75,14 @@ function dropLateData(entity: Client): void {
   }
 }
 
-/** The library throws over a refusal that names no condition: the request would wait on, and the session show an error. */
+/** The library throws on an error without a condition: the request would hang, and the session show an error. */
 const nameBareErrors: StanzaHandler = ({ stanza }, next) => {
   if (stanza.is('iq') && stanza.attrs.type === 'error' && !stanza.getChild('error')?.getChildElements().length)
     stanza.children = [xml('error', { type: 'cancel' }, xml('undefined-condition', { xmlns: NS_STANZAS }))]
   return next()
 }
 
-/** A server ends the stream of whoever speaks before he has signed in: one key press would cost the whole attempt. */
+/** A server ends the stream when a stanza comes before the login: a single key press would cost the whole attempt. */
 function refuseEarlyStanzas(entity: Client): void {
   const send = entity.send.bind(entity)
   const isEarly = (element: Element) =>
@@ -93,7 +93,7 @@ function refuseEarlyStanzas(entity: Client): void {
   entity.send = (element) => (isEarly(element) ? Promise.reject(new Error('Not connected')) : send(element))
 }
 
-/** Before the library counts a stanza, so that it isn't repeated on a resumed line either. */
+/** Refused before the library counts the stanza, so that it isn't repeated on a resumed connection either. */
 function refuseLargeStanzas(entity: Client): void {
   const write = entity.write.bind(entity)
   entity.write = async (text) => {

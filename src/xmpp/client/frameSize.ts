@@ -1,23 +1,23 @@
 import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 
 /**
- * Over a WebSocket each stanza must arrive as one frame, or the server closes the line. Browsers keep a message whole
- * up to this size. What the program makes itself stays within.
+ * Over a WebSocket each stanza must arrive as one frame, or the server closes the connection. Browsers don't split a
+ * message up to this size. Everything that the program itself creates stays within it.
  */
 export const ONE_FRAME_BYTES = 65_536
 
 /**
- * Between the two bounds a message is split now and then, and the next try mostly passes. This one never does. A
- * stanza that is repeated on a resumed line grows by its `delay`, and still fits into 128 KiB.
+ * Between the two limits a message is sometimes split, and the next try mostly succeeds. Above this one it is always
+ * split. A stanza that is repeated on a resumed connection grows by its `delay`, and still fits into 128 KiB.
  */
 export const LARGEST_STANZA_BYTES = 128_000
 
-/** Nothing was written: the line would have been lost, and with every try again. */
+/** The stanza was too large and wasn't written: it would have cost the connection, at every try again. */
 export class StanzaTooLarge extends DeliveryRefused {
   override message = 'Слишком много для одного сообщения.'
 }
 
 export function refuseOversized(stanza: string): void {
-  if (stanza.length * 3 <= LARGEST_STANZA_BYTES) return // no letter takes more
+  if (stanza.length * 3 <= LARGEST_STANZA_BYTES) return // no character takes more than three bytes
   if (new TextEncoder().encode(stanza).length > LARGEST_STANZA_BYTES) throw new StanzaTooLarge()
 }

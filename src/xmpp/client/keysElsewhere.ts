@@ -5,7 +5,7 @@ import { signal } from '@/core/signal'
 export const KEYS_ELSEWHERE = 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.'
 
 export const KEYS_UNSUPPORTED = 'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.'
-/** A browser of an earlier version that died soon after a restore. */
+/** Happens when a browser with an earlier version died soon after a restore. */
 export const KEYS_CONFLICT =
   'Здесь остались и прежние ключи, и восстановленные. Восстановите тот же файл ещё раз: «Параметры → Шифрование → Восстановить из файла».'
 export const KEYS_FAILED = 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
@@ -24,8 +24,10 @@ export function keysErrorText(error: unknown): string {
   return isConflictError(error) ? KEYS_CONFLICT : userErrorText(error)
 }
 
-/** Tells that keys which another window had are open here. */
+/** Told when this window could load keys that another one had. */
 export const keysTaken = signal()
 
-/** Whether another window has the keys, or the user must restore them: then no text is offered in the clear here. */
+/**
+ * Whether another window has the keys, or the user must restore them: then this one doesn't offer to send unencrypted.
+ */
 export const keysPlace = perAccount(() => ({ elsewhere: false, inConflict: false }))

@@ -5,8 +5,9 @@ import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
 /**
- * Calls back for each other device of a person that says it is there, over whichever line this one has. A device that
- * comes back keeps its address and often never left, so each presence counts. The answer ends it, as another login does.
+ * Calls back whenever another device of that person sends its presence, over the current connection or a later one.
+ * Each presence counts, since a device that comes back keeps its address and often never went offline for the server.
+ * The returned function ends it, as another login does.
  */
 export function onDeviceSeen(person: string, tell: (device: string, line: XmppClient) => void): () => void {
   const { sameAccount } = captureSession()

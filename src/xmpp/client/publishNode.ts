@@ -6,7 +6,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 /** Who may read a node and how much it keeps, by the names of the fields without "pubsub#". */
 export type NodeOptions = Readonly<Record<string, string>>
 
-/** For notes that only the account's own devices read, when they ask. */
+/** Options for data that only the account's own devices read, when they ask. */
 export const forOwnDevices = (most: string): NodeOptions => ({
   persist_items: 'true',
   max_items: most,
@@ -44,7 +44,7 @@ export const hasOtherOptions = (error: unknown): boolean =>
     (error as { element?: Element } | undefined)?.element?.getChild('precondition-not-met', `${NS.PUBSUB}#errors`),
   )
 
-/** Not silence, nor a lost line. */
+/** Whether the server answered, in contrast to a timeout or a lost connection. */
 export const isAnswer = (error: unknown) => conditionOf(error) !== ''
 
 export interface Publication {
@@ -59,7 +59,7 @@ export interface Publication {
 }
 
 export interface PublishManner {
-  /** After which refusals the node is configured; without it, when it has other options. */
+  /** Decides after which refusals the node is configured; by default, when it has other options. */
   configureAfter?: (refusal: unknown) => boolean
   /** Publishes without the options when the server refuses them. Contacts at least may then read the node. */
   orPlainly?: boolean

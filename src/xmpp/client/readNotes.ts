@@ -8,8 +8,8 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
 const ANSWER_MS = 10_000
 
 /**
- * The items of one of the account's own nodes: all, or those that are named. None when nothing was noted, or the server
- * keeps no notes. Rejects when it doesn't answer.
+ * The items of one of the account's own nodes: all, or those named. Empty when the node doesn't exist, or the server
+ * supports none. Rejects when it doesn't answer.
  */
 export async function readNotes(client: XmppClient, node: string, ids: readonly string[] = []): Promise<Element[]> {
   const items = xml('items', { node }, ...ids.map((id) => xml('item', { id })))

@@ -4,7 +4,7 @@ const KEY = 'tremzorchat-xmpp-resource'
 
 const isWebPage = () => detectPlatform() === 'web'
 
-/** Each tab of the plain web page is an installation of its own. */
+/** Each browser tab counts as an installation of its own. */
 function tailStorage(): Storage | undefined {
   try {
     return isWebPage() ? sessionStorage : localStorage
@@ -36,7 +36,7 @@ export function xmppResourceName(): string {
   return `tremzorchat.${isWebPage() ? 'web.' : ''}${storedTail()}`
 }
 
-/** The next client takes another resource, since someone else uses this one. */
+/** The next client gets another resource, since someone else uses this one. */
 export function forgetXmppResource(): void {
   try {
     tailStorage()?.removeItem(KEY)

@@ -71,7 +71,7 @@ function createScramSha1(nonce = toBase64(crypto.getRandomValues(new Uint8Array(
     async response(login) {
       if (challenge === undefined) return open(login)
       if (!serverSignature) return prove(login, challenge)
-      checkServer(challenge) // some servers put their proof into one more challenge
+      checkServer(challenge) // some servers send their proof in one more challenge
       return ''
     },
     finish(text) {

@@ -58,7 +58,7 @@ export function negotiateSasl(streamFeatures: StreamFeatures, domain: string, cr
   function choose(client: Client, offered: string[]): string {
     const decidesItself = typeof credentials === 'function'
     const hasLogin = !decidesItself && Boolean(credentials.username || credentials.password)
-    // Anonymous would "accept" any password, and PLAIN would show it to whoever reads an open line.
+    // ANONYMOUS would "accept" any password, and PLAIN would reveal it on an unencrypted connection.
     const usable = registry.filter(({ name }) => offered.includes(name) && (name !== 'ANONYMOUS' || !hasLogin))
     const chosen = client.isSecure() ? usable[0] : (usable.find(({ name }) => name !== 'PLAIN') ?? usable[0])
     if (chosen) return hasLogin || decidesItself ? chosen.name : 'ANONYMOUS'

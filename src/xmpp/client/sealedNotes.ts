@@ -7,15 +7,15 @@ import { encryption } from '@/xmpp/ports'
 import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 
 /*
- * What the user's devices tell each other through his account. The server keeps it, and whoever has the password can
- * write there too: a note counts when a device sealed it that this one trusts.
+ * Encrypted data through which the user's devices inform each other. The server stores it, and whoever has the password
+ * can write there too: an item counts only when a device that this one trusts encrypted it.
  */
 
-/** At the start there is a line before the keys are open. */
+/** How long to wait for the keys, which load after the connection is there. */
 const KEYS_MS = 30_000
 const LOOK_EVERY_MS = 500
 
-/** True once notes can be opened; false when the line ends before. */
+/** True once the keys are loaded; false when the connection is lost before. */
 export async function waitForKeys(sameConnection: SameConnection): Promise<boolean> {
   for (let waited = 0; !encryption.isReady(); waited += LOOK_EVERY_MS) {
     if (waited >= KEYS_MS || !sameConnection()) return false
@@ -24,7 +24,10 @@ export async function waitForKeys(sameConnection: SameConnection): Promise<boole
   return sameConnection()
 }
 
-/** Notes the text for the user's other devices. Null when it can't be sealed now; rejects when the server refuses. */
+/**
+ * Publishes the text, encrypted for the user's other devices. Null when it can't be encrypted now; rejects when the
+ * server refuses.
+ */
 export async function publishSealed(text: string, publication: Omit<Publication, 'content'>): Promise<Element | null> {
   const { client, account, sameConnection } = captureSession()
   if (!client || !encryption.canEncrypt()) return null
@@ -35,7 +38,7 @@ export async function publishSealed(text: string, publication: Omit<Publication,
   return content
 }
 
-/** The text of a note; null when it isn't for this device, or from one that it doesn't trust now. */
+/** The text of such an item; null when it isn't for this device, or from one that isn't trusted now. */
 export async function openSealed(item: Element): Promise<string | null> {
   const { account } = captureSession()
   const sealed = item.getChild('encrypted', NS.OMEMO)

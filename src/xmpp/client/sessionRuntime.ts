@@ -6,7 +6,10 @@ export interface LastLogin {
   user: string
   password: string
   domain: string
-  /** Of the sign-in: what is typed into the settings later must not get the password of a reconnect. */
+  /**
+   * The server address of the sign-in: a reconnect must not send the password to one that was typed into the settings
+   * later.
+   */
   url: string
   /** False until the server accepted the password for the first time. */
   verified?: boolean
@@ -57,7 +60,7 @@ export function setIntentionalStop(stop: boolean): void {
   if (stop) clearReconnectTimer()
 }
 
-/** Clients on an encrypted line, the only ones that may carry a text in the clear. */
+/** Clients with an encrypted connection, the only ones that may send a message without end-to-end encryption. */
 export const secureTransportClients = new WeakSet<XmppClient>()
 
 export const mayReconnect = (): boolean => !intentionalStop && lastLogin !== null
@@ -71,7 +74,7 @@ export function resetReconnectAttempts(): void {
   reconnectAttempts = 0
 }
 
-/** Somebody's place in a talk is kept until then, which long pauses would miss: they begin to grow only afterwards. */
+/** Until that time the pauses between reconnects stay short: the user's place in a call is only kept so long. */
 export function hurryReconnects(until: number): void {
   hurryUntil = until
 }

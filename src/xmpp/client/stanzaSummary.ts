@@ -1,7 +1,9 @@
 import { childElements } from '@/core/elements'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
-/** What the log may say about a stanza. The logger hides everything under `xml`, so it isn't even written out. */
+/**
+ * What the log may say about a stanza. The logger hides everything under `xml`, so the content isn't even serialised.
+ */
 export const describeStanzaForLog = (stanza: Element) => ({
   name: stanza.name,
   attrs: { ...stanza.attrs, ...('password' in stanza.attrs && { password: '***' }) },

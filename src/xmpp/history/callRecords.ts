@@ -7,8 +7,8 @@ import type { Chats } from '@/xmpp/history/mergeHistory'
 import { readMessages } from '@/xmpp/history/storedMessage'
 
 /*
- * Where no shell keeps the history, the archive brings the texts back. No server knows of missed calls: the browser
- * keeps the notes of them.
+ * Where no shell stores the history, the archive brings the messages back. Missed calls aren't in any archive: the
+ * browser stores the notes about them.
  */
 
 const KEPT = 200

@@ -23,22 +23,22 @@ import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xm
 const HISTORY_SAVE_DELAY_MS = 1200
 const FIRST_RETRY_MS = 2000
 const MAX_RETRY_MS = 60_000
-/** Their stores give back exactly what was written. */
+/** Shells that store the history, and give it back unchanged. */
 const SHELLS_WITH_HISTORY: readonly unknown[] = ['win32', 'darwin', 'linux', 'android']
 
 let started = false
 /** The account whose chats are loaded. */
 let localHistoryOwner: string | null = null
-/** Nothing is written before: a conversation is stored as a whole, and what isn't loaded would be lost. */
+/** Nothing is saved before it is loaded: a chat is stored as a whole, and what isn't loaded would be lost. */
 let localHistoryReady = false
-/** Raised by every load; a former one's answer is dropped. */
+/** Increases with every load, so that a former one's answer is dropped. */
 let loadNumber = 0
 let lastSeen: Chats = {}
 const removedWhileLoading = new Set<string>()
 const pendingHistorySaves = new Map<string, ReturnType<typeof setTimeout>>()
 const readyListeners = signal()
 
-/** The shell keeps the texts of the Signal mode itself. */
+/** The shell itself stores the messages of the Signal mode. */
 const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.filter((message) => !isSignalModeMessage(message))
 
@@ -51,7 +51,7 @@ const peerOf = (account: string, chatKey: string): string =>
 
 // Writing
 
-/** Answers whether the shell has the chat now. What it refused is written later again. */
+/** Answers whether the shell has stored the chat. What it refused is saved again later. */
 async function saveChat(owner: string, chatKey: string, failure: string): Promise<boolean> {
   const bridge = platformBridge()
   const messages = useSession.getState().messages[chatKey]
@@ -125,7 +125,7 @@ export async function flushLocalHistoryInTurn(): Promise<boolean> {
 
 const isCurrent = (owner: string, load: number) => load === loadNumber && owner === localHistoryOwner
 
-/** Everything stored for the account. Raises when it can't be read. */
+/** Everything stored for the account. Rejects when it can't be read. */
 async function readStoredChats(owner: string): Promise<Chats> {
   const answer = await platformBridge()?.historyGetAll?.(owner)
   if (answer && !answer.ok) throw new Error(answer.error ?? 'history not readable')
@@ -150,13 +150,13 @@ export const RECORDING_LOST = 'Запись уже не в памяти. Сни�
 const WHY_NOT_SENT: Partial<Record<string, string>> = { text: 'Не отправилось', videonote: RECORDING_LOST }
 
 /**
- * A text was stored while it was being sent, and then the program was killed. The queue holds it still, the server
- * has it, or the user may send it again; it doesn't stay under way for ever.
+ * For a stored message that was being sent when the program was killed: it is still queued, the server has it, or the
+ * user may send it again. It must not be shown as being sent for ever.
  */
 function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatMessage {
   const outbox = activeTextOutbox()
   if (!message.mine || message.receipt !== 'sending' || outbox?.has(message.id)) return message
-  // At the time of its writing, a text that waited would pass for read with those that left before it.
+  // Dated by its sending: by the time it was written, it would count as read together with messages sent before it.
   const ts = sent.get(message.id) ?? (outbox?.hasLeft(message.id) ? message.ts : undefined)
   const place = Math.max(placeOf(message), (ts ?? 0) * PLACE_STEP)
   if (ts !== undefined) return { ...message, ts, place, receipt: 'sent', encrypted: true, sendError: undefined }
@@ -185,7 +185,7 @@ function takeStoredChats(owner: string, stored: Chats) {
   }
   if (changed) {
     useSession.setState({ messages: merged })
-    // The chats that wait without a last line get theirs.
+    // Shows the last message in the list of chats.
     useSession.getState().setContacts(useSession.getState().contacts)
   }
   for (const [chatKey, list] of Object.entries(merged))
@@ -293,7 +293,7 @@ export function waitForLocalHistory(ms: number): Promise<boolean> {
   })
 }
 
-/** Lists the people whom no roster has named: those who wrote without being in it, or all while it can't be had. */
+/** Lists stored chats with people who aren't in the roster, or with all while the roster isn't available. */
 export function listStoredChats(): void {
   const { jid, messages, touchContact } = useSession.getState()
   const account = bareJid(jid)
@@ -307,7 +307,9 @@ export function listStoredChats(): void {
   for (const peer of rememberedChats(account)) ensureContact(peer)
 }
 
-/** While the bookmarks can't be had: lists the groups whose texts are here. The bookmarks bring their names later. */
+/**
+ * Lists the groups with stored messages while the bookmarks aren't available. The bookmarks bring their names later.
+ */
 export function listStoredGroups(): void {
   const { jid, messages, touchContact } = useSession.getState()
   const account = bareJid(jid)
@@ -323,7 +325,7 @@ export function listStoredGroups(): void {
 
 // Backups and transfer
 
-/** All conversations of the account. Raises rather than answering a part of them. */
+/** All chats of the account. Rejects rather than answering only a part of them. */
 export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMessage[]> }> {
   const { jid, messages } = useSession.getState()
   const chats: Record<string, ChatMessage[]> = {}

@@ -8,8 +8,8 @@ import { asItself, isSameMessage } from '@/core/session/sameMessage'
 export type Chats = Readonly<Record<string, ChatMessage[]>>
 
 /**
- * Decrypted messages as this device's own store gave them. Records are replaced and never edited, so one that is
- * still in here is unchanged, and may stand in for a copy that doesn't open any more.
+ * Decrypted messages as they were loaded from this device. Records are replaced and never edited, so one that is still
+ * in this set is unchanged, and may replace a copy that can't be decrypted any more.
  */
 const storedCopies = new WeakSet<ChatMessage>()
 
@@ -36,7 +36,7 @@ function heals(failed: ChatMessage, copy: ChatMessage): boolean {
   return !failed.authenticatedSender || bareJid(failed.authenticatedSender) === bareJid(copy.from)
 }
 
-/** What is shown moves for an archive only. A history from another device brings its order along. */
+/** Messages that are shown only move when an archive says so. A history from another device brings its own order. */
 interface MergeOptions {
   movesShown?: boolean
 }
@@ -47,7 +47,7 @@ function update(known: ChatMessage, copy: ChatMessage, { movesShown = false }: M
   return { ...(merged ?? known), place: copy.place }
 }
 
-/** One list out of two of the same conversation; `current` itself when the other adds nothing. */
+/** Merges two lists of the same chat; answers `current` itself when the other adds nothing. */
 export function mergeChatLists(
   current: ChatMessage[],
   other: readonly ChatMessage[],
@@ -55,7 +55,7 @@ export function mergeChatLists(
 ): ChatMessage[] {
   const shown = withoutHiddenMessages(current)
   const added = withoutHiddenMessages(other)
-  // So it is at every start, with all that is stored.
+  // The usual case at every start, with everything that is stored.
   const nothingToMerge = shown.length === 0 && new Set(added.map(({ id }) => id)).size === added.length
   if (nothingToMerge && added.length > 0) return added.toSorted(compareMessages)
   const merged = new Map(shown.map((message) => [messageIdentity(message), message]))

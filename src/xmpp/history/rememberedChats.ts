@@ -1,7 +1,7 @@
 import { readStoredList, writeStoredList } from '@/core/storedList'
 
 /*
- * Where no shell keeps the history, only whom the account wrote with outlives the page. The archive has the rest.
+ * Where no shell stores the history, only the list of chat partners survives a reload. The archive has the rest.
  */
 
 const KEPT = 500

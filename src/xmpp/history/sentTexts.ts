@@ -7,14 +7,16 @@ const KEPT = 200
 
 const storageKey = (account: string) => `tremzorchat-sent:${bareJid(account)}`
 
-/** The server has this text. The history learns that only with its next save, which a crash may forestall. */
+/**
+ * Notes that the server has this message. The history stores that only with its next save, which a crash may prevent.
+ */
 export function noteSent(account: string, { id, ts }: Pick<ChatMessage, 'id' | 'ts'>): void {
   if (!platformBridge()?.historyPut) return
   const key = storageKey(account)
   writeStoredList(key, [...readStoredList(key), `${ts} ${id}`].slice(-KEPT))
 }
 
-/** The times of the last texts that the server took from this device, by id. */
+/** Sending times of the last messages that the server accepted from this device, by id. */
 export function lastSent(account: string): ReadonlyMap<string, number> {
   const times = new Map<string, number>()
   for (const entry of readStoredList(storageKey(account))) {

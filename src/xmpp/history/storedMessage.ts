@@ -72,7 +72,8 @@ const OPTIONAL_CHECKS = new Map<string, Check>(Object.entries(OPTIONAL))
 function readMessage(value: unknown): ChatMessage | undefined {
   if (!isRecord(value) || !NEEDED_CHECKS.every(([field, check]) => check(value[field]))) return undefined
   let message = value
-  // Tens of thousands pass here at every start: a sound one is neither copied nor asked for fields that it lacks.
+  // Tens of thousands pass here at every start: an intact one is neither copied nor checked for fields that it doesn't
+  // have.
   for (const field in value) {
     if (value[field] === undefined || OPTIONAL_CHECKS.get(field)?.(value[field]) !== false) continue
     const { [field]: _damaged, ...others } = message

@@ -33,7 +33,7 @@ const STEPS = {
   'refused again': 'MDS не прошёл и после перенастройки',
 }
 
-/** Once per run: a node made by another program may refuse the options. */
+/** Configures the node at most once per run: one made by another program may refuse the options. */
 function mayConfigure(): boolean {
   const first = !node().configured
   node().configured = true
@@ -130,7 +130,10 @@ export async function readMdsAtLogin(stillWanted: () => boolean = () => true): P
   }
 }
 
-/** Another own device read on. Only the own account may say so: contacts can publish a node of that name too. */
+/**
+ * Another device of the user read further. Only the own account may say so: contacts can publish a node of that name
+ * too.
+ */
 export function handleMdsEvent(message: Element): boolean {
   const items = message.getChild('event', NS_EVENT)?.getChild('items')
   if (items?.attrs.node !== NODE) return false

@@ -24,7 +24,7 @@ import {
 import { isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 
-/** The last displayed marker sent, by chat. A dead line may have lost it: each connection tells it once more. */
+/** The last displayed marker sent, by chat. A dead connection may have lost it, so each new one sends it again. */
 const lastDisplayedSent = perAccount(() => new Map<string, { id: string; client: XmppClient }>())
 
 async function send(message: Element, done: string, failed: string): Promise<void> {
@@ -38,7 +38,7 @@ async function send(message: Element, done: string, failed: string): Promise<voi
 
 /** Tells the sender that the message arrived. */
 export async function sendDeliveryReceipt(jid: string, messageId: string): Promise<void> {
-  if (!messageId || !(await isKnownOnceLoaded(jid)) || !getXmpp()) return // the answer names this device
+  if (!messageId || !(await isKnownOnceLoaded(jid)) || !getXmpp()) return // a receipt would reveal this device's address
   const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId })
   const message = xml('message', { type: 'chat', to: bareJid(jid), id: makeId('rcpt') }, received)
   await send(message, 'receipt sent', 'receipt send failed')
@@ -73,7 +73,9 @@ export async function markChatDisplayed(
   await sendDisplayedMarker(chat, last, options)
 }
 
-/** The user read the chat on another device. What came after a mark that is told again can still be unread. */
+/**
+ * The user read the chat on another device. A marker may come a second time, and messages after it can still be unread.
+ */
 function markReadElsewhere(chat: string, upToId: string, { toldAgain = false } = {}): void {
   if (toldAgain) useSession.getState().markReadUpTo(chat, upToId)
   else useSession.getState().markRead(chat, { upToId })
@@ -86,7 +88,7 @@ function markPeerReadUpTo(peer: string, id: string): void {
   if (own?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: own.ts })
 }
 
-/** The receipt of an own archived message, told by how far the peer has read. */
+/** The receipt state of an own archived message, derived from how far the peer has read. */
 export const ownMessageReceiptState = (mine: boolean, ts: number, peerReadUpToTs = 0): Receipt | undefined =>
   mine ? (ts <= peerReadUpToTs ? 'displayed' : 'delivered') : undefined
 
@@ -118,18 +120,18 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
   log.debug('msg', 'marker displayed')
 }
 
-/** A text that a server or the room gave back stayed "sent" otherwise. */
+/** Marks a message as failed that a server or the room returned: it would stay "sent" otherwise. */
 function onReturned(message: Element): void {
   const id = message.attrs.id ?? originId(message)
   const { from } = message.attrs
   const own = id && isFromAddress(from, bareJid(from)) ? findStoredMessage(bareJid(from), id) : undefined
   if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed' || !isReturned(message)) return
-  if (isRefusedForNow(message) && activeTextOutbox()?.has(own.id)) return // it goes out again by itself
+  if (isRefusedForNow(message) && activeTextOutbox()?.has(own.id)) return // it is sent again automatically
   const fields = { receipt: 'failed', sendError: returnReason(message), returned: true } as const
   useSession.getState().patchOwnMessage(own.id, fields)
 }
 
-/** True when the message was nothing but news of another one: a receipt, a marker, a refusal. */
+/** Handles receipts, read markers and returned messages. True when the message was one of these. */
 export function handleReceiptOrMarker(message: Element, context: MarkerContext): boolean {
   if (message.attrs.type === 'error') {
     onReturned(message)

@@ -13,7 +13,7 @@ export function tellHowFarRead(chat: string): void {
   if (conn !== 'online' || !newest) return
   const contact = findContact(contacts, chat)
   const group = isRoom(contact)
-  if (group && !contact?.mucJoined) return // it takes no word from outside
+  if (group && !contact?.mucJoined) return // a room accepts nothing from outside
   const archivedBy = group ? bareJid(chat) : bareJid(jid)
   const stanzaId = assignedId(newest, archivedBy)
   void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })

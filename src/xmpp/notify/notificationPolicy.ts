@@ -30,7 +30,7 @@ const noticeTag = (peer: string) => `msg-${peer}`
 /** By chat: takes away what the system shows of it. */
 const shownNotifications = perAccount(() => new Map<string, () => void>())
 
-/** The texts were for whoever was signed in, and a click would open his chat. */
+/** Closes all chat notifications at the end of a login: they are for that user, and a click would open his chat. */
 export function closeChatNotifications(): void {
   for (const close of shownNotifications().values()) close()
   void closeWorkerNotices() // also those from before a reload
@@ -40,18 +40,18 @@ export interface IncomingMessage {
   /** The chat: a person or a room. */
   peerJid: string
   body: string
-  /** The body only says that it didn't open. */
+  /** The message couldn't be decrypted, and the body only says so. */
   omemoError?: boolean
   mine: boolean
   /** Replayed by a room. */
   fromArchive: boolean
   /** Whether the message was new. */
   inserted: boolean
-  /** Its words stay out of every notification. */
+  /** Its text stays out of every notification. */
   secret?: boolean
 }
 
-/** Whether an archived or replayed message lies after what the user has read. */
+/** Whether an archived or replayed message comes after what the user has read. */
 export function countsAsUnread(
   message: Pick<ChatMessage, 'id' | 'mine' | 'ts' | 'stanzaIds'>,
   read: { readUpToId?: string; readUpToTs?: number },
@@ -71,7 +71,7 @@ async function isAppCovered(): Promise<boolean> {
   return androidNotifications.appCovered().catch(() => true)
 }
 
-/** Whether the user has the chat before his eyes; undefined when the account changed meanwhile. */
+/** Whether the user sees the chat now; undefined when the account changed meanwhile. */
 export async function isViewing(peer: string): Promise<boolean | undefined> {
   const owner = account()
   const focused = await isWindowFocused()

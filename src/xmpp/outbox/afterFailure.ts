@@ -16,21 +16,21 @@ import { type Hold, noteFailure, noteWait, type OutboxItem } from '@/xmpp/outbox
 /** What else counts when an attempt has failed. */
 export interface Circumstances {
   online: boolean
-  /** Somebody's devices changed, or were decided about, since it began: it may be what the text waits for. */
+  /** Since the attempt began, somebody's devices changed or were confirmed: that may be what the message waits for. */
   hasNews: boolean
-  /** The text was in the stored queue already: another tab may be sending it. */
+  /** The message was in the stored queue at the start: another tab may be sending it. */
   wasFound: boolean
   now: number
   rand: number
 }
 
-/** How the text goes on, and what its bubble is told. */
+/** What happens to the queued message next, and which hook is told. */
 export interface Outcome {
   item: OutboxItem
   tells?: 'onTrustPending' | 'onRetryLater' | 'onFailed'
 }
 
-/** It may have got there: the try counts although the line is down. */
+/** The message may have arrived: the attempt counts although the connection is lost. */
 const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || error instanceof DeliveryRefused
 
 function holdAfter(error: unknown): Hold | undefined {
@@ -42,19 +42,22 @@ function holdAfter(error: unknown): Hold | undefined {
   return error instanceof KeysNotSaved ? { for: 'disk' } : undefined
 }
 
-/** What becomes of a text whose attempt failed: it waits for what it lacks, tries again, or has failed for good. */
+/**
+ * Decides what happens after a failed attempt: the message waits for what it lacks, is tried again, or has failed for
+ * good.
+ */
 export function afterFailure(before: OutboxItem, failure: unknown, circumstances: Circumstances): Outcome {
   const { online, hasNews, wasFound, now, rand } = circumstances
   const error = failure instanceof Error ? failure.message : String(failure)
   const item = { ...before, omemoBlocked: failure instanceof TextOmemoUnavailable, held: holdAfter(failure) }
 
-  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // it is sent there
+  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // the other tab sends it
   if (failure instanceof TextOmemoTrustRequired)
     return hasNews
       ? { item: { ...item, held: undefined, nextAt: now } }
       : { item: { ...item, error }, tells: 'onTrustPending' }
   if (failure instanceof ConnectionChanged || (!online && !wasWritten(failure)))
-    return { item: { ...item, held: before.held, nextAt: now, error } } // it waits for the same as before
+    return { item: { ...item, held: before.held, nextAt: now, error } } // what it waits for hasn't changed
   if (item.held) {
     const waiting = noteWait(item, error, now, rand)
     return { item: hasNews ? { ...waiting, nextAt: now } : waiting, tells: 'onRetryLater' }
@@ -63,6 +66,6 @@ export function afterFailure(before: OutboxItem, failure: unknown, circumstances
     return { item: { ...item, error, failed: true, nextAt: Infinity }, tells: 'onFailed' }
   const noted = noteFailure(item, error, now, rand)
   if (noted.failed) return { item: noted, tells: 'onFailed' }
-  // The next connection begins with it, without a pause.
+  // The next connection starts with this message, without a pause.
   return { item: failure instanceof DeliveryUnconfirmed ? { ...noted, nextAt: now } : noted, tells: 'onRetryLater' }
 }

@@ -19,8 +19,8 @@ import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
 
 /**
- * A device appeared or was decided about, or people of a room were allowed: texts that wait for them can try again.
- * Anybody can publish lists without end, and each try costs work.
+ * Wakes messages that wait for devices or readers, when a device appeared or was decided about, or people of a room
+ * were allowed. Collected for a while: anybody can publish lists without end, and each attempt costs work.
  */
 function onTrustNews(resume: (peers: ReadonlySet<string>) => void): () => void {
   let peers = new Set<string>()
@@ -42,13 +42,16 @@ function onTrustNews(resume: (peers: ReadonlySet<string>) => void): () => void {
   return () => undo.forEach((stop) => stop())
 }
 
-/** A new connection opens the keys first. Nothing is wrong then, and no text needs another way out. */
+/**
+ * Whether the keys are just being loaded, as after each new connection. Nothing is wrong then, and sending unencrypted
+ * needn't be offered.
+ */
 function areKeysOpening(): boolean {
   const client = getXmpp()
   return client !== null && !encryption.canEncrypt() && liveStanzaBufferOf(client) !== undefined
 }
 
-/** What the bubble of a text says that the server has. */
+/** What the message shows once the server has it. */
 const reached = ({ to }: OutboxItem): Partial<ChatMessage> => ({
   receipt: isRoomJid(to) ? undefined : 'sent',
   encrypted: true,
@@ -67,16 +70,16 @@ function create(): TextOutbox {
       if (!account) return
       const own = findOwnMessage(item.id)
       if (own?.omemoError) {
-        // It left, and the program died before the key to the archive's copy was saved. Here are its words.
+        // It was sent, but the program died before saving the key to the archived copy. The queue still has its text.
         const { ts: _, ...words } = ownMessageRecord(account, item, 'sent')
         session().patchOwnMessage(item.id, { ...words, ...reached(item), omemoError: undefined })
       } else if (own) {
-        // The local history took it for lost, as long as only the database knew that it waits.
+        // The local history took it for lost, as long as only the database knew that it is queued.
         if (own.receipt === 'failed' && !item.failed)
           session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
         return
       }
-      // The bookmarks come later, and the bubble alone would make a person of its room.
+      // The bookmarks load later: without this, the room would be listed as a person.
       if (isRoomJid(item.to) && !contactOf(item.to)) ensureContact(item.to, { kind: 'group' })
       session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
     },
@@ -106,7 +109,7 @@ function create(): TextOutbox {
     defer: ({ to, ts }) => areKeysOpening() || (isRoomJid(to) && (!isMucSendReady(to) || awaitsReview(to, ts))),
   })
   onTrustNews((peers) => {
-    // A group's texts may wait for any of its people.
+    // A group's messages may wait for any of its members.
     const chats = new Set(outbox.items().map(({ to }) => to))
     for (const chat of chats) if (peers.has(chat) || isRoomJid(chat)) outbox.resumeTrust(chat)
   })
@@ -119,5 +122,5 @@ function create(): TextOutbox {
 
 let outbox: TextOutbox | undefined
 
-/** The program's one text queue. Created when the program loads, so that waiting texts have their bubbles at once. */
+/** The program's only message queue. Created when the program loads, so that queued messages show at once. */
 export const getTextOutbox = (): TextOutbox => (outbox ??= create())

@@ -1,7 +1,7 @@
 import { mergeChanges, type OutboxItem, upsertItem } from '@/xmpp/outbox/outboxItems'
 import { openQueueCopies, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 
-/** A text that was taken out of the list from outside; `left` when the server has it. */
+/** A message that another tab, or the database, removed from the queue; `left` when the server has it. */
 export interface Gone {
   item: OutboxItem
   left: boolean
@@ -9,11 +9,11 @@ export interface Gone {
 
 export type KeptTexts = ReturnType<typeof keepTexts>
 
-/** The waiting texts of one account, in memory and on the disk. All tabs of the account share what lies there. */
+/** The queued messages of one account, in memory and in storage, which all tabs of the account share. */
 export function keepTexts(account: string, storage: Storage | null, database: RecordDatabase | null) {
   const copies = openQueueCopies(account, storage, database)
   let items: readonly OutboxItem[] = copies.first
-  /** What was in the stored queue: another tab may be sending it. */
+  /** Ids found in the stored queue: another tab may be sending these messages. */
   const found = new Set(items.map(({ id }) => id))
   let reading = copies.newest?.then(takeNewest)
 
@@ -26,9 +26,9 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
     copies.save(items)
   }
 
-  /** What both copies say replaces what local storage held. What the user did in the meantime stays done. */
+  /** Replaces what local storage held by the newest stored queue. What the user did in the meantime stays done. */
   function takeNewest(stored: readonly OutboxItem[] | undefined): Gone[] {
-    if (!reading) return [] // emptied or closed meanwhile
+    if (!reading) return [] // the queue was emptied or closed meanwhile
     reading = undefined
     if (!stored) return []
     const before = items
@@ -43,31 +43,31 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
     find,
     replace,
     put: (item: OutboxItem) => replace(upsertItem(items, item)),
-    /** The server has it. */
+    /** The server has the message. */
     noteLeft(id: string): void {
       copies.noteLeft(id)
       replace(items.filter((item) => item.id !== id))
     },
     hasLeft: copies.hasLeft,
-    /** While the database is being read, nothing may leave: its copy may know better what still waits. */
+    /** Set while the database is being read. Nothing may be sent then: it may know better what is still queued. */
     reading: () => reading,
-    /** Whether local storage listed it, and the database hasn't confirmed yet that it still waits. */
+    /** Whether only local storage lists the message so far, and the database hasn't confirmed it yet. */
     isDoubtful: (item: OutboxItem) => reading !== undefined && copies.first.includes(item),
     wasFound: (id: string) => found.has(id),
-    /** The user handles it in this tab. */
+    /** This tab sends the message from now on. */
     claim: (id: string) => void found.delete(id),
-    /** Resolves once everything is on the disk, or can't get there. */
+    /** Resolves once everything is stored, or can't be. */
     saved: copies.kept,
-    /** Another tab changed the stored queue. Answers what is gone with it. */
+    /** Follows a change by another tab. Answers the messages that are gone with it. */
     follow(): Gone[] {
       if (reading) return []
       const before = items
       items = copies.follow(items)
       return withoutThem(before, ({ wireAttempted }) => wireAttempted === true)
     },
-    /** Another account's texts, or these ones opened anew, take their place: what is read late changes nothing. */
+    /** Another account's queue, or this one loaded again, takes its place: results that come late are ignored. */
     close: () => void (reading = undefined),
-    /** Takes out everything, also what other tabs put in. */
+    /** Empties the queue, also of what other tabs put in. */
     empty(): void {
       reading = undefined
       items = []

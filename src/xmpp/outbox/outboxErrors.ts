@@ -1,13 +1,16 @@
 /** Encryption is impossible now. The message is a finished sentence for the user. */
 export class TextOmemoUnavailable extends Error {}
 
-/** Nobody has keys to read it, or may read it yet. It isn't the text's fault, nor the user's. */
+/** No recipient has published keys, or none is allowed yet. Neither the message nor the user is at fault. */
 export class NoReadersYet extends TextOmemoUnavailable {}
 
-/** The keys haven't opened, or not yet. */
+/** The keys aren't loaded. */
 export class KeysClosed extends TextOmemoUnavailable {}
 
-/** The keys can't be saved, so nothing is sealed. Encryption itself works: nobody is offered to send in the clear. */
+/**
+ * The keys can't be saved, so nothing is encrypted. Encryption itself works: the user isn't offered to send
+ * unencrypted.
+ */
 export class KeysNotSaved extends Error {
   constructor() {
     super('Проверьте место на диске.')
@@ -27,8 +30,8 @@ export class MemberUnconfirmed extends TextOmemoUnavailable {
 export class TextOmemoTrustRequired extends TextOmemoUnavailable {}
 
 /**
- * The stanza was written, but the server never said that it has it. Counts as an attempt even when the line is
- * down: a stanza that the server refuses closes the connection, and would otherwise go out for ever.
+ * The stanza was written, but the server never confirmed it. Counts as an attempt even when the connection is lost: a
+ * server that rejects a stanza may close the connection, and the stanza would be sent for ever.
  */
 export class DeliveryUnconfirmed extends Error {
   constructor() {
@@ -36,17 +39,19 @@ export class DeliveryUnconfirmed extends Error {
   }
 }
 
-/** The server or the room gave the stanza back: sending it again by itself would end the same way. */
+/** The server or the room returned the stanza: sending it again automatically would end the same way. */
 export class DeliveryRefused extends Error {}
 
-/** The server can't keep the stanza now. Nobody got it, and once there is room again it goes through. */
+/** The server can't store the stanza now. Nobody got it, and it will be accepted once there is room again. */
 export class ServerFull extends Error {
   constructor() {
     super('На сервере нет места.')
   }
 }
 
-/** The connection went away before the text was written. The next one starts afresh, without a counted attempt. */
+/**
+ * The connection was lost before the message was written. The next one starts afresh, and the attempt doesn't count.
+ */
 export class ConnectionChanged extends Error {
   constructor() {
     super('Подключение изменилось. Повторим отправку.')

@@ -8,16 +8,16 @@ export interface ReplyTarget {
   from: string
 }
 
-/** What keeps a text here through no fault of its own, however long. */
+/** What a queued message waits for, however long, without counting failures. */
 export interface Hold {
   for: 'trust' | 'reader' | 'keys' | 'disk' | 'serverDisk'
-  /** Whose devices must be confirmed, when a group's text waits for that. */
+  /** The group member whose devices must be confirmed first. */
   member?: string
 }
 
-/** One queued text. */
+/** One queued message. */
 export interface OutboxItem {
-  /** Equal to the id of the own bubble and of the stanza. */
+  /** Also the id of the shown message and of the stanza. */
   id: string
   /** Bare JID of the peer or the room. */
   to: string
@@ -32,11 +32,11 @@ export interface OutboxItem {
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
   held?: Hold
-  /** Tries that found it still missing. They only lengthen the pauses. */
+  /** Attempts that found that it must still wait. They only lengthen the pauses. */
   waits?: number
-  /** The text was about to be written to the connection at least once; absent after a retry by hand. */
+  /** The message was about to be written to the connection at least once; absent after a manual retry. */
   wireAttempted?: boolean
-  /** The same without encryption: it may still go out so once more. */
+  /** The same for sending without encryption, which may then be repeated once. */
   wentPlain?: boolean
   error?: string
 }
@@ -50,7 +50,7 @@ export const MAX_ATTEMPTS = 6
 const RETRY_BASE_MS = 2000
 const RETRY_CAP_MS = 120_000
 
-/** Only a text that never reached the connection may later go out once without encryption. */
+/** Only a message that was never written to the connection may later be sent once without encryption. */
 export const isPlaintextCandidate = (item: OutboxItem): boolean =>
   item.wireAttempted === false && item.omemoBlocked === true && !item.replyTo
 
@@ -65,13 +65,13 @@ export function noteFailure(item: OutboxItem, error: string, now: number, rand: 
   return { ...item, attempts, error, failed, nextAt: failed ? Infinity : now + retryDelayMs(attempts, rand) }
 }
 
-/** Looks again after a growing pause, without an end. */
+/** Plans the next look after a growing pause, without a limit. */
 export function noteWait(item: OutboxItem, error: string, now: number, rand: number): OutboxItem {
   const waits = (item.waits ?? 0) + 1
   return { ...item, waits, error, nextAt: now + retryDelayMs(waits, rand) }
 }
 
-/** The item as fresh as for its first attempt. */
+/** The item as for its first attempt. */
 export function resetItem(item: OutboxItem, now: number): OutboxItem {
   return {
     ...item,
@@ -86,20 +86,24 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
 }
 
 /**
- * The user must decide about the recipient's devices first. Until then nobody tries it, and it holds up no other: what
- * the program says by itself needs no decision. A group's text that waits for one member is tried again and again.
+ * Whether the message waits for the user's decision about the recipient's devices. Until then it isn't tried, and holds
+ * up no other, since the program's own messages need no decision. A group's message that waits for one member is tried
+ * again and again.
  */
 export const isParked = ({ held }: OutboxItem): boolean => held?.for === 'trust' && held.member === undefined
 
-/** What people write to each other goes to confirmed devices only; what the program says by itself may go to others. */
+/**
+ * Whether only confirmed devices may get the message: so it is for what people write, not for the program's own
+ * messages.
+ */
 export const needsConfirmedReaders = ({ id, to, body }: OutboxItem, account: string): boolean =>
   !sameBareJid(to, account) && !isHiddenProtocolBody(body, { id })
 
 export const unpark = (item: OutboxItem, now: number): OutboxItem => ({ ...item, held: undefined, nextAt: now })
 
 /**
- * The texts that are next in their chats, oldest first: one that waits for another try holds back the later ones,
- * or they would overtake it.
+ * The next message of each chat, oldest first. One that waits for another attempt holds back the later ones, or they
+ * would overtake it.
  */
 export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
   const chats = new Set<string>()
@@ -117,7 +121,7 @@ export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): Outb
 }
 
 export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
-  // Also while it is tried: mostly that changes nothing.
+  // Shown also during an attempt, which mostly changes nothing.
   if (item.held && (online || isParked(item))) return item.held.for
   if (inflight) return 'inflight'
   if (item.failed) return 'failed'
@@ -127,7 +131,7 @@ export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean
 export const outboxKey = (account: string): string => `tremzor.textOutbox.${bareJid(account)}`
 const numberKey = (account: string) => `tremzor.textOutboxNumber.${bareJid(account)}`
 
-/** How earlier versions stored what a text waits for. */
+/** How earlier versions stored what a message waits for. */
 interface EarlierItem extends OutboxItem {
   awaitingTrust?: boolean
   waitsFor?: Hold['for']
@@ -185,8 +189,8 @@ export const isSameQueue = (items: readonly OutboxItem[], others: readonly Outbo
   items.length === others.length && items.every((item, place) => isAlike(item, others[place]))
 
 /**
- * Does to `stored` what this tab did between `before` and `after`, entry by entry: what another tab did meanwhile stays
- * done, and an entry that it took out doesn't come back.
+ * Applies to `stored` what this tab changed between `before` and `after`, item by item: changes by other tabs stay, and
+ * an item that another tab removed doesn't come back.
  */
 export function mergeChanges(
   stored: readonly OutboxItem[],
@@ -207,7 +211,7 @@ export function mergeChanges(
 export const storedItems = (items: readonly OutboxItem[]): OutboxItem[] => items.map((item) => ({ ...item, nextAt: 0 }))
 
 /**
- * Answers whether it is stored. A storage that refuses keeps what it had, with the old number. An emptied queue keeps
+ * Answers whether the queue was stored. When storage refuses, the old queue and its number stay. An emptied queue keeps
  * its number too.
  */
 export function saveOutbox(

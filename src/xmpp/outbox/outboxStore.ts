@@ -3,9 +3,9 @@ import type { OutboxPhase } from '@/xmpp/outbox/outboxItems'
 
 interface OutboxPhases {
   phase: Record<string, OutboxPhase>
-  /** Ids of texts that may go out once without encryption. */
+  /** Ids of messages that may be sent once without encryption. */
   plaintextCandidates: Record<string, true>
-  /** Recipient by id of the texts that wait for a trust decision. */
+  /** Messages that wait for a trust decision: recipient by message id. */
   trustPending: Record<string, string>
 }
 

@@ -14,7 +14,7 @@ import {
   storedItems,
 } from '@/xmpp/outbox/outboxItems'
 
-/** Where the second copy lies. */
+/** The database for the second copy. */
 export interface RecordDatabase {
   /** Replaces a record by what `change` makes of it, at once for all tabs. Answering nothing leaves it as it is. */
   change(key: string, change: (stored: unknown) => unknown): Promise<void>
@@ -25,16 +25,16 @@ export const browserDatabase = (): RecordDatabase | null =>
 
 /** What the database holds. */
 interface QueueCopy {
-  /** Grows with each change; the copy with the higher one is the newer. */
+  /** Increases with each change: the copy with the higher number is the newer. */
   number: number
   items: OutboxItem[]
-  /** Ids of the last texts that left: local storage may still list them. */
+  /** Ids of the last messages that were sent: local storage may still list them. */
   left: string[]
 }
 
 /**
- * A database that doesn't answer by then is one that can't be opened. A busy device takes ten seconds right after a
- * start, and whoever gave up then would lose the texts that only the database has.
+ * A database that doesn't answer within this time can't be opened. A busy device takes ten seconds right after a start,
+ * and giving up earlier would lose messages that only the database has.
  */
 const PATIENCE_MS = 30_000
 
@@ -51,15 +51,15 @@ function parseCopy(stored: unknown): QueueCopy {
 export type QueueCopies = ReturnType<typeof openQueueCopies>
 
 /**
- * The stored queue of an account, twice: local storage answers at once, but forgets its last minute when the browser
- * is killed; the database takes a moment and keeps everything. All tabs of the account share it, and each changes only
- * its own entries.
+ * Stores an account's queue twice: local storage answers at once, but forgets its last minute when the browser is
+ * killed; the database is slower and keeps everything. All tabs of the account share both, and each changes only its
+ * own items.
  */
 export function openQueueCopies(account: string, storage: Storage | null, database: RecordDatabase | null) {
   const first = loadOutbox(storage, account)
   let number = readNumber(storage, account)
   let items: readonly OutboxItem[] = first
-  /** What each copy got from this tab, or had when it looked: the difference to `items` is what it still has to do. */
+  /** What this tab last wrote to, or read from, each copy: the difference to `items` must still be written. */
   let inStorage: readonly OutboxItem[] = first
   /** All that local storage holds, while its number stays the same. */
   let stored = first
@@ -92,7 +92,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       inDatabase = copy.items
       number = Math.max(number, copy.number)
       if (copy.number > numberAtStart) return undefined
-      // A tab that saves at the very moment at which another one does can bring back what has left.
+      // Two tabs that save at the same moment can bring back a message that was sent.
       inDatabase = loadOutbox(storage, account).filter((item) => !item.wireAttempted || !copy.left.includes(item.id))
       return { number, items: storedItems(inDatabase), left: copy.left }
     })
@@ -103,7 +103,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   let running: Promise<unknown> = Promise.resolve(newest)
   let next: Promise<unknown> | undefined
 
-  /** One at a time; whatever changes meanwhile goes together into the next. */
+  /** One write at a time; changes made meanwhile go together into the next. */
   async function write(): Promise<void> {
     await running
     next = undefined
@@ -131,7 +131,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   return {
     /** What local storage held. */
     first,
-    /** What waits after a look at both copies. Never rejects; nothing when there is no database. */
+    /** The queue according to both copies. Never rejects; undefined when there is no database. */
     newest,
     hasLeft: (id: string): boolean => left.includes(id),
     noteLeft(id: string): void {
@@ -144,13 +144,13 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       if (readNumber(storage, account) !== number) stored = loadOutbox(storage, account)
       store(mergeChanges(stored, inStorage, items))
     },
-    /** Takes out everything, also what other tabs put in. */
+    /** Empties the queue, also of what other tabs put in. */
     empty(): void {
       items = inStorage = inDatabase = []
       emptied = true
       store([])
     },
-    /** The tab's entries after what other tabs did to them: took them out, or wrote them to their connection. */
+    /** This tab's items after the changes of other tabs: items that they removed, or began to send. */
     follow(current: readonly OutboxItem[]): OutboxItem[] {
       const there = new Map(loadOutbox(storage, account).map((item) => [item.id, item]))
       const had = new Set(inStorage.map(({ id }) => id))
@@ -164,7 +164,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       ;[items, inStorage, inDatabase] = [followed, after(inStorage), after(inDatabase)]
       return followed
     },
-    /** Resolves once everything saved so far is in the database, or can't get there. */
+    /** Resolves once all changes are in the database, or can't be stored. */
     kept: (): Promise<unknown> => next ?? running,
   }
 }

@@ -22,12 +22,13 @@ import { browserDatabase, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 import { textTurns } from '@/xmpp/outbox/textTurns'
 
 /*
- * A text leaves when
- *   1. there is a line, the keys are open and its room is entered (`online` and `defer`),
+ * A message is sent when
+ *   1. the connection is there, the keys are loaded and its room is joined (`online` and `defer`),
  *   2. it is the next one of its chat, and due (textTurns.ts),
- *   3. it is sealed, and on the disk unless that fails (keptTexts.ts),
- *   4. the line is free, and right before it is written all whom it was sealed for may still read it (`mayBeWritten`).
- * What fails waits for what it lacks (afterFailure.ts). News of devices and decisions only wake what waits.
+ *   3. it is encrypted, and stored on the disk unless that fails (keptTexts.ts),
+ *   4. no other message is being written to the connection, and everybody for whom it was encrypted may still read it
+ *      (`mayBeWritten`).
+ * After a failure it waits for what it lacks (afterFailure.ts). Changed devices and decisions only wake what waits.
  */
 
 const DEFER_MS = 400
@@ -35,21 +36,22 @@ const RESUME_MS = 300
 const RESUME_SPREAD_MS = 1200
 
 /**
- * To be called once, right before a text is written. Answers whether it may be: `mayStillGo` is what the sealing says
- * to that, after every wait. After a "no" the attempt must fail with `ConnectionChanged`, and the text is sealed anew.
+ * To be called once, right before a message is written to the connection; answers whether it may be. `mayStillGo` tells
+ * whether it is still encrypted for the right people. After a "no" the attempt must fail with `ConnectionChanged`, and
+ * the message is encrypted again.
  */
 export type MarkWireAttempted = (mayStillGo: () => boolean) => Promise<boolean>
 
 export interface OutboxHooks {
   /** The current account, if any. */
   account(): string | null | undefined
-  /** Whether a text may be sent now. */
+  /** Whether a message may be sent now. */
   online(): boolean
-  /** One attempt. Resolves when the server has the text. */
+  /** One attempt to send. Resolves when the server has the message. */
   transmit(item: OutboxItem, markWireAttempted: MarkWireAttempted): Promise<void>
-  /** Makes sure that a loaded item has its bubble. */
+  /** Makes sure that a loaded item shows in its chat. */
   ensureBubble(item: OutboxItem): void
-  /** A text that seemed to wait isn't in the queue any more; `left` when the server has it. */
+  /** A message is no longer in the stored queue; `left` when the server has it. */
   onGone?(item: OutboxItem, left: boolean): void
   onRetryLater?(item: OutboxItem): void
   onTrustPending?(item: OutboxItem): void
@@ -70,7 +72,7 @@ let activeOutbox: TextOutbox | undefined
 
 export const activeTextOutbox = (): TextOutbox | undefined => activeOutbox
 
-/** The persistent queue of one account's outgoing texts. It decides when; `transmit` does the sending. */
+/** The persistent queue of one account's outgoing messages. It decides when; `transmit` does the sending. */
 export function createTextOutbox(hooks: OutboxHooks) {
   const now = () => hooks.now?.() ?? Date.now()
   const rand = () => hooks.rand?.() ?? Math.random()
@@ -80,8 +82,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Of the current account. */
   let texts: KeptTexts | undefined
   /**
-   * The texts that are being tried. `hasNews`: somebody's devices changed, or were decided about, since it began.
-   * `isWritten`: it left, and the server hasn't confirmed it yet.
+   * Attempts under way, by message id. `hasNews`: somebody's devices changed or were decided about since it began.
+   * `isWritten`: the message was written, and the server hasn't confirmed it yet.
    */
   const trials = new Map<string, { hasNews: boolean; isWritten: boolean }>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
@@ -105,7 +107,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const first = new Map(nextItems(items()).map((item) => [item.to, item]))
     const phaseOf = (item: OutboxItem) => {
       const phase = outboxPhase(item, trials.has(item.id), online)
-      // Behind another one it waits for the same.
+      // It waits for the same as the one before it in its chat.
       return phase === 'waiting' && online ? (first.get(item.to)?.held?.for ?? phase) : phase
     }
     const phases = items().map((item) => [item, phaseOf(item)] as const)
@@ -127,7 +129,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   const tellGone = (gone: readonly Gone[]) => gone.forEach(({ item, left }) => hooks.onGone?.(item, left))
 
-  /** The texts of whoever is signed in now. */
+  /** The queue of the account that is signed in now. */
   function current(): KeptTexts | undefined {
     const account = bareJid(hooks.account())
     if (account === (texts?.account ?? '')) return texts
@@ -139,7 +141,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return texts
   }
 
-  /** The database knew better than local storage what waits. */
+  /** Takes over what the database knows better than local storage. */
   async function showNewest(opened: KeptTexts): Promise<void> {
     const gone = await opened.reading()
     if (!gone || texts !== opened) return
@@ -149,9 +151,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (hooks.online()) resumeTrust()
   }
 
-  /** Asked when the line is free: whether a sealed text may be written now. */
+  /** The last check before an encrypted message is written to the connection. */
   function mayBeWritten(item: OutboxItem, kept: KeptTexts): boolean {
-    // Its readers are confirmed by now, and so are those of the older texts that were parked for just that.
+    // Its readers are confirmed now, so older messages that waited for just that come first.
     if (needsConfirmedReaders(item, kept.account))
       kept.replace(items().map((other) => (isParked(other) && other.to === item.to ? unpark(other, now()) : other)))
     if (!nextItems(items()).some(({ id }) => id === item.id)) return false
@@ -159,10 +161,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return true
   }
 
-  /** One try of a text, from sealing it until the server has it. */
+  /** One attempt to send a message, from its encryption until the server has it. */
   async function attempt(item: OutboxItem): Promise<void> {
     const begunWith = texts!
-    /** Whoever signs out and in again has opened his texts anew. */
+    /** The account's current queue: it was loaded again if the user signed out and in. */
     const kept = () => (texts?.account === begunWith.account ? texts : begunWith)
     const isStillWanted = () => kept() === texts && texts.find(item.id) !== undefined
     const trial = { hasNews: false, isWritten: false }
@@ -174,8 +176,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       await hooks.transmit(item, async (mayStillGo) => {
         await begunWith.saved()
         trial.hasNews = false
-        leaveTheLine = await turns.takeTheLine() // a dead line holds it up for half a minute
-        // Whoever was allowed to read meanwhile has no key to it yet.
+        leaveTheLine = await turns.takeTheLine() // a dead connection blocks it for half a minute
+        // People who were allowed meanwhile have no key to the encrypted message.
         const isUpToDate = !trial.hasNews && mayStillGo()
         trial.isWritten = isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
         return trial.isWritten
@@ -203,7 +205,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     await turns.begin(chat)
   }
 
-  /** What waits for a decision, a reader or another tab becomes due: of all peers, or of one. */
+  /** Wakes messages that wait for a decision, a reader or another tab: all, or those to one peer. */
   function resumeTrust(peer?: string): void {
     const kept = current()
     const isMeant = ({ to }: OutboxItem) => peer === undefined || bareJid(to) === bareJid(peer)
@@ -243,7 +245,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   const outbox = {
-    /** Queues a text without sending it. */
+    /** Queues a message without sending it. */
     enqueue(item: OutboxItem): void {
       const kept = current()
       if (!kept) return
@@ -256,9 +258,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     },
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
-    /** The text is to leave once more: the server may have it since an earlier try. */
+    /** Whether the message will be sent again, although the server may have it from an earlier attempt. */
     leavesAgain: (id: string): boolean => texts?.find(id)?.wireAttempted === true && !trials.get(id)?.isWritten,
-    /** The server took this text, lately. */
+    /** Whether the server accepted this message lately. */
     hasLeft: (id: string): boolean => texts?.hasLeft(id) ?? false,
     retryNow(id: string): void {
       const kept = current()
@@ -269,11 +271,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
     },
     resumeTrust,
-    /** The keys have opened. */
+    /** The keys are loaded: wakes messages that wait for them. */
     resumeKeys(): void {
       if (items().some(({ held }) => held?.for === 'keys')) resumeTrust()
     },
-    /** Another tab changed the stored queue. */
+    /** Another tab changed the stored queue: follows it. */
     lookElsewhere(): void {
       const gone = current()?.follow() ?? []
       publish()
@@ -281,8 +283,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       turns.wakeForNext()
     },
     /**
-     * Hands one text that encryption held back to a sender that writes it in the clear, and calls `noteLeaving` right
-     * before.
+     * Passes one message that couldn't be encrypted to `sender`, which sends it unencrypted and calls `noteLeaving`
+     * right before.
      */
     async sendWithoutOmemoOnce(
       id: string,
@@ -290,11 +292,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
     ): Promise<void> {
       const mine = current()
       while (mine?.reading()) await mine.reading()
-      await turns.over(mine?.find(id)?.to ?? '') // a text that waits for its reader is tried again and again
+      await turns.over(mine?.find(id)?.to ?? '') // a message that waits for its reader is tried again and again
       const item = mine?.find(id)
       if (!mine || mine !== texts || !item || !isPlaintextCandidate(item) || trials.has(id))
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
-      // After a crash the user decides anew.
+      // Stored as failed: after a crash the user decides again.
       const handedOver = { ...item, failed: true, held: undefined, nextAt: Infinity }
       trials.set(id, { hasNews: false, isWritten: false })
       mine.put(handedOver)
@@ -309,14 +311,14 @@ export function createTextOutbox(hooks: OutboxHooks) {
         turns.wakeForNext()
       }
     },
-    /** A reader's receipt came. What went to him without encryption and looks as if it had failed is done with. */
+    /** A receipt came: a message that was sent unencrypted, and looks as if it had failed, did arrive. */
     noteArrived(id: string, reader: string): void {
       const item = texts?.find(id)
       if (!item?.wentPlain || trials.has(id) || !sameBareJid(item.to, reader)) return
       texts?.noteLeft(id)
       publish()
     },
-    /** Replaces the words of a text that surely never went out; false for any other. */
+    /** Replaces the text of a message that surely was never sent; false for any other. */
     rewrite(id: string, body: string): boolean {
       const kept = current()
       const item = kept?.find(id)
@@ -326,7 +328,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
       return true
     },
-    /** "queued" only for a text that surely never went out. */
+    /** Removes a message. "queued" only for one that surely was never sent. */
     drop(id: string): 'inflight' | 'queued' | 'none' {
       const kept = current()
       const item = kept?.find(id)
@@ -334,10 +336,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const answer = mayHaveLeft(item) ? 'inflight' : 'queued'
       kept.replace(items().filter((item) => item.id !== id))
       publish()
-      turns.wakeForNext() // the ones behind it needn't wait for its pause
+      turns.wakeForNext() // the next ones needn't wait for its pause
       return answer
     },
-    /** Answers how many texts were dropped. */
+    /** Answers how many messages were dropped. */
     dropChat(peer: string): number {
       const before = current()?.items() ?? []
       const remaining = before.filter((item) => bareJid(item.to) !== bareJid(peer))
@@ -346,7 +348,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
       return before.length - remaining.length
     },
-    /** How many texts would go with `clear`, which also empties what other tabs wait with. */
+    /** How many messages `clear` would remove, also from other tabs. */
     countInAllTabs(): number {
       const kept = current()
       const stored = kept ? loadOutbox(storage, kept.account).filter(({ id }) => !kept.hasLeft(id)) : []

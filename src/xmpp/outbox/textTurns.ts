@@ -2,26 +2,26 @@ import { taskQueue } from '@/core/taskQueue'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 
 export interface TurnHooks {
-  /** Whose texts wait now. */
+  /** The account of the current queue. */
   account(): string
   online(): boolean
   now(): number
-  /** The texts that are next in their chats, oldest first. */
+  /** The next message of each chat, oldest first. */
   next(): readonly OutboxItem[]
-  /** The stored queue is still being read: until that settles, nobody's turn comes. */
+  /** Set while the stored queue is being read: nothing is sent until that settles. */
   reading(): Promise<unknown> | undefined
-  /** One try. Afterwards the text is gone, or waits for something. */
+  /** One attempt to send. Afterwards the message is gone, or waits for something. */
   attempt(item: OutboxItem): Promise<void>
 }
 
 /**
- * Whose turn it is. A chat's texts go one after the other, each once it is due, and no chat waits for another: only on
- * the line there is one text at a time.
+ * Decides which message is sent next. A chat's messages go one after the other, each once it is due, and no chat waits
+ * for another: only writing to the connection is done for one message at a time.
  */
 export function textTurns(hooks: TurnHooks) {
-  /** By account and chat: the chats that are being served. */
+  /** Chats whose messages are being sent, by account and chat. */
   const served = new Map<string, Promise<void>>()
-  /** A text that costs the connection takes no other along. */
+  /** One at a time, so that a message that makes the server close the connection takes no other along. */
   const onTheLine = taskQueue()
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -38,7 +38,7 @@ export function textTurns(hooks: TurnHooks) {
         await hooks.attempt(item)
       }
     } finally {
-      served.delete(key) // in the same step as the last look: what is queued from now on is served anew
+      served.delete(key) // in the same step as the last look: messages queued from now on start a new loop
       wakeForNext()
     }
   }
@@ -51,12 +51,12 @@ export function textTurns(hooks: TurnHooks) {
     if (Number.isFinite(next)) timer = setTimeout(() => void begin(), Math.max(0, next - hooks.now()))
   }
 
-  /** Tries what is due. Settles once nothing more is: in that chat, or in all of them. */
+  /** Sends what is due. Settles once nothing more is: in that chat, or in all of them. */
   async function begin(chat?: string): Promise<void> {
     while (hooks.reading()) await hooks.reading()
     for (const { to } of hooks.online() ? due() : []) {
       const key = keyOf(to)
-      // It begins after it is noted, or whatever it touches could begin a second one.
+      // Noted before it starts, or anything that it triggers could start a second one.
       if (!served.has(key))
         served.set(
           key,
@@ -72,7 +72,7 @@ export function textTurns(hooks: TurnHooks) {
     wakeForNext,
     /** Settles once nothing of that chat is being tried. */
     over: (chat: string): Promise<void> | undefined => served.get(keyOf(chat)),
-    /** Settles when a text may be written; the answer lets the next one. */
+    /** Settles when a message may be written; the returned function lets the next one in. */
     takeTheLine: () =>
       new Promise<() => void>((enter) => void onTheLine(() => new Promise<void>((leave) => enter(leave)))),
     stop: () => clearTimeout(timer),

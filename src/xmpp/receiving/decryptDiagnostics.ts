@@ -4,7 +4,9 @@ import { traceFinish, traceGet, traceStart, traceStep } from '@/core/traces/proc
 
 const MAX_TEXT = 3071
 
-/** Where the steps of one message's decryption are written; the same after a restart, and telling nobody who wrote. */
+/**
+ * The trace id for one message's decryption: the same after a restart, and hashed so that it doesn't reveal who wrote.
+ */
 export async function omemoDiagnosticId(
   me: string,
   peer: string,

@@ -18,17 +18,17 @@ export interface OpenedText {
   descriptor?: MediaDescriptor
   action?: MessageAction
   cabinInvite?: ChatMessage['cabinInvite']
-  /** The content of a message that didn't open before. */
+  /** Set when this replaces a message that couldn't be decrypted. */
   replacement?: RecoveryReplacement
 }
 
-/** `drop`: not for us or not authentic. `consume`: it was for the program and did its work. */
+/** `drop`: not for this device, or not authentic. `consume`: it was meant for the program and has been handled. */
 export type Opened = OpenedText | 'drop' | 'consume'
 
 const ROOM_INVITE_PREFIX = `${NS.ROOM_INVITE}\n`
 const MAX_CABIN_NAME = 180
 
-/** True while a text that came in may go on being opened. */
+/** Answers a check whether an incoming message may still be processed: the account and the keys are the same. */
 export function captureOpening(): () => boolean {
   const { sameAccount } = captureSession()
   const replaced = recovery.keysReplaced()
@@ -43,12 +43,12 @@ async function openInvite(
   options: ParseOptions,
 ): Promise<Opened> {
   const isCurrent = captureOpening()
-  // What a stolen phone says of cabins is a text like any other.
+  // From a refused device, like a stolen phone, an invitation is only shown as text.
   const isRefused = encryption.isRefusedWriting(sender, senderDevice, timeOf(options))
   const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
   if (!invite) return 'consume'
-  // The copy of one's own tells the other devices what the cabin is called.
+  // The copy of an own invitation tells the user's other devices what the cabin is called.
   if (!invite.call && !isRefused)
     await roomInvites
       .keep(text, sender, recipient, options.historyReplay === true)
@@ -96,7 +96,7 @@ async function openRecovery(
   return 'consume'
 }
 
-/** Recognises what an encrypted text holds by its first line. Throws for a damaged attachment. */
+/** Tells by its first line what a decrypted text is. Throws for a damaged attachment. */
 export async function readDecryptedText(
   text: string,
   envelope: Envelope,

@@ -5,8 +5,8 @@ export const encryptedPayload = (message: Element): Element | undefined =>
   message.getChildren('encrypted').find((encrypted) => encrypted.getChild('payload'))
 
 /**
- * A text that was never encrypted for this device won't open, however often it is read. Nor does one that this very
- * device sent, when the program died before it had saved how to read it again.
+ * False for a message that can never be decrypted here: it wasn't encrypted for this device, or this device sent it and
+ * the program died before saving its own key.
  */
 export function hasKeyForThisDevice(message: Element): boolean {
   const deviceId = encryption.getDeviceId()

@@ -12,7 +12,7 @@ import { groupAuthorOf, isOfFormerOwner } from '@/xmpp/rooms/groupAuthor'
 
 const RECOVERY_STANZA_ID = /^om(rec|rep)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
-/** A text that is asked for again, or the answer. */
+/** A request for a message that couldn't be decrypted, or the answer to one. */
 export const isRecoveryStanza = (message: Element): boolean =>
   [message.attrs.id ?? '', originId(message) ?? ''].some((id) => RECOVERY_STANZA_ID.test(id))
 
@@ -24,14 +24,14 @@ export interface Envelope {
   /** Bare JID; in a group the room. */
   sender: string
   recipient: string
-  /** The sender's nick in a group, also when he writes to the user alone there; else empty. */
+  /** The sender's nick in a group, also for a private message from there; else empty. */
   nick: string
   mine: boolean
   id: string
   omemo: boolean
   /** The device that encrypted it. */
   senderDevice?: number
-  /** A key exchange or a repair message: its failure is nobody's loss. */
+  /** A key exchange or a repair message: nothing is shown when it fails. */
   silent: boolean
 }
 
@@ -40,7 +40,7 @@ export const authorOf = ({ message, group, mine, me, sender }: Envelope): string
   group ? (mine ? me : groupAuthorOf(message)) : sender
 
 function isOwnNick(message: Element, nick: string, me: string, ownNick: string | undefined): boolean {
-  // Nicks change hands, and rooms let "bob" and "Bob" sit side by side: only an author who isn't known goes by his.
+  // Nicks change hands, and rooms allow "bob" beside "Bob": the nick only decides when the author isn't known.
   const real = groupAuthorOf(message)
   return real ? real === me : nick === ownNick && !isOfFormerOwner(message)
 }
@@ -48,7 +48,7 @@ function isOwnNick(message: Element, nick: string, me: string, ownNick: string |
 const senderDeviceOf = (message: Element) =>
   Number(message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.attrs.sid) || undefined
 
-/** None when the message names neither a sender nor a recipient. */
+/** Undefined when the message names neither a sender nor a recipient. */
 export function readEnvelope(message: Element, options: ParseOptions): Envelope | undefined {
   const me = bareJid(options.meBare)
   const { from = me, to = me, type } = message.attrs
@@ -56,7 +56,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
   const sender = bareJid(from)
   const recipient = bareJid(to)
   if (!sender && !recipient) return undefined
-  // At the start the archive tells of a group before the list of groups is there.
+  // The address decides too: at the start, archived messages may come before the list of groups.
   const nick = group || isRoomJid(sender) ? jidResource(from) : ''
   const omemo = isOmemoMessage(message)
   const hasPayload = message.getChildren('encrypted').some((child) => child.getChild('payload'))
@@ -75,7 +75,7 @@ export function readEnvelope(message: Element, options: ParseOptions): Envelope 
   }
 }
 
-/** The own message as it stands in the chat already, opened: another copy of it may then fail unseen. */
+/** The same message in the chat, already readable: then nothing needs to be shown when another copy fails. */
 export function findReadableOwnCopy(envelope: Envelope): ChatMessage | undefined {
   const { message, me, group, sender, recipient, nick, mine } = envelope
   if (!mine) return undefined

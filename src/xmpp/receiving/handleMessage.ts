@@ -36,7 +36,7 @@ import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
-/** A room message older than this, or heard before, is part of the history that the room replays. */
+/** A room message that is older, or known already, belongs to the history that the room replays after a join. */
 const ROOM_HISTORY_MS = 10_000
 const COMPOSING_MS = 10_000
 const PAUSED_MS = 30_000
@@ -67,7 +67,7 @@ function applyChatState(message: Element, sender: string, me: string): boolean {
   return true
 }
 
-/** Nobody types for ever, and not every program says when it is over. */
+/** Ends a typing state after a while, since not every program does. */
 function endChatState(sender: string, state: 'composing' | 'paused', after: number): void {
   setTimeout(() => {
     const contact = contactOf(sender)
@@ -77,7 +77,7 @@ function endChatState(sender: string, state: 'composing' | 'paused', after: numb
   }, after)
 }
 
-/** Completes a reply with the text it quotes. */
+/** Completes a reply with the message it quotes. */
 function withQuote(message: ChatMessage, peer: string): ChatMessage {
   if (!message.replyToId || message.replyToBody) return message
   const quoted = findStoredMessage(peer, message.replyToId)
@@ -85,12 +85,12 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   return {
     ...message,
     replyToBody: quoted.body.slice(0, 200),
-    // Whoever answers names the author at will, and the quoted message may not be loaded later.
+    // The sender can claim any author for the quote, and the quoted message may not be loaded later.
     replyToFrom: (quoted.mine && message.replyToFrom) || bareJid(quoted.from),
   }
 }
 
-/** The user sees the message this moment: its sender and the own devices may know. */
+/** Sends read markers when the user sees the message right now. */
 async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: string, group: boolean): Promise<void> {
   const me = bareJid(session().jid)
   const onScreen = () => bareJid(session().jid) === me && isChatOnScreen(me, peer, session().activeJid)
@@ -132,12 +132,12 @@ interface Live {
   signal: boolean
 }
 
-/** What isn't a text of somebody's: subject, receipt, reaction, refusal. True when the message is done. */
+/** Handles what isn't a chat message: subjects, receipts, reactions, errors. True when the stanza is done with. */
 function handleAround({ message, me, carbonSent, signal }: Live): boolean {
   const { type = 'normal', from } = message.attrs
   const sender = bareJid(from)
   if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return true
-  // A person who passed for a room could remove our texts, and name anybody as the author of his own.
+  // A person who posed as a room could remove our messages, and name anybody as the author of his own.
   if (type === 'groupchat' && !isRoom(contactOf(sender))) {
     log.warn('msg', 'group message from no room rejected', { from: sender })
     return true
@@ -167,7 +167,10 @@ function placeOfLive(chat: string, deferredSince: number | undefined): number {
   return deferredSince === undefined ? placeAtEnd(chat, list) : placeOfArrival(list, deferredSince)
 }
 
-/** Takes every live message that no feature took. What had to wait for the keys says since when. */
+/**
+ * Handles every live message that no feature took. `deferredSince`: when a message arrived that had to wait for the
+ * keys.
+ */
 export async function handleChatMessage(stanza: Element, deferredSince?: number): Promise<void> {
   const arrivedAt = deferredSince ?? serverNow()
   const { sameAccount } = captureSession()
@@ -194,7 +197,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
   if (carbonSent) followOtherDevice(chat, (id) => activeTextOutbox()?.leavesAgain(id) === true)
   const mucNick = group ? contactOf(sender)?.mucNick : undefined
-  // Other own devices speak under the same name.
+  // The user's other devices write under the same nick.
   const isWrittenHere = () => messagesWith(chat).some(({ mine, id }) => mine && id === message.attrs.id)
   const isEcho = group && replayedAt === undefined && jidResource(message.attrs.from) === mucNick && isWrittenHere()
   if (isEcho) placeByConfirmation(message.attrs.id ?? '', chat)
@@ -228,7 +231,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
   const dated = { ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }
   const placed = placedOnce(dated, place, messagesWith(peer))
-  // What a group tells again opens in any order: a stranger's text under the same id may be there before the quoted one.
+  // Replayed messages are decrypted in any order: a stranger's message with the same id may come before the quoted one.
   const isInOrder = !group || (replayedAt ?? deferredSince) === undefined
   const msg = isInOrder ? withQuote(placed, peer) : placed
   log.info('msg', 'recv', {
@@ -245,9 +248,9 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const inserted = session().addMessage(msg)
   if (group) noteRoomMessageKept(message)
   else if (!msg.mine) noteHeard(me, [assignedId(msg, me) ?? ''])
-  // Names and kinds that are known already stay: a message tells nothing better.
+  // A known name or kind stays: a message doesn't tell it any better.
   const known = contactOf(peer)
   ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
   await answerAndNotify(msg, parsed, peer, inserted, roomHistory)
-  applyPendingMdsOf(peer) // another device may have read it before it came here
+  applyPendingMdsOf(peer) // another device may have read the message before it arrived here
 }

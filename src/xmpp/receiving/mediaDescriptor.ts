@@ -1,4 +1,4 @@
-/** What an attachment's encrypted text holds: the link to the file and how to show it. */
+/** The decrypted text of an attachment: the link to the file and how to show it. */
 export interface MediaDescriptor {
   /** An encrypted media link. */
   body: string
@@ -14,7 +14,7 @@ const FIELD_LIMITS = { body: Infinity, name: 4096, mime: 256, kind: 32 } as cons
 export const encodeMediaDescriptor = ({ body, name, mime, kind }: MediaDescriptor): string =>
   MEDIA_DESCRIPTOR_PREFIX + JSON.stringify({ body, name, mime, kind })
 
-/** Nothing for an ordinary text; throws for a descriptor that breaks its rules. */
+/** Undefined for an ordinary text; throws for an invalid descriptor. */
 export function parseMediaDescriptor(text: string): MediaDescriptor | undefined {
   if (!text.startsWith(MEDIA_DESCRIPTOR_PREFIX)) return undefined
   if (text.length > MAX_DESCRIPTOR) throw new Error('Encrypted media descriptor is too large')

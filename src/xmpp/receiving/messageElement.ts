@@ -13,8 +13,8 @@ export const originId = (message: Element): string | undefined =>
   (message.getChild('origin-id', NS.SID) ?? message.getChild('origin-id'))?.attrs.id || undefined
 
 /**
- * When a stanza was sent, in milliseconds. Anybody can write such a time into his message: only that of an archive's
- * own element counts, and in a message the one that the room wrote, which `by` names.
+ * When a stanza was sent, in milliseconds. Anybody can write such a time into his own message. So only trust it in an
+ * archive's result, or in a message when the room itself wrote it, which `by` names.
  */
 export function getDelayStamp(element: Element, by?: string): number | undefined {
   const delay = element.getChildren('delay', NS.DELAY).find(({ attrs }) => by === undefined || attrs.from === by)
@@ -30,8 +30,8 @@ const archiveOf = ({ attrs: { type, from } }: Element): string =>
   bareJid(type === 'groupchat' ? from : useSession.getState().jid)
 
 /**
- * What its archive calls the message. A server takes out only what claims to be exactly its own word: in any other name,
- * also that of an address behind its own, the sender can write what he likes.
+ * The message's ids in its archive. A server removes forged ones only if they carry exactly its own address: under any
+ * other, the sender can write what he likes.
  */
 export function stanzaIdsOf(message: Element): StanzaId[] {
   const archive = archiveOf(message)
@@ -40,30 +40,30 @@ export function stanzaIdsOf(message: Element): StanzaId[] {
     .flatMap(({ attrs: { by, id } }) => (by && by === archive && id ? [{ by, id }] : []))
 }
 
-/** The id by which the message is known on every device. For a sender who gives none it is the archive's. */
+/** The id of the message on every device. If the sender gave none, it is the archive's. */
 export const messageStableId = (message: Element, archived?: StanzaId): string =>
   originId(message) ?? (message.attrs.id || (archived ?? stanzaIdsOf(message)[0])?.id || makeId('m'))
 
 /**
- * Whether a server or a room gave the message back. Not so when only a device went away before it said that it has
- * the text: the archive brings it there.
+ * Whether a server or a room returned the message. An error because a single device went offline doesn't count: it gets
+ * the message from the archive.
  */
 export const isReturned = (message: Element): boolean =>
   message.name === 'message' &&
   message.attrs.type === 'error' &&
   !message.getChild('error')?.getChild('recipient-unavailable')
 
-/** Whether it came back because the server can't keep it now, as with a full disk. */
+/** Whether it was returned because the server can't store it now, as with a full disk. */
 export function isRefusedForNow(message: Element): boolean {
   const error = message.getChild('error')
   return error?.attrs.type === 'wait' && error.getChild('resource-constraint') !== undefined
 }
 
-/** Whether an answer to what was written to that address is its own: in a room everybody speaks from behind its address. */
+/** Whether a reply really comes from that address: in a room, everybody's address begins with the room's. */
 export const isFromAddress = (from: string | undefined, to: string | undefined): boolean =>
   bareJid(from) === bareJid(to) && (jidResource(to) !== '' || jidResource(from) === '' || !isRoomJid(to ?? ''))
 
-/** Why it came back, for the user. A room says "forbidden" to a member who has no voice there. */
+/** Why it was returned, for the user. A room says "forbidden" to members who may only read. */
 export const returnReason = (message: Element): string =>
   message.getChild('error')?.getChild('forbidden') && isRoomJid(message.attrs.from ?? '')
     ? 'Здесь вам можно только читать'

@@ -7,14 +7,14 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import type { MediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 
 const FILE_LINK = /^aesgcm:\/\/|\.(png|jpe?g|gif|webp|bmp|ogg|mp3|wav|m4a|mp4|webm|mov|mkv|pdf|zip|apk)(?=$|[?#])/i
-/** With one of these a program's name can be drawn as that of a picture. */
+/** With these, the name of a program can be displayed as that of a picture. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
 const DECLARED_KINDS: readonly string[] = ['image', 'video', 'audio', 'file', 'sticker', 'videonote']
 
 /** Any other scheme could make the shell contact a host of the sender's choice. */
 const isWebLink = (url: string) => /^(https?|aesgcm):\/\/\S+$/i.test(url)
 
-/** Whether a text is nothing but the address of a file. A sentence that names one is a sentence. */
+/** Whether a text is only the address of a file, and not a sentence that contains one. */
 export const isFileLink = (text: string): boolean => isWebLink(text) && FILE_LINK.test(text)
 
 function fileNameOf(url: string): string | undefined {
@@ -32,12 +32,12 @@ type MessageMedia = Pick<ChatMessage, 'mediaKind' | 'mediaUrl' | 'fileName' | 'm
 interface MediaSource {
   text: string
   descriptor?: MediaDescriptor
-  /** The clear parts of an encrypted message prove nothing and aren't read. */
+  /** The unencrypted parts of an encrypted message prove nothing and are ignored. */
   encrypted: boolean
   failed: boolean
 }
 
-/** What the message shows besides text: told by its descriptor, else by the clear elements around a link. */
+/** What the message shows besides text: given by its decrypted descriptor, else by the plain elements around a link. */
 export function messageMedia(message: Element, { text, descriptor, encrypted, failed }: MediaSource): MessageMedia {
   const oob = encrypted ? undefined : message.getChild('x', NS.OOB)
   const declared = encrypted ? undefined : (message.getChild('media', NS.TREMZOR_MEDIA) ?? message.getChild('media'))

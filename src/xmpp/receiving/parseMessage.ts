@@ -30,7 +30,7 @@ const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
 const OWN_NOT_OPENED =
   '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
 
-/** A message that didn't open, with the sentence that stands for it. */
+/** A message that couldn't be decrypted, with the text that is shown instead. */
 interface NotOpened {
   text: string
   failure: DecryptFailure
@@ -38,14 +38,14 @@ interface NotOpened {
   needsApproval?: boolean
 }
 
-/** A text of the past that needs no bubble of its own. */
+/** An old message that isn't shown again. */
 type Past = Extract<Reading, { kind: 'known' | 'closed' }>
 
 type Content = (OpenedText & { encrypted: boolean }) | NotOpened | Past | 'drop' | 'consume'
 
 const hasChild = (message: Element, name: string, xmlns: string) => Boolean(message.getChild(name, xmlns))
 
-/** Traffic between programs that other places read. */
+/** Messages between programs, which are handled elsewhere. */
 const isControlTraffic = (message: Element): boolean =>
   (message.attrs.type === 'groupchat' &&
     (hasChild(message, 'watch', NS_CABIN_WATCH) || hasChild(message, 'watch-req', NS_CABIN_WATCH))) ||
@@ -55,14 +55,17 @@ const isControlTraffic = (message: Element): boolean =>
   hasChild(message, 'signal-link', SIGNAL_LINK_NS) ||
   SIGNAL_LINK_ID_PATTERN.test(message.attrs.id ?? '')
 
-/** Whether a failure may pass without a bubble: the text is readable already, or was never going to open again. */
+/** Whether a failure needn't be shown: the message is readable already, or couldn't be expected to be. */
 const isSilentDecryptFailure = (failure: { mine: boolean; copy: boolean; replay: boolean; spent: boolean }): boolean =>
   failure.mine ? failure.copy : failure.replay || failure.spent
 
 const keysIn = (message: Element): Element[] =>
   message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildren('key') ?? []
 
-/** In a group everybody writes only to those whom he allowed, to devices that he trusts, and names them. */
+/**
+ * Why a group message has no key for this device: its sender encrypts only for people whom he allowed and devices that
+ * he trusts, and lists them in the message.
+ */
 function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefined {
   const keys = keysIn(message)
   if (!group || mine || keys.length === 0) return undefined
@@ -74,11 +77,11 @@ function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefin
     : LOCKED_HINTS.deviceUnconfirmed
 }
 
-/** What becomes of a message that didn't open. */
+/** What is shown for a message that couldn't be decrypted. */
 function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure): Content {
   const replay = options.historyReplay === true
   const copy = findReadableOwnCopy(envelope)
-  // A key counts as spent only where repeats are expected.
+  // A used key is only expected where messages are repeated.
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return 'drop'
   if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent }))
@@ -95,19 +98,19 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
   const whyClosed = keysPlace().elsewhere ? LOCKED_HINTS.otherTab : lacksRoom ? LOCKED_HINTS.diskFull : undefined
   const awaited = whyWithoutKey(envelope) ?? whyClosed
-  // Only a friend is asked for his text once more.
+  // Only the sender of a one-to-one message is asked to send it again: any other is lost.
   const isLost = failure === 'failed' && (mine || envelope.group) && encryption.isReady()
   return { text: awaited ?? (isLost ? LOCKED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
 }
 
-/** Starts mending the sender's session, unless the message is being asked for already. */
+/** Starts repairing the sender's session, unless the message was already requested again. */
 function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): void {
   const { group, mine, silent, sender, senderDevice, me, id } = envelope
   if (group || silent || options.historyReplay || encryption.areKeysUnsaved()) return
   const hint = encryption.getDecryptFailHint(sender) ?? ''
   if (hint.startsWith(DEVICE_APPROVAL)) return
   if (mine) {
-    // Another own device that has no key for this one waits for the user's word there.
+    // An own device that didn't encrypt for this one waits for the user to confirm it there.
     if (senderDevice !== encryption.getDeviceId() && !hint.startsWith('no-key')) void encryption.maybeAutoRepair(me)
     return
   }
@@ -118,7 +121,7 @@ function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): v
 }
 
 async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
-  // Encryption keeps such a message and reads it again once the room has told whose the nick is.
+  // Encryption holds the message until the room has told who its author is, and reads it then.
   const isHeld = envelope.group && !groupAuthorOf(envelope.message)
   let opened: Opened
   try {
@@ -148,10 +151,10 @@ async function readContent(envelope: Envelope, options: ParseOptions, diagnostic
   return notOpened(envelope, options, envelope.omemo ? 'failed' : 'fallback')
 }
 
-/** Texts that may not show although they could be read. */
+/** Messages that must not be shown although they are readable. */
 function refuse(content: OpenedText & { encrypted: boolean }, { message }: Envelope): 'drop' | 'consume' | undefined {
   if (content.action) return undefined
-  // Changes of other messages are accepted only inside encryption; reading them again would alter nothing.
+  // Edits, retractions and reactions are only accepted encrypted; reading these again would change nothing.
   const changesAnother = message.getChild('replace') ?? parseRetract(message) ?? hasReactions(message)
   if (changesAnother || content.text.startsWith(MESSAGE_ACTION_PREFIX)) return 'consume'
   const id = content.replacement?.messageId ?? message.attrs.id
@@ -169,7 +172,7 @@ function addresses({
   nick,
 }: Envelope): Pick<ChatMessage, 'from' | 'to' | 'mucNick'> {
   if (group) return { from: mine ? me : sender, to: sender, mucNick: nick }
-  // What somebody in a group writes to the user alone must not stand there as the word of the group itself.
+  // A private message from a group's member must not show as the group's own.
   return mine ? { from: me, to: recipient } : { from: sender, to: me, ...(nick && { mucNick: nick }) }
 }
 
@@ -191,7 +194,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
   const asksForTrust = !encrypted && !failed && hasChild(message, 'omemo-help', NS.OMEMO_HELP)
   const author = authorOf(envelope)
   const isFromElsewhere = mine && !group && encrypted && envelope.senderDevice !== encryption.getDeviceId()
-  // The archive's entry for a text that was sent once more isn't where that text stands.
+  // A message that was sent again keeps its place, so the new archive entry's ids don't count.
   const entry = opened?.replacement ? undefined : message
   const stanzaIds = entry ? stanzaIdsOf(entry) : []
   const { archiveId } = options
@@ -229,7 +232,7 @@ const isChatType = (type = 'normal') => type === 'chat' || type === 'normal' || 
 
 const CONSUMED: Reading = { kind: 'consumed' }
 
-/** What said nothing this time: only what is sealed for this device may say something later. */
+/** Nothing to show for now. Only a message that was encrypted for this device may become readable later. */
 const saidNothing = (message: Element): Reading =>
   encryptedPayload(message) && hasKeyForThisDevice(message) ? { kind: 'blocked' } : CONSUMED
 

@@ -7,23 +7,23 @@ export interface ParseOptions {
   forceMine?: boolean
   /** The own nick in the room. */
   mucNick?: string
-  /** It comes this moment, not from an archive or a room's history. */
+  /** The message just arrived, and isn't from an archive or a room's history. */
   live?: boolean
-  /** When a live message came in: opening it may take its time. */
+  /** When a live message arrived: decrypting it may take a while. */
   arrivedAt?: number
   /** The archive's time of the message. */
   archiveTs?: number
-  /** The archive's id of the message: archived stanzas don't carry it themselves. */
+  /** The message's id in the archive, which archived stanzas don't contain. */
   archiveId?: StanzaId
-  /** From a history page: spent keys and failures are expected. */
+  /** From a history page: used keys and failures are expected. */
   historyReplay?: boolean
   /** A failure must not reset sessions. */
   preserveSessionOnFailure?: boolean
-  /** Archive reads parse a recovery replacement again once their page is stored; true when taken. */
+  /** For archive reads, which parse a recovered message again once its page is stored; true when it was taken. */
   deferRecoveryReplacement?(parseAgain: () => Promise<Reading>): boolean
 }
 
-/** Something a person said, also where it stays locked, or an authenticated change of it. */
+/** A chat message, readable or not, or an authenticated change of one. */
 export interface ParsedMessage {
   kind: 'text' | 'action'
   msg: ChatMessage
@@ -37,14 +37,14 @@ export interface ParsedMessage {
   fullFrom: string
 }
 
-/** What a message turned out to be. */
+/** The result of parsing a message. */
 export type Reading =
   | ParsedMessage
-  /** For the program, which has taken it, or for nobody. */
+  /** Nothing to show: it was meant for the program, which has handled it, or for nobody. */
   | { kind: 'consumed' }
-  /** An own text that doesn't open again: this readable copy is there already. */
+  /** An own message that can't be decrypted again, but is stored readable: `msg`. */
   | { kind: 'known'; msg: ChatMessage }
-  /** Somebody's text of the past that doesn't open on this device, and gets no bubble. */
+  /** Somebody else's old message, which can't be decrypted on this device and isn't shown. */
   | { kind: 'closed'; msg: ChatMessage }
-  /** It didn't open now, but may when it is read again. */
+  /** It couldn't be decrypted now, but may be when it is read again. */
   | { kind: 'blocked' }

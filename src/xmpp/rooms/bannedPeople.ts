@@ -8,26 +8,26 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { roomRecipients } from '@/xmpp/ports'
 
-/** Banned, or removed from a room that only members may enter. */
+/** Status codes: banned, or removed from a members-only room. */
 const REMOVED = ['301', '321']
 
 export const isRemoval = (codes: ReadonlySet<string>): boolean => REMOVED.some((code) => codes.has(code))
 
-/** Whoever was put out must not read on. */
+/** Stops encrypting for people who were removed from the room. */
 export function forgetRecipients(room: string, banned: readonly string[]): void {
   const gone = new Set(banned.map(bareJid))
   const account = bareJid(getLocalJid())
   const recipients = roomRecipients.load(account, room)
   const left = recipients.filter((jid) => !gone.has(jid))
   if (left.length < recipients.length) roomRecipients.save(account, room, left)
-  // Still among the members, he would hold up every text as somebody whom the user has to allow.
+  // As a member who isn't allowed, he would hold up every message.
   const { contacts, setMucMembers } = useSession.getState()
   const members = findContact(contacts, room)?.mucMembers ?? []
   const staying = members.filter(({ jid }) => !gone.has(bareJid(jid)))
   if (staying.length < members.length) setMucMembers(room, staying)
 }
 
-/** What a room tells from its bare address about people who aren't there. */
+/** Handles a room's notice that somebody who isn't there was removed. */
 export function takeRemovalNews(message: Element): boolean {
   const { from = '', type = 'normal' } = message.attrs
   const x = message.getChild('x', NS.MUC_USER)

@@ -37,7 +37,7 @@ async function request(type: 'get' | 'set', prefix: string, child: Element): Pro
 const storageQuery = (...entries: Element[]) =>
   xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...entries))
 
-/** Everything in the private storage, as it is stored. */
+/** Everything in the private XML storage, unchanged. */
 async function readStorage(prefix: string): Promise<Element[]> {
   const answer = await request('get', prefix, storageQuery())
   return answer?.getChild('query', NS.PRIVATE)?.getChild('storage', NS.BOOKMARKS)?.getChildElements() ?? []
@@ -53,7 +53,7 @@ function toBookmark(jid: string, conference: Element, nick?: string): Bookmark {
   }
 }
 
-/** Whether the server answered, if only that it keeps none. */
+/** Whether the server answered, even if only that it stores none. */
 async function loadPrivate(bookmarks: Map<string, Bookmark>): Promise<boolean> {
   try {
     const conferences = (await readStorage('bm')).filter((entry) => entry.name === 'conference' && entry.attrs.jid)
@@ -87,24 +87,26 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<boolean>
   }
 }
 
-/** The connection whose list was read. What the server tells before is in that list. */
+/** The connection whose bookmarks were read. Changes that the server reports before are in that list. */
 let listedFor: XmppClient | null = null
 
-/** All at once: each change sorts the whole list of chats, and thousands of them would hold up the start. */
+/**
+ * Lists all rooms in one step: each change sorts the whole list of chats, and thousands of them would block the start.
+ */
 function listRooms(bookmarks: readonly Bookmark[]): void {
   const { contacts, setContacts } = useSession.getState()
-  // A room that only its stored or waiting texts made known has neither its name nor a nick yet.
+  // A room that is only known from stored or queued messages has neither its name nor a nick yet.
   const untold = bookmarks.filter(({ jid }) => !contactByJid(contacts, jid)?.mucNick)
   if (untold.length > 0)
     setContacts(untold.map(({ jid, name, nick }) => ({ jid, name, kind: kindOfBookmarked(jid), mucNick: nick })))
 }
 
-/** Who is in more groups than that enters the others one by one: a text would wait behind what all of them ask for. */
+/** With more groups than that, the rest are joined one by one: a message would wait behind all their requests. */
 const ENTERED_AT_ONCE = 50
 const ENTRY_MS = 100
 let lastEntry = 0
 
-/** Enters a room where the account wants to be in. */
+/** Joins a room if its bookmark says so. */
 async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void> {
   if (!autojoin || isCabinRoom(jid)) return
   const { sameConnection } = captureSession()
@@ -115,7 +117,7 @@ async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void>
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
 
-/** Nobody enters a group whose bookmark is gone: its chat has to say so, or what is written there waits for ever. */
+/** A group without a bookmark isn't joined: its chat must say so, or what is written there waits for ever. */
 function noteLeftGroups(): void {
   const { contacts, setMucAbsence } = useSession.getState()
   for (const contact of contacts)
@@ -123,7 +125,7 @@ function noteLeftGroups(): void {
       setMucAbsence(contact.jid, useChatPrefs.getState().get(contact.jid).ended ? 'ended' : 'gone')
 }
 
-/** Lists the account's rooms and enters those that it wants to be in. */
+/** Lists the account's rooms and joins those whose bookmark says so. */
 export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => true): Promise<void> {
   const { client, sameConnection } = captureSession()
   const isWanted = () => sameConnection() && stillWanted()
@@ -136,9 +138,9 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   const isRepeat = listedFor === client
   if (!isRepeat) lastEntry = 0
   listedFor = client
-  // The first time also where he is already: a call enters before the keys are there to open what was missed.
+  // The first time also rooms that are joined already: a call joins before the keys can decrypt what was missed.
   const isDue = ({ jid }: Bookmark) => !isRepeat || !contactOf(jid)?.mucJoined
-  // Side by side: a group on a silent server holds up no other.
+  // In parallel: a group on a server that doesn't answer holds up no other.
   const due = [...bookmarks.values()].filter(isDue)
   listRooms(due)
   await Promise.all(due.map(enterBookmarked))
@@ -151,7 +153,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
 }
 
 /**
- * A room that another device of the account made or entered meanwhile. The event isn't taken: the list of cabins reads
+ * Follows a room that another device of the account created or joined. Never takes the event: the list of cabins reads
  * it as well.
  */
 export function followBookmarks(message: Element): false {
@@ -182,7 +184,7 @@ function queued(write: () => Promise<void>): Promise<void> {
 
 const isEntryOf = (room: string) => (entry: Element) => entry.name === 'conference' && bareJid(entry.attrs.jid) === room
 
-/** Other programs keep passwords and addresses here: what isn't ours goes back as it was read. */
+/** Other programs store passwords and addresses here: what isn't ours is written back as it was read. */
 function asRead(entry: Element): Element {
   if (entry.name === 'conference') entry.attrs.autojoin ??= 'true'
   return entry
@@ -218,7 +220,7 @@ export const upsertBookmark = (room: string, name: string, autojoin: boolean): P
 export const addBookmarkIfMissing = (room: string, name: string, autojoin: boolean): Promise<void> =>
   queued(() => writeBookmark(bareJid(room), name, autojoin, true))
 
-/** Back into a room of the list, and to stay: another device may have removed its bookmark. */
+/** Joins a listed room again and bookmarks it: another device may have removed the bookmark. */
 export async function enterAgain({ jid, name, mucNick }: Contact): Promise<void> {
   await joinMuc(jid, { nick: mucNick })
   if (!contactOf(jid)?.mucJoined) return
@@ -239,7 +241,7 @@ async function forgetBookmark(room: string): Promise<void> {
   }
   const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
   await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch((error: unknown) => {
-    if (!conditionOf(error)) throw error // a refusal only says that it isn't there
+    if (!conditionOf(error)) throw error // an error reply only says that it isn't there
   })
   keepNames('groups')
   log.info('room', 'bookmark removed', { room })

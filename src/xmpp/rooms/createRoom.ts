@@ -29,7 +29,10 @@ export function countMyCreatedRooms(): { groups: number; channels: number } {
   }
 }
 
-/** A new room is locked and hides who is in it, so that nobody could encrypt for the others. */
+/**
+ * New rooms that are being configured. Until then a room is locked and hides its members' addresses, so that nobody
+ * could encrypt for the others.
+ */
 const configuring = new Map<string, Promise<void>>()
 
 async function configure(room: string): Promise<void> {
@@ -50,7 +53,7 @@ async function configure(room: string): Promise<void> {
   }
 }
 
-/** The server says that our join made the room. */
+/** Configures a room that was created by joining it. */
 export function configureNewRoom(room: string): void {
   configuring.set(
     room,
@@ -63,10 +66,10 @@ export async function setMucSubject(room: string, subject: string): Promise<void
   await getXmpp()?.send(xml('message', message, xml('subject', {}, subject)))
 }
 
-/** Enters a room that isn't in the list, and answers whether that made it. A failure leaves the list as it was. */
+/** Joins a room that isn't listed, and answers whether that created it. A failure leaves the list unchanged. */
 async function enterUnlisted(room: string, name: string, kind: 'group' | 'channel'): Promise<boolean> {
   const { sameAccount, sameConnection } = captureSession()
-  const isListed = contactOf(room) !== undefined // by another device, a moment ago
+  const isListed = contactOf(room) !== undefined // another device may have listed it a moment ago
   let made = false
   const stopListening = mucCreated.subscribe((created) => (made ||= created === room))
   ensureContact(room, { name, kind, mucRole: kind })
@@ -85,8 +88,8 @@ async function enterUnlisted(room: string, name: string, kind: 'group' | 'channe
 }
 
 /**
- * Makes a room of that name, or leads into the one that has it. Answers its address; an empty one when the user would
- * rather not go there.
+ * Creates a room with that name, or opens the existing one. Answers its address; an empty one when the user declines to
+ * join.
  */
 export async function createMucRoom(typedName: string, kind: 'group' | 'channel' = 'group'): Promise<string> {
   const name = wireText(typedName).trim()
@@ -94,7 +97,7 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   const room = `${localPartOf(name)}@${mucServiceHost()}`
   const known = contactOf(room)
   if (known) {
-    if (!known.mucJoined) enterAgain(known).catch(() => {}) // its chat says why he isn't in
+    if (!known.mucJoined) enterAgain(known).catch(() => {}) // the chat shows why joining failed
     return room
   }
   const { groups, channels } = countMyCreatedRooms()
@@ -118,7 +121,7 @@ const GONE = ['item-not-found', 'gone']
 
 export const mucRoomIsGone = (error: unknown): boolean => GONE.includes(conditionOf(error))
 
-/** Null when nobody could tell. */
+/** Null when the server gave no answer. */
 export async function mucRoomExists(room: string): Promise<boolean | null> {
   const client = getXmpp()
   if (!client) return null

@@ -6,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 
 const authors = new WeakMap<Element, string>()
 
-/** By address in a room, the id that it gives to whoever has that nick. Another person gets another one. */
+/** Occupant ids by room address: whoever takes over a nick gets another one. */
 const occupantIds = perAccount(() => new Map<string, string>())
 const occupantIdOf = (stanza: Element) => stanza.getChild('occupant-id', NS.OCCUPANT_ID)?.attrs.id
 
@@ -15,7 +15,7 @@ export function noteOccupantId(presence: Element): void {
   if (id) occupantIds().set(presence.attrs.from ?? '', id)
 }
 
-/** Whether a text that the room replays comes from somebody who had the nick before. */
+/** Whether a replayed message is by somebody who had the nick before. */
 export function isOfFormerOwner(message: Element): boolean {
   const [id, present] = [occupantIdOf(message), occupantIds().get(message.attrs.from ?? '')]
   return id !== undefined && present !== undefined && id !== present
@@ -29,8 +29,8 @@ function keepAuthor(message: Element, jid: string | undefined): string | undefin
 }
 
 /**
- * For a message that the room's own archive gave: it names the author after everything that he wrote himself, whoever
- * has his nick by now. In any other message that element is the sender's own word.
+ * Notes the author that the room's archive names. It puts that element after everything the author wrote himself. In
+ * any other message the element is the sender's own claim.
  */
 export function noteArchivedAuthor(message: Element, room: string): void {
   if (bareJid(message.attrs.from) === room)
@@ -38,8 +38,8 @@ export function noteArchivedAuthor(message: Element, room: string): void {
 }
 
 /**
- * The bare address behind the nick of a group message; none until the room has told. Only the room may: the first keys
- * that are met under an address are trusted. Once known it stays, since the author may leave while his text is opened.
+ * The bare JID of a group message's author; undefined until the room has told it. Only the room may: the first keys
+ * seen for an address are trusted. It is remembered, since the author may leave while his message is being decrypted.
  */
 export function groupAuthorOf(message: Element): string | undefined {
   const { from = '' } = message.attrs

@@ -20,7 +20,7 @@ const HISTORY_WITHOUT_TIME = 40
 const CONFIRM_MS = 8000
 const LAST_NUMBER = 9
 
-/** A join that still waits for a dead connection's answers must not stand for that of the next one. */
+/** Running joins with their connection: one that waits on a dead connection must not count for the next. */
 const runningJoins = new Map<string, { client: XmppClient | null; join: Promise<void> }>()
 
 /** Time of the newest message that the room is known to have; 0 when there is none. */
@@ -43,7 +43,7 @@ function joinPresence(room: string, occupant: string, password: string | undefin
   )
 }
 
-/** Joins a circle's cabin only when the server itself names us its member. */
+/** Joins a circle's cabin. Rejects unless the server itself confirms our membership. */
 function confirmCircleCabinJoin(client: XmppClient, occupant: string, presence: Element): Promise<void> {
   const localJid = getLocalJid()
   if (!localJid) return Promise.reject(new Error('Нет аккаунта'))
@@ -82,10 +82,10 @@ interface JoinOptions {
 
 const isNickTaken = (room: string) => contactOf(room)?.mucAbsence === 'nick-taken'
 
-/** Somebody else may have the nick: then with a number behind it. */
+/** Joins; when somebody else has the nick, with a number behind it. */
 async function joinMucNow(room: string, options: JoinOptions): Promise<void> {
   const nick = options.nick || nickFromJid()
-  const name = nick.replace(/ [2-9]$/, '') // its number may come from the time before
+  const name = nick.replace(/ [2-9]$/, '') // without the number of an earlier join
   await enterAs(nick, room, options.password)
   for (let number = 2; number <= LAST_NUMBER && isNickTaken(room); number++)
     await enterAs(`${name} ${number}`, room, options.password)
@@ -114,11 +114,11 @@ async function enterAs(nick: string, room: string, password: string | undefined)
   if (!sameConnection() || !contactOf(room)?.mucJoined) return
   markMucSendReady(room)
   void flushActiveTextOutbox()
-  flushFileOutbox().catch(() => {}) // tried again with the next join or connection
+  flushFileOutbox().catch(() => {}) // sent again after the next join or connection
   if (!isCabinRoom(room)) void readMissedRoomMessages(room)
 }
 
-/** Enters a room. Callers at the same time share one join. */
+/** Joins a room. Simultaneous callers share one join. */
 export function joinMuc(jid: string, options: JoinOptions = {}): Promise<void> {
   const room = bareJid(jid)
   const client = getXmpp()

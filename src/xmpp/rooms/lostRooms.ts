@@ -5,14 +5,14 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { mucLost } from '@/xmpp/rooms/roomState'
 
-/** The service shuts down, or can't reach the user: nobody meant him to go. */
+/** Status codes: the service shuts down, or can't reach the user. Nobody removed him. */
 const LOST_CODES = ['332', '333']
-/** Mostly his line goes in the next moment, and the next connection brings him back. */
+/** Mostly the connection breaks in the next moment, and the next one joins all rooms anyway. */
 const LINE_GOES_MS = 2000
 
 export const isLoss = (codes: ReadonlySet<string | undefined>): boolean => LOST_CODES.some((code) => codes.has(code))
 
-/** Brings the user back into a room that lost him, unless his line breaks first. */
+/** Joins a room again that lost the user, unless the connection breaks first. */
 export function returnWhenLineStands(room: string): void {
   const { sameConnection } = captureSession()
   setTimeout(() => {

@@ -3,7 +3,7 @@ import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 
-/* A bookmark doesn't tell a channel from a group. Which rooms the account made as channels is kept on the device. */
+/* A bookmark doesn't tell a channel from a group, so the device stores which rooms the account created as channels. */
 
 const storageKey = () => `tremzorchat-channels:${bareJid(useSession.getState().jid)}`
 

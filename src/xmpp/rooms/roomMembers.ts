@@ -11,7 +11,7 @@ import { forgetRecipients } from '@/xmpp/rooms/bannedPeople'
 
 const AFFILIATIONS = ['owner', 'admin', 'member'] as const
 
-/** The newest request by room: an older answer must not undo a newer one. */
+/** The number of the newest request by room: an older answer must not replace a newer one. */
 const mucRosterGeneration = new Map<string, number>()
 
 /** Null when the room doesn't tell. */
@@ -31,7 +31,7 @@ async function askFor(client: XmppClient, room: string, affiliation: string): Pr
   }
 }
 
-/** Reads who belongs to the room, whether or not he is there now. Answers nobody where that isn't known. */
+/** Reads the room's members, whether they are there now or not. Empty when they aren't known. */
 export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]> {
   const { client, sameConnection } = captureSession()
   const room = bareJid(jid)
@@ -42,7 +42,7 @@ export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]>
     ['outcast', ...AFFILIATIONS].map((affiliation) => askFor(client, room, affiliation)),
   )
   if (!sameConnection() || mucRosterGeneration.get(room) !== generation) return []
-  // Somebody may have been banned while nobody was there to hear of it.
+  // The user may have been offline when somebody was banned.
   if (outcasts?.length)
     forgetRecipients(
       room,
@@ -63,5 +63,5 @@ export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]>
   return members
 }
 
-/** Everyone whom a text to the room is encrypted for. */
+/** Everyone whom a message to the room is encrypted for. */
 export const getMucOmemoRecipients = (room: string): string[] => useSession.getState().getMucMemberBareJids(room)

@@ -56,7 +56,10 @@ const ABSENCE_BY_ERROR: Record<string, RoomAbsence> = {
   'registration-required': 'members-only',
 }
 
-/** A cabin tells in its own list why nobody is in it; whoever finds his nick taken there comes in under another one. */
+/**
+ * Shows why the user isn't in the room. Cabins show it in their own list; in a room where his nick is taken, he joins
+ * under another one.
+ */
 function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
   if (isCabinRoom(room) && reason && reason !== 'nick-taken') return
   useSession.getState().setMucAbsence(room, reason)
@@ -65,14 +68,14 @@ function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
   if (get(room).ended !== ended && (ended || !reason)) patch(room, { ended })
 }
 
-/** A group that has ended answers no more than that it isn't there. */
+/** A group that was ended only answers that it doesn't exist. */
 const unknownAbsence = (room: string): RoomAbsence => (useChatPrefs.getState().get(room).ended ? 'ended' : 'gone')
 
 function readRoomPresence(presence: Element): RoomPresence | undefined {
   const { from = '' } = presence.attrs
   const room = bareJid(from)
   const x = presence.getChild('x', NS.MUC_USER)
-  // Anybody can name his server like a group service: joining makes the contact before a room has anything to say.
+  // Anybody can give his server a name like a group service's. A room that we join is listed before it sends anything.
   if (!from.includes('/') || !isRoom(contactOf(room))) return undefined
   const items = x?.getChildren('item') ?? []
   const [item] = items
@@ -103,11 +106,14 @@ function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }
       mucCreated.tell(room)
     }
   }
-  const color = readNickColor(presence) ?? undefined // none: the automatic one again
+  const color = readNickColor(presence) ?? undefined // undefined restores the automatic colour
   if (color !== contactOf(room)?.mucOccupantColors?.[nick]) session.setMucOccupantColor(room, nick, color)
 }
 
-/** A cabin hears of the user's other devices, and of his own leaving again when it replays the past. */
+/**
+ * Whether it wasn't this device that left: cabins also report the user's other devices, and replay his own earlier
+ * leaving.
+ */
 function isForeignCabinExit({ presence, room, nick, devices }: RoomPresence): boolean {
   if (presence.getChild('delay', NS.DELAY) || presence.getChild('x', 'jabber:x:delay')) return true
   const localJid = getLocalJid() ?? ''
@@ -124,14 +130,14 @@ function onDestroyed(room: string): void {
   forgetMyMucAffiliation(room)
   log.info('room', 'muc destroyed', { room })
   removeBookmark(room).catch((error: unknown) => log.warn('room', 'bookmark remove on destroy failed', { error }))
-  leaveMuc(room).catch(() => {}) // nobody is there to answer
+  leaveMuc(room).catch(() => {}) // the room is gone, so nobody answers
   mucDestroyed.tell(room)
 }
 
 function onUnavailable(event: RoomPresence): void {
   const { presence, room, nick, realJid, codes, self, destroyed } = event
   if (self && isCabinRoom(room) && isForeignCabinExit(event)) return
-  // The room also confirms that the user left by his own wish.
+  // The room also confirms when the user left by himself.
   const wasIn = contactOf(room)?.mucJoined
   cabinPresence.handle(presence)
   useSession.getState().setMucOccupant(room, nick, false)
@@ -161,7 +167,7 @@ function onError({ presence, room }: RoomPresence): void {
   const error = presence.getChild('error')
   const condition = error?.getChildElements().find(({ name }) => Object.hasOwn(ABSENCE_BY_ERROR, name))?.name ?? ''
   noteAbsence(room, ABSENCE_BY_ERROR[condition] ?? unknownAbsence(room))
-  if (condition === 'gone' && !isCabinRoom(room)) onDestroyed(room) // while the user was away
+  if (condition === 'gone' && !isCabinRoom(room)) onDestroyed(room) // it was destroyed while the user was away
   if (error?.getChild('not-authorized')) noteMucDenied(room, 'pin')
   else if (error?.getChild('registration-required') || error?.getChild('forbidden')) noteMucDenied(room, 'members')
 }

@@ -3,14 +3,14 @@ import { serverNow } from '@/core/serverTime'
 import { flushFileOutbox } from '@/xmpp/ports'
 
 /*
- * While the user goes through a room's people, what he wrote there before waits until he is done: it would leave with
- * the first whom he allows, and nobody else could ever read it.
+ * While the user reviews a room's members, messages that he wrote there before wait until he is done: otherwise they
+ * would be sent after the first approval, and nobody else could ever read them.
  */
 
-/** By room: since when. */
+/** When the review of a room began. */
 const reviews = new Map<string, number>()
 
-/** To be called when the user is shown the list; the answer, when it closes. */
+/** To be called when the list is shown; the returned function, when it closes. */
 export function beginReview(room: string): () => void {
   reviews.set(bareJid(room), serverNow())
   return () => {
@@ -19,5 +19,5 @@ export function beginReview(room: string): () => void {
   }
 }
 
-/** Whether something for the room, written at that time, waits until the user is done. */
+/** Whether a message that was written at that time must wait for the end of the review. */
 export const awaitsReview = (room: string, ts = 0): boolean => ts < (reviews.get(bareJid(room)) ?? 0)

@@ -3,14 +3,14 @@ import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
 
-/** Rooms that are joined and whose member lists were read: only then does a text reach everybody. */
+/** Rooms that are joined and whose members are known: only then can a message be encrypted for all. */
 const mucSendReadyRooms = new Set<string>()
 
 export const markMucSendReady = (room: string): void => void mucSendReadyRooms.add(bareJid(room))
 export const isMucSendReady = (room: string): boolean => mucSendReadyRooms.has(bareJid(room))
 export const resetMucSendReady = (): void => mucSendReadyRooms.clear()
 
-/** The room can't be written to any more. */
+/** The room was left: nothing can be sent there. */
 export function noteMucLeft(room: string): void {
   useSession.getState().setMucJoined(room, false)
   mucSendReadyRooms.delete(bareJid(room))
@@ -27,9 +27,9 @@ export const forgetMyMucAffiliation = (room: string): void => void mucAffiliatio
 export type DenialReason = 'pin' | 'members'
 
 export const mucDenied = signal<[room: string, reason: DenialReason]>()
-/** `kicked`: not by the user's own wish. */
+/** The user is no longer in the room. `kicked`: not by his own choice. */
 export const mucSelfGone = signal<[room: string, kicked: boolean]>()
-/** The service lost the user, and his line stands all the same: he has to come in again. */
+/** The service lost the user although the connection is fine: he must join again. */
 export const mucLost = signal<[room: string]>()
 export const mucDestroyed = signal<[room: string]>()
 export const mucCreated = signal<[room: string]>()

@@ -6,8 +6,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 
 /*
- * Anybody with the password can take a friend off the list and put himself there under the friend's name. So a name that
- * comes when this device has a list already stands beside its address, until the user has written to him.
+ * Anybody with the password can replace a contact by himself, under the same name. So a name that is new to this device
+ * shows with its address, until the user has written to that person.
  */
 
 type Named = Pick<Contact, 'jid' | 'name'>
@@ -21,11 +21,11 @@ function makeFamiliar(people: readonly Named[]): void {
   keepStoredList(storageKey(), [...others, ...people.map(lineOf)])
 }
 
-/** Such a name says what the address says. */
+/** The name is only the first part of the address, so it can't mislead. */
 const isPartOfAddress = ({ jid, name }: Named) =>
   name === localPart(jid) && jidDomain(jid) === jidDomain(useSession.getState().jid)
 
-/** The people of the roster as this device lists them. Its first list counts as it is. */
+/** The roster's people as this device lists them. Its very first list is trusted as it is. */
 export function nameContacts(people: readonly Contact[]): Contact[] {
   const familiar = new Set(readStoredList(storageKey()))
   if (familiar.size === 0) makeFamiliar(people)
@@ -35,7 +35,7 @@ export function nameContacts(people: readonly Contact[]): Contact[] {
   )
 }
 
-/** A text has left for him, written with the address in sight. */
+/** A message was sent to this person while the address was shown: from now on the name is enough. */
 export function noteWrittenTo(jid: string): void {
   const contact = contactOf(jid)
   const name = contact && isRosterContact(contact) && nameBehindAddress(contact)
@@ -44,5 +44,5 @@ export function noteWrittenTo(jid: string): void {
   useSession.getState().setContactName(contact.jid, name)
 }
 
-/** For the end of a login. */
+/** Called at sign-out. */
 export const forgetFamiliarNames = (): void => keepStoredList(storageKey(), [])

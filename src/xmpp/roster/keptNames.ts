@@ -5,7 +5,7 @@ import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { forgetFamiliarNames } from '@/xmpp/roster/familiarNames'
 
-/* Without a line neither the roster nor the bookmarks say who the chats on this device are with. */
+/* Names of people and groups, kept on this device: offline, neither the roster nor the bookmarks can be read. */
 
 const KEPT = 1000
 
@@ -17,13 +17,13 @@ type List = keyof typeof LISTS
 
 const storageKey = (list: List) => `tremzorchat-${list}:${bareJid(useSession.getState().jid)}`
 
-/** Whenever the server has told the whole list, or a change of it. */
+/** Called whenever the server has sent the whole list, or a change of it. */
 export function keepNames(list: List): void {
   const known = useSession.getState().contacts.filter(LISTS[list]).slice(0, KEPT)
   try {
     writeStoredState(storageKey(list), Object.fromEntries(known.map(({ jid, name, kind }) => [jid, { name, kind }])))
   } catch {
-    // full or blocked storage: a start without a line shows what it knows otherwise
+    // full or blocked storage: an offline start then shows fewer names
   }
 }
 
@@ -35,13 +35,13 @@ function readNames(list: List): Contact[] {
   })
 }
 
-/** For the end of a login: whoever uses this device next has no business with them. */
+/** Called at sign-out: the next user of this device must not see them. */
 export function forgetNames(): void {
   for (const list of ['people', 'groups'] as const) localStorage.removeItem(storageKey(list))
   forgetFamiliarNames()
 }
 
-/** Lists the people and groups that aren't listed yet. What else there is to know of them comes with the line. */
+/** Lists the people and groups that aren't listed yet. Everything else about them comes with the connection. */
 export function listKeptNames(): void {
   const { jid, contacts, setContacts } = useSession.getState()
   if (jid)

@@ -24,8 +24,8 @@ export const noteRosterLoaded = (): void => roster().noteLoaded()
 export const isRosterLoaded = (): boolean => roster().isLoaded
 
 /**
- * Whether the user has to do with this person: a contact, somebody he wrote to, or somebody he allowed in the group at
- * hand. Strangers learn nothing about him.
+ * Whether the user knows this person: a contact, somebody he wrote to, or somebody he allowed in the given group.
+ * Strangers learn nothing about him.
  */
 export function isKnownPerson(jid: string, room?: string): boolean {
   const { contacts, jid: account } = useSession.getState()

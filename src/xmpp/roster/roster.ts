@@ -54,7 +54,7 @@ export async function fetchRoster(): Promise<boolean> {
   }
 }
 
-/** Takes over a change that the own server announces. False for a push that isn't from it: anyone could send one. */
+/** Applies a roster change that the own server announces. False for any other sender: anyone could send one. */
 export function handleRosterPush(iq: Element): boolean {
   const query = iq.getChild('query', NS_ROSTER)
   const { from } = iq.attrs
@@ -87,7 +87,7 @@ export function ensureContact(jid: string, patch?: Partial<Contact>): void {
   const bare = bareJid(jid)
   const known = findContact(store.contacts, bare)
   if (known && (!patch || patchContact(known, patch) === known)) return
-  // A stranger's whole address tells him from a contact with the same name elsewhere.
+  // Strangers show with their whole address, since a contact elsewhere may have the same name.
   const name = (isRoom(patch) || isLikelyMucJid(bare)) && localPart(bare)
   store.setContacts([{ name: name || bare, ...known, ...patch, jid: known?.jid ?? bare }])
 }

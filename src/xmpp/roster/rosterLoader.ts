@@ -3,8 +3,8 @@ import { fetchRoster } from '@/xmpp/roster/roster'
 const RETRY_MS = 1000
 
 /**
- * Loads one session's roster once, however many ask for it. A failed load is tried again on the next call, at most
- * once a second.
+ * Loads a session's roster once, however many callers ask. After a failure the next call tries again, at most once a
+ * second.
  */
 export function createRosterLoader(isCurrent: () => boolean): () => Promise<boolean> {
   let loaded = false

@@ -12,7 +12,7 @@ export function connectedClient(): XmppClient {
   return client
 }
 
-/** Someone asks to see when we're online, or answers our asking. */
+/** Somebody asks to see our presence, or answers our own request. */
 export function handleSubscriptionPresence(type: string, peer: string): void {
   if (!peer) return
   if (type === 'subscribed') log.info('roster', 'subscription approved by peer', { peer })
@@ -23,7 +23,7 @@ export function handleSubscriptionPresence(type: string, peer: string): void {
 function approveOrAsk(peer: string): void {
   const store = useSession.getState()
   const contact = findContact(store.contacts, peer)
-  // Whoever merely wrote to us is in the list too, but was never let in by anyone.
+  // People who only wrote to us are in the contact list too, but nobody accepted them.
   if (!contact || !isRosterContact(contact)) {
     store.addSubRequest(peer)
     log.warn('roster', 'subscription request pending', { peer })

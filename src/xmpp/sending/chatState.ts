@@ -16,11 +16,13 @@ const PAUSE_MS = 3000
 /** The last state sent to each peer. */
 const lastChatStates = perAccount(() => new Map<string, { state: ChatState; at: number }>())
 
-/** Tells a person what the user does. Never rejects, and sends nothing that the peer knows already. */
+/**
+ * Tells a person that the user is typing, or has stopped. Never rejects, and sends nothing that the peer knows already.
+ */
 export async function sendChatState(peer: string, state: ChatState): Promise<void> {
   const client = getXmpp()
   const to = bareJid(peer)
-  if (!client || isRoomJid(to) || !isKnownPerson(to)) return // rooms refuse it, and it names this device
+  if (!client || isRoomJid(to) || !isKnownPerson(to)) return // rooms refuse it, and it would reveal this device's address
   const last = lastChatStates().get(to)
   if (last?.state === state && Date.now() - last.at < REPEAT_MS) return
   if (state === 'paused' && last?.state !== 'composing') return

@@ -1,10 +1,10 @@
-/** With its keys and its encryption such a text still fits into one frame, also in a large group. */
+/** A message of this size still fits into one frame when encrypted, also for a large group. */
 const PART_BYTES = 20_000
 
 /** Where to divide, best first: between paragraphs, lines, words. */
 const GAPS = [/\n\s*\n/g, /\n/g, /\s+/g]
 
-/** The last gap that leaves at least half of the room used. */
+/** The last gap in the second half, so that no part gets too short. */
 function lastGap(text: string): { start: number; end: number } | undefined {
   for (const gap of GAPS) {
     const found = [...text.matchAll(gap)].findLast(({ index }) => index >= text.length / 2)
@@ -13,13 +13,13 @@ function lastGap(text: string): { start: number; end: number } | undefined {
   return undefined
 }
 
-/** The start of the character that the place lies in. One that is longer than a part is cut after all. */
+/** The start of the character at that position. One that is longer than a whole part is cut after all. */
 function characterStart(text: string, place: number): number {
   const around = text.slice(0, place + 100)
   return new Intl.Segmenter().segment(around).containing(place)?.index || place
 }
 
-/** A text as several messages, none too long for one frame. The gaps between them go. */
+/** Divides a text into several messages, none too long for one frame. The gaps between them are dropped. */
 export function divideText(text: string): string[] {
   const room = new Uint8Array(PART_BYTES)
   const parts: string[] = []

@@ -21,7 +21,7 @@ export function findOwnMessage(id: string, peer?: string): ChatMessage | undefin
   return undefined
 }
 
-/** The bubble of a queued text. */
+/** The message as the chat shows it while it is queued. */
 export function ownMessageRecord(account: string, item: OutboxItem, receipt: Receipt, sendError?: string): ChatMessage {
   const mediaKind = isFileLink(item.body) ? detectMediaKind(item.body) : 'text'
   const room = isRoomJid(item.to) ? contactOf(bareJid(item.to)) : undefined

@@ -21,7 +21,7 @@ import { findOwnMessage, markReadIfOnScreen } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { hasIllegalXmlChars, originIdChild } from '@/xmpp/sending/textStanza'
 
-/** Whether texts to that peer could go out unencrypted at all: a person, not a room, not oneself. */
+/** Whether messages to that address may be sent unencrypted at all: to a person, not to a room or oneself. */
 export function canUsePlainChatMode(jid: string): boolean {
   const { jid: account } = useSession.getState()
   const peer = bareJid(jid)
@@ -37,7 +37,7 @@ function isPlainTextEligible(text: string, id: string): boolean {
 const isStillSignedIn = (account: string) =>
   bareJid(useSession.getState().jid) === bareJid(account) && bareJid(getLocalJid()) === bareJid(account)
 
-/** The current client of the account, only when nobody on the way can read along. */
+/** The account's current client; throws unless its connection is encrypted. */
 function requireSecureClient(account: string): XmppClient {
   const client = getXmpp()
   const online = useSession.getState().conn === 'online'
@@ -45,7 +45,7 @@ function requireSecureClient(account: string): XmppClient {
   throw new Error('Для отправки сейчас нужно подключение к серверу.')
 }
 
-/** `help` asks the reader to confirm devices, so that the next text can be encrypted. */
+/** `help` asks the recipient to confirm devices, so that the next message can be encrypted. */
 async function sendPlainStanza(
   client: XmppClient,
   peer: string,
@@ -69,7 +69,10 @@ async function sendPlainStanza(
   }
 }
 
-/** A text in a chat that the user switched to plain mode. One that may have arrived goes again under its `id`. */
+/**
+ * Sends a message in a chat where the user switched encryption off. One that may have arrived is sent again under its
+ * `id`.
+ */
 export async function sendPlainChatText(account: string, to: string, text: string, id: string): Promise<void> {
   const peer = bareJid(to)
   if (!canUsePlainChatMode(peer) || !isPlainChatMode(account, peer) || !isPlainTextEligible(text, id))
@@ -90,7 +93,7 @@ export async function sendPlainChatText(account: string, to: string, text: strin
   markReadIfOnScreen(peer)
 }
 
-/** Nothing about the text or the session may have changed since the user agreed. */
+/** Throws if the message or the session changed since the user agreed. */
 function checkUnchanged(message: ChatMessage, item: OutboxItem, sameConnection: SameConnection): void {
   const own = findOwnMessage(message.id, message.to)
   const waiting = own && !own.retracted && !own.encrypted && (own.receipt === 'sending' || own.receipt === 'failed')
@@ -99,7 +102,7 @@ function checkUnchanged(message: ChatMessage, item: OutboxItem, sameConnection: 
     throw new Error('Сообщение изменилось или больше недоступно для отправки.')
 }
 
-/** Sends exactly this held text once without encryption. Only after the user confirmed it. */
+/** Sends exactly this waiting message once without encryption, after the user agreed. */
 export async function sendTextWithoutOmemo(message: ChatMessage): Promise<void> {
   if (!canUsePlainChatMode(message.to) || signalModeKind(message.id))
     throw new Error('Без шифрования можно отправить только текст в личном чате.')

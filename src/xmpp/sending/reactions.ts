@@ -17,7 +17,7 @@ import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 /** Everything that one person reacted with on one message. */
 export interface ParsedReactions {
   toMessageId: string
-  /** Bare JID of the sender; the room for a message of one. */
+  /** Bare JID of the sender, or of the room. */
   from: string
   emojis: string[]
 }
@@ -64,13 +64,14 @@ export async function toggleReaction(chatJid: string, message: ChatMessage, emoj
     if (!sameConnection()) throw new Error('Сеанс сменился')
     const stanza = xml('message', { type, to: chat, id: makeId('rx') }, ...sealed, xml('no-store', { xmlns: NS.HINTS }))
     await sendConfirmed(client, stanza).catch((error: unknown) => {
-      // For somebody who is away nothing keeps it, and it comes back. The user's own devices have it all the same.
+      // The server stores no reaction for somebody who is offline, and returns it. The user's own devices got it all
+      // the same.
       if (type === 'groupchat' || !(error instanceof DeliveryRefused)) throw error
     })
     log.info('msg', 'encrypted reaction sent', { messageId: message.id, count: after.length, to: chat })
   } catch (error) {
     log.error('msg', 'reaction send failed', error)
-    // Others may have been added meanwhile, and fail or arrive for themselves.
+    // Only this reaction is undone: others that were added meanwhile succeed or fail on their own.
     if (sameAccount())
       store.setMessageReactions(chat, message, own, toggled(store.getMyReactions(chat, message), emoji))
     const lineBroke = error instanceof DeliveryUnconfirmed || (sameAccount() && !sameConnection())

@@ -5,7 +5,7 @@ import { waitingFiles } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
-/** Sends an own message again that failed. Its bubble shows how that ends. */
+/** Sends a failed message again. The chat shows how that ends. */
 export async function retryChatMessage(id: string, peer: string): Promise<void> {
   const message = findOwnMessage(id, peer)
   if (!message) {

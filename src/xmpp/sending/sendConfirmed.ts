@@ -8,7 +8,7 @@ import { isFromAddress, isRefusedForNow, isReturned, returnReason } from '@/xmpp
 const NS_SM = 'urn:xmpp:sm:3'
 const CONFIRM_MS = 30_000
 
-/** The server answers in order: whatever it says to a ping, it has the stanza before it. */
+/** Resolves when the server has everything written before: it answers in order, so any reply to this ping proves it. */
 export async function pingAfter(client: XmppClient, domain: string): Promise<void> {
   const ping = xml('iq', { type: 'get', to: domain }, xml('ping', { xmlns: NS.PING }))
   try {
@@ -18,7 +18,10 @@ export async function pingAfter(client: XmppClient, domain: string): Promise<voi
   }
 }
 
-/** Settles once the server has all that was written before. Rejects, with a text for the user, when the line is dead. */
+/**
+ * Resolves once the server has everything written before. Rejects, with a text for the user, when the connection is
+ * dead.
+ */
 export async function demandLine(client: XmppClient): Promise<void> {
   try {
     await whileConnected(client, pingAfter(client, client.jid?.domain ?? ''), LINE_BROKE)
@@ -55,7 +58,10 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
   })
 }
 
-/** Lets the stanza be written. Rejects with `DeliveryRefused` or `ServerFull` when it came back meanwhile. */
+/**
+ * Runs `written`, which sends the stanza. Rejects with `DeliveryRefused` or `ServerFull` when the stanza is returned
+ * meanwhile.
+ */
 export async function unlessReturned(client: XmppClient, stanza: Element, written: () => Promise<void>): Promise<void> {
   let refusal: Error | undefined
   const look = (answer: Element) => {
@@ -65,7 +71,7 @@ export async function unlessReturned(client: XmppClient, stanza: Element, writte
   }
   client.on('stanza', look)
   try {
-    await written() // the server says no before it says that it has the stanza
+    await written() // an error arrives before the confirmation
   } finally {
     client.removeListener('stanza', look)
   }
@@ -73,9 +79,9 @@ export async function unlessReturned(client: XmppClient, stanza: Element, writte
 }
 
 /**
- * Writes a stanza and waits until the server has it. On a dead line a write succeeds at once and is lost.
- * Rejects with `DeliveryUnconfirmed` when the connection ends first or nothing comes within 30 s, and with
- * `DeliveryRefused` or `ServerFull` when the stanza comes back.
+ * Sends a stanza and waits until the server has it: on a dead connection, writing alone seems to succeed. Rejects with
+ * `DeliveryUnconfirmed` when the connection is lost first or nothing comes within 30 s, and with `DeliveryRefused` or
+ * `ServerFull` when the stanza is returned.
  */
 export const sendConfirmed = (client: XmppClient, stanza: Element): Promise<void> =>
   unlessReturned(client, stanza, () => writeAndWait(client, stanza))

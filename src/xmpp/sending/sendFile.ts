@@ -25,11 +25,11 @@ export interface SendFileOptions {
   mediaKind?: MediaKind
   /** The message's id, to send one again. */
   existingId?: string
-  /** The bubble is there already. */
+  /** The message shows in the chat already. */
   skipAdd?: boolean
-  /** The server has the file since an earlier try. */
+  /** The link from an earlier attempt that uploaded the file. */
   link?: string
-  /** Told as soon as the server has it; the message waits for the answer. A rejection ends the try. */
+  /** Called once the file is uploaded; the message is sent after it resolves. A rejection ends the attempt. */
   onUploaded?: (link: string) => Promise<void>
 }
 
@@ -68,7 +68,7 @@ async function uploadEncrypted({ file, peer, onUploaded }: Outgoing, check: () =
   return link
 }
 
-/** Uploads the encrypted file and sends its link inside an encrypted text. */
+/** Uploads the encrypted file and sends its link in an encrypted message. */
 async function transmitFile(out: Outgoing, account: string, client: XmppClient, check: () => void): Promise<SentFile> {
   const { id, peer, group, name, mime } = out
   const options = group ? groupReaders(account, peer) : undefined
@@ -91,8 +91,8 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient, 
 }
 
 /**
- * Sends a file, always encrypted. The bubble shows once the server has the message; on any failure there is none,
- * and `userErrorText` tells why.
+ * Sends a file, always encrypted. The message shows once the server has it; after a failure there is none, and
+ * `userErrorText` tells why.
  */
 export async function sendFileMessage(
   to: string,
@@ -155,6 +155,6 @@ export async function sendFileMessage(
       ...(!group && { receipt: 'sent' }),
     })
   }
-  markReadIfOnScreen(peer) // an upload takes its time, and a forwarded file goes to a chat that nobody opened
+  markReadIfOnScreen(peer) // an upload takes a while, and a forwarded file goes to a chat that isn't open
   refreshAppBadge()
 }

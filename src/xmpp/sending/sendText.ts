@@ -23,18 +23,18 @@ export interface SendOptions {
   replyTo?: ReplyTarget
   /** An own message to send again. */
   existingId?: string
-  /** False sends at once, with one attempt and without the queue. */
+  /** False: sent at once, with one attempt and without the queue. */
   queue?: boolean
-  /** Told the new message when encryption holds it back and it may go out in the clear. */
+  /** Called with the message when it can't be encrypted and may be sent unencrypted. */
   onOmemoBlocked?: (message: ChatMessage) => void
 }
 
 type SendResult = 'sent' | 'queued' | 'failed'
 
-/** More would push others out of the queue. */
+/** More parts would push other messages out of the queue. */
 const MAX_PARTS = 20
 
-/** What the program reads, and links to files, must stay in one piece. */
+/** Divides a long text. What programs read, and links to files, must stay in one piece. */
 function partsOf(text: string): string[] {
   if (isHiddenProtocolBody(text) || isFileLink(text.trim())) return [text]
   const parts = divideText(text)
@@ -76,14 +76,14 @@ function requeue(item: OutboxItem): void {
   outbox.enqueue({ ...item, ts: own?.ts ?? item.ts, replyTo: quote })
 }
 
-/** Tells the screen when encryption holds a text back before it ever reached the connection. */
+/** Calls `tell` when the message can't be encrypted, before it was ever written to the connection. */
 function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMessage) => void): void {
-  /** Answers whether the first try is over. */
+  /** Answers whether the first attempt is over. */
   const look = (): boolean => {
     const waiting = getTextOutbox().items()
     const queued = waiting.find(({ id }) => id === item.id)
     const blocked = queued?.omemoBlocked && (isParked(queued) || queued.wireAttempted === false)
-    // Behind one that waits for its reader it may wait for days: nobody is asked out of the blue then.
+    // Behind a message that waits for its reader it may take days: the user isn't asked out of the blue then.
     const stuck = () => waiting.some((other) => other.held && !isParked(other) && other.to === item.to)
     if (!blocked) return !queued || queued.attempts > 0 || stuck()
     if (bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return true
@@ -91,14 +91,14 @@ function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMe
     if (message && !message.retracted) tell(message)
     return true
   }
-  // Right after a sign-in the text still waits for the keys.
+  // Right after a sign-in the message still waits for the keys.
   if (look()) return
   const stop = useTextOutbox.subscribe(() => {
     if (look()) stop()
   })
 }
 
-/** Sends a text, or queues it until it can be encrypted and written. The one entry for texts. */
+/** Sends a message, or queues it until it can be encrypted and sent. All text messages go through here. */
 export async function sendChatMessage(to: string, text: string, options: SendOptions = {}): Promise<SendResult> {
   const { existingId, replyTo } = options
   const { jid: account, conn, addMessage } = useSession.getState()
@@ -119,7 +119,7 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
   const itemOf = (body: string): OutboxItem => ({
     id: existingId ?? makeId('m'),
     to: peer,
-    body: body.slice(0, OUTBOX_BODY_LIMIT), // the bubble must not show more than is sent
+    body: body.slice(0, OUTBOX_BODY_LIMIT), // the chat must not show more than is sent
     ts: timeOfNew(peer),
     replyTo,
     attempts: 0,
@@ -139,7 +139,7 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
       outbox.enqueue({ ...part, wireAttempted: false })
     }
     enqueue(item)
-    // All of them before the first one leaves, or the next text would come between.
+    // All parts are queued before the first is sent, or the next message could come between.
     for (const body of others) enqueue({ ...itemOf(body), replyTo: undefined })
   }
   log.info('msg', 'SEND_QUEUED', { id: item.id, peer, conn, parts: others.length + 1 })

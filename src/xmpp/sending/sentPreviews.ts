@@ -1,4 +1,4 @@
-/** Object URLs of the files that this device sent, by message id: the own bubble shows them without a download. */
+/** Object URLs of files that this device sent, by message id: they show without a download. */
 const blobUrlCache = new Map<string, string>()
 
 export const getBlobUrl = (messageId: string): string | undefined => blobUrlCache.get(messageId)

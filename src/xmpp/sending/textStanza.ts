@@ -18,7 +18,7 @@ export interface EncryptedMessage {
   to: string
   id: string
   group: boolean
-  /** What encryption made of the text. */
+  /** The encrypted elements. */
   sealed: readonly Element[]
   replyTo?: Pick<ReplyTarget, 'id' | 'from'>
 }

@@ -35,9 +35,9 @@ const allowedPeople = (account: string, room: string) =>
   roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
 
 /**
- * Who can read a text in a room. In ordinary groups those whom the user allowed, there or away: whoever else comes gets
- * no key and holds nobody up. While nobody is allowed it names everybody, for whom encryption then refuses. Into a
- * cabin people are let before they ever signed in: there only those inside must be reached.
+ * For whom a room message is encrypted. In ordinary groups for those whom the user allowed, online or not: others get
+ * no key and hold nobody up. While nobody is allowed, everybody is named, and encryption then refuses. In cabins people
+ * may be allowed before they ever signed in, so only those inside must be reached.
  */
 export function roomReaders(account: string, room: string): { members: string[]; awayMembers: string[] } {
   const { contacts, getMucMemberBareJids } = useSession.getState()
@@ -74,7 +74,10 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
   return queued && needsConfirmedReaders(item, account) ? { requireVerifiedRecipients: true } : {}
 }
 
-/** Whether the refused text only came too early: its readers have no keys yet, or the user allowed nobody in the room. */
+/**
+ * Whether encryption refused only because it is too early: the readers have no keys yet, or the user allowed nobody in
+ * the room.
+ */
 const lacksReaders = ({ to }: OutboxItem, account: string, { reason }: EncryptRefusal): boolean =>
   reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
 
@@ -86,13 +89,13 @@ async function seal(item: OutboxItem, account: string, options: EncryptOptions):
   if (answer.member) throw new MemberUnconfirmed(why, answer.member)
   if (lacksReaders(item, account, answer)) throw new NoReadersYet(why)
   if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
-  // In a group somebody who has keys can't be reached now, which is no fault of the text.
+  // Somebody in the group can't be reached now, which isn't the message's fault.
   throw isRoomJid(item.to) && answer.reason === 'no_session' ? new NoReadersYet(why) : new TextOmemoUnavailable(why)
 }
 
-/** The other window may be closed by now. */
+/** Tries to take the keys over: the other window may be closed by now. */
 async function takeKeysOver(account: string): Promise<void> {
-  await encryption.init(account).catch(() => {}) // it still has them
+  await encryption.init(account).catch(() => {}) // the other window still has them
   if (encryption.canEncrypt()) keysTaken.tell()
 }
 
@@ -139,7 +142,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
 
   const queued = markWireAttempted !== undefined
   const readers = group ? allowedPeople(account, peer) : []
-  /** Whoever was allowed since the text was sealed has no key to it. */
+  /** Whether everybody who is allowed now has a key: somebody may have been added since the encryption. */
   const isSealedForAll = () => !group || allowedPeople(account, peer).every((jid) => readers.includes(jid))
   let keepOwnKey = (): Promise<void> => Promise.resolve()
   const { elements: sealed, mayStillGo } = await seal(item, account, {
@@ -165,14 +168,14 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   const arrived = sendConfirmed(client, stanza)
   const kept = keepOwnKey().catch((error: unknown) => log.warn('msg', 'own key not kept', { id, error }))
   await arrived
-  // One that was written before may have got there then.
+  // A message that was written before may have arrived then.
   if (!group && !item.wireAttempted) placeByConfirmation(id, peer)
   noteSent(account, findOwnMessage(id, peer) ?? item)
 
   progress.addLog(peer, 'Станза принята шлюзом сервера', 'ok')
   log.marker('SEND_OMEMO_OK', { id, length: wire.length, group })
   patchOwnMessage(id, { encrypted: true, sendError: undefined, ...(group && { receipt: undefined }) })
-  // Never lowers: the peer's receipt may have come before the server's word.
+  // Never lowers the state: the peer's receipt may arrive before the server's confirmation.
   if (!group) {
     updateReceipt(id, 'sent', peer)
     noteWrittenTo(peer)
@@ -183,17 +186,17 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
     await sendChatState(peer, 'active').catch((error: unknown) =>
       log.warn('msg', 'chatstate after send failed', { error }),
     )
-  await kept // the text stays in the queue until then: after a crash it goes out again, and opens
+  await kept // the message stays queued until then: after a crash it is sent again, and stays readable here
   log.marker('SEND_END', { id })
 }
 
-/** One encrypted attempt of a text: resolves when the server has it. */
+/** One attempt to send a message, encrypted. Resolves when the server has it. */
 export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
   const client = getXmpp()
   try {
     await transmit(item, markWireAttempted)
   } catch (failure) {
-    // Whatever a step says that lost its connection, the next connection may do better.
+    // If the connection was lost, that is the reason, whatever the failed step says: the next one may succeed.
     const lost = client !== null && getXmpp() !== client && !(failure instanceof DeliveryUnconfirmed)
     const error = lost ? new ConnectionChanged() : failure
     const message = error instanceof Error ? error.message : String(error)

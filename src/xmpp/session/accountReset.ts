@@ -7,18 +7,18 @@ import { useSession } from '@/core/session/sessionStore'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 import { hangUpSilently, leaveCabinCall, link, stopCabinScreenShare } from '@/xmpp/ports'
 
-/** Whose contacts and messages the session store holds, also while no one is signed in. */
+/** The account whose contacts and messages are in the session store, also while nobody is signed in. */
 let storeAccount: string | null = null
 
 export const getStoreAccount = (): string | null => storeAccount
 
-/** Before the account shows: its chats come with what is unread. */
+/** Called before the account is shown, so that its unread counts come with it. */
 export function noteStoreAccount(jid: string): void {
   storeAccount = bareJid(jid)
   useChatPrefs.getState().readAs(storeAccount)
 }
 
-/** Everything bound to the account forgets it. */
+/** Clears everything that is bound to the account. */
 export function resetAccountState(): void {
   nextAccountGeneration()
   for (const forget of [link.retireAccount, ...accountReset, forgetAccountValues]) {
@@ -30,7 +30,7 @@ export function resetAccountState(): void {
   }
 }
 
-/** While the keys are still open and the line stands: the others would wait for a voice that is gone. */
+/** Called while keys and connection still work: otherwise the others would wait for somebody who is gone. */
 export async function leaveAllCalls(): Promise<void> {
   await Promise.allSettled([hangUpSilently(), stopCabinScreenShare(), leaveCabinCall()])
 }

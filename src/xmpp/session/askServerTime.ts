@@ -10,8 +10,8 @@ import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 const ANSWER_MS = 15_000
 
 /**
- * Asks the server for its time. Sent before the first presence, the question is answered before any live text comes,
- * so nobody waits for it. Never rejects.
+ * Asks the server for its time. Sent before the first presence, so that the answer comes before any live message and
+ * nobody waits for it. Never rejects.
  */
 export async function askServerTime(client: XmppClient): Promise<void> {
   const question = xml(
@@ -26,7 +26,7 @@ export async function askServerTime(client: XmppClient): Promise<void> {
     time = Date.parse(answer.getChild('time', NS.TIME)?.getChildText('utc') ?? '')
   } catch (error) {
     log.info('xmpp', 'server did not tell its time', error)
-    // A lost line says nothing: what the server told before still holds, unless the clock was set.
+    // A lost connection proves nothing: the last known time still holds, unless the clock was changed.
     if (!conditionOf(error) && !hasClockMoved()) return
   }
   if (getXmpp() !== client) return

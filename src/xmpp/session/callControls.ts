@@ -3,7 +3,7 @@ import { taskQueue } from '@/core/taskQueue'
 import { encryption } from '@/xmpp/ports'
 import { isCurrentSession, type LiveSession } from '@/xmpp/session/liveSession'
 
-/** An older signal is no news: the caller has given up. */
+/** An older call signal is outdated: the caller has given up. */
 const KEPT_MS = 30_000
 const WAITING_LIMIT = 64
 const LOOK_EVERY_MS = 200
@@ -11,7 +11,10 @@ const LOOK_EVERY_MS = 200
 const inOrder = taskQueue()
 let waiting = 0
 
-/** The presence goes out before the keys are open, and people call at once. The roster says who may ring. */
+/**
+ * Waits until calls can be decrypted. The presence is sent before the keys are loaded, and people may call at once. The
+ * roster says who may ring.
+ */
 async function untilCallsOpen(session: LiveSession, arrivedAt: number): Promise<boolean> {
   while (isCurrentSession(session) && Date.now() - arrivedAt < KEPT_MS) {
     if (encryption.isReady() && (await session.ensureRoster?.())) return true
@@ -20,7 +23,7 @@ async function untilCallsOpen(session: LiveSession, arrivedAt: number): Promise<
   return false
 }
 
-/** Opens the signals of calls one after the other: a hangup that overtook its call would let the phone ring on. */
+/** Decrypts call signals one after the other: a hangup that overtook its call would let the phone ring on. */
 export async function inCallOrder(session: LiveSession, open: () => Promise<void>): Promise<void> {
   if (waiting >= WAITING_LIMIT) return
   const arrivedAt = Date.now()

@@ -13,7 +13,7 @@ import { stopXmppPing } from '@/xmpp/session/keepalive'
 import { isLatestGeneration, nextSessionGeneration } from '@/xmpp/session/liveSession'
 import { stopXmppClient } from '@/xmpp/session/stopClient'
 
-/** A part that fails to forget must not keep the user signed in. */
+/** Runs a step and ignores its failure, which must not keep the user signed in. */
 async function attempt(step: () => unknown): Promise<void> {
   try {
     await step()
@@ -33,8 +33,8 @@ export async function disconnectXmpp(): Promise<void> {
   encryption.pauseAutomaticRepair({ forget: true })
   resetAccountState()
   await stopXmppClient()
-  await flushLocalHistoryNow() // the last states of the messages would stay unsaved
-  if (isLatestGeneration(generation)) resetSessionStore() // else it belongs to the next session already
+  await flushLocalHistoryNow() // otherwise the last changes to messages would be lost
+  if (isLatestGeneration(generation)) resetSessionStore() // otherwise the store belongs to the next session already
 }
 
 function failQueuedTexts(): void {

@@ -44,7 +44,7 @@ export function decideReconnect(state: {
   return state.inFlight > 0 ? 'defer' : 'run'
 }
 
-/** Something says that the line may work again: reconnect soon, without waiting out a long pause. */
+/** The connection may work again: reconnects soon, without waiting out a long pause. */
 export function kickReconnect(reason = 'kick'): void {
   const decision = decideReconnect({
     intentionalStop: isIntentionalStop(),
@@ -64,7 +64,10 @@ export function kickReconnect(reason = 'kick'): void {
   scheduleReconnect(connectXmpp)
 }
 
-/** A push says that something waits on the server: a line that claims to be online didn't bring it, so it is dead. */
+/**
+ * A push came because something waits on the server. If the connection seems to be online and didn't bring it, it is
+ * dead.
+ */
 export async function wakeFromPush(): Promise<void> {
   if (!mayReconnect() || connectsInFlight > 0) return
   if (useSession.getState().conn !== 'online') return kickReconnect('push')

@@ -52,7 +52,7 @@ async function computeVer(): Promise<string> {
 
 let ver: Promise<string> | undefined
 
-/** Stands for the whole list in presences, so that a server asks for it only once. */
+/** A hash of the whole list, sent with presences, so that a server asks for the list only once. */
 export const entityCapsVer = (): Promise<string> => (ver ??= computeVer())
 
 export async function presenceWithCaps(): Promise<Element> {

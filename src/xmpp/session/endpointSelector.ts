@@ -5,7 +5,7 @@ export const MANAGED_ENDPOINTS_ENABLED = true
 export const PRIMARY_XMPP_ENDPOINT = `wss://${DEFAULT_XMPP_DOMAIN}/xmpp-websocket`
 export const SECONDARY_XMPP_ENDPOINT = `wss://${UPDATE_HOST}/xmpp-websocket`
 
-/** Where one session connects. Managed ones alternate after failures of the transport. */
+/** Where one session connects. The two managed endpoints alternate when one can't be reached. */
 export interface EndpointAttempt {
   service: string
   managed: boolean

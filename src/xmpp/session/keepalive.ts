@@ -9,7 +9,7 @@ import { askServerTime } from '@/xmpp/session/askServerTime'
 const PING_INTERVAL_MS = 25_000
 const PING_TIMEOUT_MS = 15_000
 const LIVENESS_INTERVAL_MS = 15_000
-/** A ping this young still speaks for the line. */
+/** A ping answered this recently still proves that the connection works. */
 const FRESH_MS = 10_000
 
 interface Keepalive {
@@ -19,16 +19,16 @@ interface Keepalive {
 
 let running: Keepalive | null = null
 
-/** Tells the Android service that restarts a dead program. */
+/** Informs the Android service that restarts a dead program. */
 function reportXmppAlive(alive: boolean): void {
   try {
     noteXmppAlive(alive)
   } catch {
-    // the report must never hurt the connection that it is about
+    // a failed report must not harm the connection
   }
 }
 
-/** An error reply is an answer too: only silence counts as lost. */
+/** An error reply counts as an answer: only silence means that the connection is lost. */
 async function answersPing(client: XmppClient): Promise<boolean> {
   const id = `ping-${Date.now().toString(36)}`
   try {
@@ -39,7 +39,9 @@ async function answersPing(client: XmppClient): Promise<boolean> {
   }
 }
 
-/** Watches the current client until it is replaced. `onRecover` runs when a probe found the line alive. */
+/**
+ * Watches the current client until it is replaced. `onRecover` runs when a check found that the connection still works.
+ */
 export function startXmppPing(onLoss: () => void, onRecover: () => void): void {
   clearKeepalive()
   const client = getXmpp()
@@ -103,7 +105,7 @@ export function stopXmppPing(): void {
   reportXmppAlive(false)
 }
 
-/** Finds a dead line at once after the device slept; a healthy one runs the recovery work. */
+/** Checks the connection after the device slept: a dead one is found at once, a working one runs the recovery. */
 export function probeXmppAfterResume(): void {
   running?.probe()
 }

@@ -5,7 +5,7 @@ import { refreshReferenceClock } from '@/core/window/referenceClock'
 import { link, type LinkDevice } from '@/xmpp/ports'
 import { isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
 
-/** Sets up what pairs this device with those of contacts. Their frames wait for it. */
+/** Sets up the pairing of this device with those of contacts. Their messages wait for it. */
 export function startLinkDevice(session: LiveSession, fullJid: string, rosterLoaded: Promise<boolean>): void {
   const device = findLinkDevice(session, fullJid)
   session.linkDevice = device
@@ -16,11 +16,11 @@ async function findLinkDevice(session: LiveSession, fullJid: string): Promise<Li
   const stillCurrent = () => !isStaleEvent(session, 'link-enrollment')
   try {
     link
-      .initializeEnrollment(fullJid, detectPlatform() === 'desktop', stillCurrent) // frames don't wait for a slow shell
+      .initializeEnrollment(fullJid, detectPlatform() === 'desktop', stillCurrent) // their messages don't wait for a slow shell
       .catch((error: unknown) => log.warn('xmpp', 'Link password setup failed', error))
     const deviceId = link.enrolledId(fullJid)
     if (!deviceId || !stillCurrent()) return null
-    await Promise.all([link.loadPairs(bareJid(fullJid), deviceId), refreshReferenceClock()]) // frames last a minute
+    await Promise.all([link.loadPairs(bareJid(fullJid), deviceId), refreshReferenceClock()]) // their messages are valid for a minute
     return stillCurrent() ? { fullJid, deviceId } : null
   } catch (error) {
     log.warn('xmpp', 'Link device setup failed', error)

@@ -22,12 +22,12 @@ export interface LiveSession {
   readonly startupBuffer: StartupBuffer
   /** The WebSocket stream opened, so the endpoint is reachable. */
   streamOpened: boolean
-  /** The server refused the login or ended the stream: no fault of the endpoint's. */
+  /** The server refused the login or ended the stream: the endpoint itself works. */
   refused: boolean
   online: boolean
-  /** Whether the keys were open when the archive was last read. */
+  /** Whether the keys were loaded when the archive was last read. */
   encryptionReady: boolean
-  /** Loads the roster, or joins in the load that runs; set when the session comes online. */
+  /** Loads the roster, or waits for the load that runs; set when the session comes online. */
   ensureRoster?: () => Promise<boolean>
   linkDevice?: Promise<LinkDevice | null>
 }
@@ -35,7 +35,10 @@ export interface LiveSession {
 export const isCurrentSession = ({ generation, client }: LiveSession): boolean =>
   isGenerationCurrent(generation) && getXmpp() === client
 
-/** Asked first by every handler and after every wait of a session. The event's name only shows in the log. */
+/**
+ * Whether the session is no longer the current one. Asked first by every handler, and after every wait. The event's
+ * name only shows in the log.
+ */
 export function isStaleEvent(session: LiveSession, event: string): boolean {
   if (isCurrentSession(session)) return false
   log.warn('xmpp', 'событие от старого подключения – пропускаем', {

@@ -21,7 +21,7 @@ export function isAuthFailure(failure: unknown): boolean {
 /** The server ended the stream with a reason. */
 export const isStreamLevelError = (failure: unknown): boolean => partsOf(failure)?.name === 'StreamError'
 
-/** What the user reads. The library's own words for a lost line are English, or none at all. */
+/** The error text for the user. The library's own texts for a lost connection are English, or missing. */
 export function failureText(failure: unknown): string {
   const { name, message = '' } = partsOf(failure) ?? {}
   if (name === 'TimeoutError') return 'Сервер не ответил вовремя. Подключаемся повторно.'
@@ -30,11 +30,11 @@ export function failureText(failure: unknown): string {
   return code === 'ECONNERROR' ? 'Нет связи с сервером. Подключаемся повторно.' : message
 }
 
-/** The bare JID that a login means: people type a whole address or only its first part. */
+/** The bare JID for what was typed: a whole address or only its first part. */
 export const accountJidOf = (user: string, domain: string): string =>
   bareJid(user.includes('@') ? user : `${user}@${domain}`)
 
-/** Automatic sign-in must not offer the refused password again. Another saved account stays. */
+/** Forgets the refused password, so that automatic sign-in doesn't use it again. Another saved account stays. */
 export async function forgetRefusedLogin(refused: LastLogin, stillRefused: () => boolean): Promise<void> {
   const { account } = await loadProfile()
   if (!account || account.password !== refused.password || !stillRefused()) return

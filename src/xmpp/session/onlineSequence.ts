@@ -44,8 +44,8 @@ const KEYS_LONGEST_PAUSE_MS = 60_000
 const LET_GO_MS = 1000
 
 /**
- * Brings a session into service, once per client. After every wait the session is checked again; the steps that serve
- * a single feature may fail alone.
+ * Sets up a session that came online, once per client. After every wait it checks that the session is still current;
+ * steps that serve a single feature may fail alone.
  */
 export async function onSessionOnline(session: LiveSession, fullJid: string, onPingLost: () => void): Promise<void> {
   if (isStaleEvent(session, 'online')) return
@@ -56,7 +56,7 @@ export async function onSessionOnline(session: LiveSession, fullJid: string, onP
     if (!isStaleEvent(session, 'online-startup-error'))
       useSession.getState().noteStreamError('Не удалось завершить подготовку соединения. Повторите проверку связи.')
   } finally {
-    // However the sequence ended, nobody may wait for the buffer for ever. Once finished, this does nothing.
+    // Nobody may wait for the buffer for ever, however this ended. Without effect once the buffer is finished.
     await session.startupBuffer.finish(false)
   }
 }
@@ -93,7 +93,7 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   if (isStaleEvent(session, 'roster-ready')) return
   onLocalHistoryReady(listStoredChats)
   await catchUp(session)
-  await ensureRoster() // a second chance, when the first load timed out on a slow line
+  await ensureRoster() // a second try, if the first load timed out on a slow connection
 }
 
 function goOnline(session: LiveSession, fullJid: string): void {
@@ -111,7 +111,7 @@ function goOnline(session: LiveSession, fullJid: string): void {
   useSession.getState().setOnline(fullJid)
 }
 
-/** A failure is logged, unless it only shows that the session ended meanwhile. */
+/** Runs a step. A failure is logged, unless the session ended meanwhile. */
 async function step(
   session: LiveSession,
   event: string,
@@ -139,16 +139,16 @@ function keysFailure(error: unknown): string {
   return isConflictError(error) ? KEYS_CONFLICT : KEYS_FAILED
 }
 
-/** Another try may succeed, also because the user restored his keys meanwhile. */
+/** Loading the keys may succeed later, also because the user restored them meanwhile. */
 const TRIED_AGAIN: readonly unknown[] = [KEYS_FAILED, KEYS_CONFLICT, KEYS_ELSEWHERE]
 
-/** Nobody said in time where this device's keys come from. */
+/** The user wasn't there to say where this device's keys come from. */
 const isUnanswered = (error: unknown): boolean =>
   error instanceof Error && error.cause instanceof Error && error.cause.name === 'BackupGateTimeout'
 
 /**
- * "open": encrypted texts can be read and written now. "failed": another try may succeed. "unanswered": it asks the user
- * again. "elsewhere": another window has the keys. "closed": the browser is in the way, which no other try changes.
+ * "open": the keys are loaded. "failed": another try may succeed. "unanswered": another try asks the user again.
+ * "elsewhere": another window has the keys. "closed": the browser prevents it, and no other try helps.
  */
 type KeysState = 'open' | 'closed' | 'failed' | 'unanswered' | 'elsewhere'
 
@@ -171,7 +171,7 @@ async function openKeys(session: LiveSession, account: string): Promise<KeysStat
   }
 }
 
-/** Whoever left a question open is back. */
+/** Resolves when the user is back. */
 const userInput = () =>
   new Promise<unknown>((resolve) => {
     for (const input of ['pointerdown', 'keydown'])
@@ -179,8 +179,8 @@ const userInput = () =>
   })
 
 /**
- * The user comes to this window, perhaps since he closed the other one, which lets go of the keys a moment later. In the
- * background it would take them while the other one only loads anew.
+ * Resolves when the user opens this window, perhaps after closing the other one, which releases the keys a moment
+ * later. In the background, this window would take the keys while the other one is only reloading.
  */
 async function broughtToFront(): Promise<void> {
   await new Promise<void>((resolve) => {
@@ -207,7 +207,7 @@ const nextTry: Record<Exclude<KeysState, 'open' | 'closed'>, (pause: number) => 
   elsewhere: broughtToFront,
 }
 
-/** A busy machine or a slow server fails the start, and the connection may then last for days. */
+/** Loads the keys later, after a busy device or a slow server made it fail: the connection may last for days. */
 async function openKeysLater(
   session: LiveSession,
   fullJid: string,
@@ -231,7 +231,10 @@ async function openKeysLater(
   })
 }
 
-/** Encrypted messages came in while the keys opened. They are merged into the stored history, so that loads first. */
+/**
+ * Handles messages that arrived while the keys were loading. They are merged into the stored history, so that loads
+ * first.
+ */
 async function handleBufferedMessages(session: LiveSession, ready: boolean): Promise<void> {
   if (ready && !isStaleEvent(session, 'history-load')) await waitForLocalHistory(HISTORY_WAIT_MS)
   const { overflowed } = await session.startupBuffer.finish(ready)
@@ -239,7 +242,7 @@ async function handleBufferedMessages(session: LiveSession, ready: boolean): Pro
     log.warn('omemo', 'startup encrypted buffer reached its bound; archive catch-up required')
 }
 
-/** What happened while this device was away. */
+/** Reads what happened while this device was offline. */
 async function catchUp(session: LiveSession): Promise<void> {
   const stillWanted = (event: string) => () => !isStaleEvent(session, event)
   await step(session, 'mam-error', 'mam', 'catch-up failed', async () => {
@@ -256,7 +259,7 @@ async function catchUp(session: LiveSession): Promise<void> {
   if (session.encryptionReady) await readLastMessages(stillWanted('last-messages'))
 }
 
-/** The line survived a pause of the device: only what came meanwhile is missing. */
+/** The connection survived while the device slept: only what happened meanwhile is read. */
 async function recover(session: LiveSession, fullJid: string): Promise<void> {
   if (isStaleEvent(session, 'resume-mam')) return
   void step(session, 'signal-outbox-error', 'msg', 'Signal outbox paused', () => signalMode.flushOutboxes(fullJid))

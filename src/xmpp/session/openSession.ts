@@ -84,7 +84,7 @@ export interface Login {
   verified?: boolean
 }
 
-/** How a session that ended gets its successor. */
+/** How the next session is started after this one ended. */
 export interface Reconnect {
   schedule(): void
   kick(reason: string): void
@@ -92,7 +92,7 @@ export interface Reconnect {
 
 /**
  * Opens a session in place of the current one. True once it is online, false when another one or a logout took over;
- * rejects with what the user may read.
+ * rejects with an error for the user.
  */
 export async function openXmppSession(login: Login, reconnect: Reconnect): Promise<boolean> {
   const domain = pickDomain(login.domain, appConfig.domain)
@@ -196,7 +196,7 @@ function listen(session: LiveSession, reconnect: Reconnect): void {
     session.refused ||= isAuthFailure(error) || isStreamLevelError(error)
     log.error('xmpp', 'client error event', error)
     if (error.condition === 'conflict') forgetXmppResource()
-    // While the session starts, the failed start shows its error itself.
+    // During the start, the caller shows the error itself.
     if (session.online) useSession.getState().noteStreamError(failureText(error))
   })
   client.on('disconnect', () => {
@@ -218,7 +218,7 @@ declare global {
 function reconnectWithNetwork(reconnect: Reconnect): void {
   if (window.__tcOnlineKick) window.removeEventListener('online', window.__tcOnlineKick)
   window.__tcOnlineKick = () => {
-    probeXmppAfterResume() // a line can die with its network and still claim to be alive
+    probeXmppAfterResume() // a connection can die with its network and still look open
     reconnect.kick('navigator online')
   }
   window.addEventListener('online', window.__tcOnlineKick)
@@ -257,7 +257,7 @@ async function failStart(
   session.refused ||= isAuthFailure(error) || isStreamLevelError(error)
   noteTransportFailure(session, 'pre-stream-transport')
   await stopXmppClient()
-  if (isAuthFailure(error)) await flushLocalHistoryNow() // without an account nothing more is saved
+  if (isAuthFailure(error)) await flushLocalHistoryNow() // nothing can be saved any more without an account
   if (!isGenerationCurrent(session.generation)) return false
 
   if (isAuthFailure(error)) {
@@ -267,7 +267,7 @@ async function failStart(
   const text = failureText(error)
   useSession.getState().setError(text)
   useSession.getState().setReconnecting()
-  // What is on this device can be read without a line.
+  // What is stored on this device can be read offline.
   for (const list of [listKeptNames, listStoredChats, listStoredGroups]) onLocalHistoryReady(list)
   reconnect.schedule()
   throw new Error(text, { cause: error })
@@ -278,10 +278,10 @@ function endRefusedSession({ generation }: LiveSession, login: LastLogin): void 
   setIntentionalStop(true)
   stopXmppPing()
   setLocalJid(null)
-  // The login screen opens the moment the account is gone, and would sign in with the same password again.
+  // The login screen opens as soon as the account is gone, and would sign in with the same password again.
   if (login.verified !== false) setSkipAutoLogin(true)
   useSession.getState().setOffline()
-  clearToasts() // they spoke of the account, and on a phone they would lie over the reason
+  clearToasts() // they were about the account, and on a phone they would cover the reason
   useSession.getState().setError(WRONG_LOGIN)
   const stillRefused = () => isLatestGeneration(generation) && !isGenerationCurrent(generation)
   forgetRefusedLogin(login, stillRefused).catch((failure: unknown) =>
@@ -289,7 +289,7 @@ function endRefusedSession({ generation }: LiveSession, login: LastLogin): void 
   )
 }
 
-/** The line is gone without a word from the server. */
+/** The connection was lost without an error from the server. */
 function handleSocketDrop(session: LiveSession, event: string, reconnect: Reconnect): void {
   if (isStaleEvent(session, event)) return
   noteTransportFailure(session, event === 'ping-timeout' ? 'ping-timeout' : 'pre-stream-transport')

@@ -11,8 +11,7 @@ import { takenBy } from '@/xmpp/session/takenBy'
 const refusal = (condition: string) => xml('error', { type: 'cancel' }, xml(condition, { xmlns: NS_STANZAS }))
 
 /**
- * Answers what others ask of this device. Nothing here may throw: the library would report it as an error of the
- * connection.
+ * Answers requests to this device. Nothing here may throw: the library would report it as an error of the connection.
  */
 export function answerIqs(session: LiveSession): void {
   const { iqCallee } = session.client
@@ -20,7 +19,7 @@ export function answerIqs(session: LiveSession): void {
   iqCallee.get(NS.DISCO_INFO, 'query', ({ element }) => buildDiscoInfo(element.attrs.node?.slice(0, 1024)))
   iqCallee.set(NS_ROSTER, 'query', ({ stanza }) => !isStaleEvent(session, 'roster-push') && handleRosterPush(stanza))
   iqCallee.get('urn:tremzor:cabin-voice-keys:1', 'keys', ({ stanza }) => answerCabinKeys(stanza))
-  iqCallee.set(NS.JINGLE, 'jingle', () => refusal('not-authorized')) // calls come sealed only
+  iqCallee.set(NS.JINGLE, 'jingle', () => refusal('not-authorized')) // calls are only accepted encrypted
   iqCallee.set(NS.CALL_ENCRYPTED, 'call', (context) => answerSealedCall(session, context))
 }
 

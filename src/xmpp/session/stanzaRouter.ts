@@ -22,15 +22,15 @@ import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
 import { takenBy } from '@/xmpp/session/takenBy'
 
-/** Frames that may wait for the roster and this device's Link number at once. */
+/** How many Link messages may wait for the roster and this device's Link id at once. */
 const LINK_FRAME_LIMIT = 24
 let linkFramesInFlight = 0
 
 const SUBSCRIPTION_TYPES = ['subscribe', 'subscribed', 'unsubscribed']
 
 /**
- * Hands every inbound stanza to the one feature that it is for. The order is the meaning: the first that takes a
- * stanza ends its way. An exception that left here would stop the library's parser for good.
+ * Offers every incoming stanza to the features, in an order that matters: the first that takes it is the only one. An
+ * exception that left this function would stop the library's parser for good.
  */
 export function routeStanza(session: LiveSession, stanza: Element): void {
   if (isStaleEvent(session, 'stanza')) return
@@ -50,7 +50,10 @@ function logStanza(stanza: Element): void {
   if (log.getMinLevel() === 'trace') log.trace('xmpp', '← stanza', describeStanzaForLog(stanza))
 }
 
-/** A text without its id still shows, under that of the archive. Kept, a few long ones would fill the storage. */
+/**
+ * Removes ids that are too long: stored, a few of them would fill the storage. A message without its own id still
+ * shows, under the archive's.
+ */
 function dropLongIds(stanza: Element): void {
   const waiting = [stanza]
   for (let element = waiting.pop(); element; element = waiting.pop()) {
@@ -59,7 +62,10 @@ function dropLongIds(stanza: Element): void {
   }
 }
 
-/** No feature's message holds a text of its own. Beside its element one would show only after the next start, unheard. */
+/**
+ * Whether a message that a feature took has a text too. It must go on to the chats then: otherwise it would only show
+ * after the next start, from the archive, and without a notification.
+ */
 const saysSomething = (message: Element): boolean =>
   !message.getChild('control', CONTROL_NS) &&
   (isOmemoMessage(message) || elText(message.getChild('body')).trim() !== '')
@@ -90,7 +96,7 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   if (controlKind) {
     noteArrival(message)
     const open = () => handleControlMessage(session, message)
-    // What another own device sent concerns that one alone, but a reaction shows on all.
+    // Copies of control messages from the user's other devices are ignored, except reactions, which all devices show.
     const reactedElsewhere = controlKind.kind === 'reactions' && !sameBareJid(message.attrs.to, getLocalJid())
     if (!sentByUs || reactedElsewhere) void (controlKind.kind === 'call' ? inCallOrder(session, open) : open())
     return
@@ -103,7 +109,7 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   void handleChatMessageSafely(stanza)
 }
 
-/** Link packets outside of the paired form, from anyone. */
+/** Link messages that don't come from a paired device. */
 const isStrayLinkMessage = (message: Element): boolean =>
   message.getChild('control', CONTROL_NS)?.attrs.kind === 'link' ||
   Boolean(message.getChild('signal-link', SIGNAL_LINK_NS)) ||
@@ -127,7 +133,7 @@ async function handleLinkFrame(session: LiveSession, message: Element): Promise<
   }
 }
 
-/** Opens a sealed control message and offers what it holds to the features. */
+/** Decrypts a control message and offers its content to the features. */
 export async function handleControlMessage(session: LiveSession, message: Element): Promise<void> {
   if (!isCurrentSession(session)) return
   try {
@@ -164,7 +170,7 @@ function routePresence(presence: Element): void {
   }
 }
 
-/** Requests are answered by the session's IQ handlers; only errors still look for the feature that asked. */
+/** Requests are answered by the session's IQ handlers; only error replies still need their feature. */
 function routeIq(iq: Element): void {
   const { type, from, id } = iq.attrs
   if (type === 'error' && takenBy(callIqTakers, iq)) return

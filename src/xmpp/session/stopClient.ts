@@ -5,7 +5,7 @@ import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption } from '@/xmpp/ports'
 
 const XMPP_STOP_TIMEOUT_MS = 5000
-/** For each step of closing: a dead line must not use up the whole limit. */
+/** Limit for each step of closing: a dead connection must not use up the whole time. */
 const CLOSE_STEP_MS = 2000
 
 /** Stops the current client. Never rejects. */

@@ -6,7 +6,7 @@ import { encryption, eventTakers } from '@/xmpp/ports'
 import { plug } from '@/xmpp/testing/plug'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
-/** What stands for an encrypted text here: everybody can open it. */
+/** An encrypted message for tests, which needs no keys. */
 export const sealed = (text: string): Element[] => [
   xml(
     'encrypted',
@@ -17,7 +17,7 @@ export const sealed = (text: string): Element[] => [
   xml('store', { xmlns: NS.HINTS }),
 ]
 
-/** Lets texts be sealed and opened without keys, and read marks come in, until the test ends. */
+/** Lets tests encrypt and decrypt messages without keys, and handles read markers, until the test ends. */
 export function plugMessaging(): void {
   plug(encryption.isReady, () => true)
   plug(encryption.canEncrypt, () => true)

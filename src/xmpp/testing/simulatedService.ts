@@ -9,7 +9,7 @@ import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
 const FIRST_DAY = Date.parse('2026-05-01T12:00:00Z')
 const DAY_MS = 24 * 3_600_000
-/** Two people's texts that came closer than this may stand in any order. */
+/** Two people's messages that came closer than this may stand in any order. */
 const FREE_ORDER_MS = 2000
 const ROWS_SHOWN = 4
 
@@ -28,7 +28,7 @@ export interface SimulatedService {
   hasKept: (id: string) => boolean
   /** Since when, in the service's milliseconds, the archive holds the message with that id there. */
   timeOf: (place: number) => number
-  /** The rows around the first text that doesn't stand as in the archive; none when all do. */
+  /** The rows around the first message that isn't at its place in the archive; none when all are. */
   misplaced: (ids: readonly string[]) => string | undefined
 }
 
