@@ -246,9 +246,11 @@ it('a device that was refused before the backup is refused on the new computer',
 const REFUSALS = 'urn:tremzor:refusals:0'
 
 it.each([
-  { what: 'is refused on the new computer', isThere: true, id: 8 },
-  { what: 'may be any, says the new computer when the note of it is gone', isThere: false, id: 9 },
-])('a device that was refused after the backup $what', async ({ isThere, id }) => {
+  { what: 'is refused on the new computer', isThere: true, id: 8, days: 100 },
+  { what: 'may be any, says the new computer when the note of it is gone', isThere: false, id: 9, days: 100 },
+  { what: 'may be any, it says also on the same day', isThere: false, id: 10, days: 0 },
+])('a device that was refused after the backup $what', async ({ isThere, id, days }) => {
+  showToast.mockClear()
   const [anna] = await makePeople('anna')
   const phone = ['boris@kavinta.test', id] as const
   const readNote = async ({ client }: TestDevice) => {
@@ -265,7 +267,7 @@ it.each([
   const node = xml('delete', { node: REFUSALS })
   if (!isThere)
     await here.client.iqCaller.request(xml('iq', { type: 'set' }, xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, node)))
-  await restore({ savedAt: Date.now() - 100 * 24 * 3_600_000 })
+  await restore({ savedAt: Date.now() - days * 24 * 3_600_000 })
   const { canEncryptToDevice } = await import('@/crypto/trust/deviceTrust')
   expect(canEncryptToDevice(...phone)).toBe(!isThere)
   expect(showToast.mock.calls.some(([text]) => String(text).includes('кому вы отказали после'))).toBe(!isThere)

@@ -63,12 +63,15 @@ export async function openBackup(password: string, envelope: BackupEnvelope): Pr
 export const chooseBackup = async (password: string): Promise<OpenedBackup> =>
   openBackup(password, parseBackupFile(await pickBackupFile()))
 
-/** Restores the backup's trust decisions and those noted later. Answers up to when they are known. */
+/**
+ * Restores the backup's trust decisions and those noted later. Answers up to when they are known; 0 when the note is
+ * missing, which every device publishes.
+ */
 async function takeAllDecisions({ identity, decisions, savedAt }: OpenedBackup): Promise<number> {
   const note = await readRefusals(identity)
   const isLater = note !== undefined && note.at > savedAt
   await takeDecisions(isLater ? withRefusals(decisions, note.refused) : decisions)
-  return isLater ? note.at : savedAt
+  return note ? Math.max(note.at, savedAt) : 0
 }
 
 /** Somebody may have deleted the later note, so that a stolen device is trusted again. */

@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest'
 import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
 import { NS } from '@/core/namespaces'
+import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
 import { takeDeviceListPush } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
 import { xml } from '@/xmpp/client/createXmppClient'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
+const vera = 'vera@kavinta.test'
 
 function pushed(from: string, ids: readonly number[]): readonly number[] {
   const list = xml('list', { xmlns: NS.OMEMO }, ...ids.map((id) => xml('device', { id: String(id) })))
@@ -25,4 +28,13 @@ test('thousands of devices on a list push out none that are known', () => {
     expect(ids).toHaveLength(MAX_PEER_DEVICES)
     expect(ids).toEqual(expect.arrayContaining(person === anna ? [1, 7, 8] : [7, 8]))
   }
+})
+
+test('a device that was taken off and came back while this one was switched off is told, once', () => {
+  Object.assign(omemo, { account: vera, deviceId: 1 })
+  const omemoDeviceTrust = { [`${vera}:7`]: 'untrusted', [`refused:${vera}:7`]: '3', [`off:${vera}:7`]: '2-0' }
+  useSettings.getState().patch({ omemoDeviceTrust })
+  pushed(vera, [1, 7])
+  pushed(vera, [1, 7, 8])
+  expect(toastRoot().textContent.match(/Открыто устройство, которое вы убрали: 7\./g)).toHaveLength(1)
 })

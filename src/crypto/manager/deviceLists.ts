@@ -4,6 +4,7 @@ import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { showToast } from '@/core/notify/toast'
 import { isRosterContact } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
@@ -11,7 +12,14 @@ import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureOperation, omemo } from '@/crypto/manager/managerState'
 import { DEVICE_LIST_NODE, itemContent, readDeviceList, readRequest } from '@/crypto/manager/pepNodes'
-import { isConfirmedWithOtherKey, noteListed, pinDeviceIdentity, seedDeviceBaseline } from '@/crypto/trust/deviceTrust'
+import {
+  isConfirmedWithOtherKey,
+  listDeviceTrust,
+  noteListed,
+  pinDeviceIdentity,
+  refusedAt,
+  seedDeviceBaseline,
+} from '@/crypto/trust/deviceTrust'
 import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { PeerBundle } from '@/crypto/worker/protocol'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
@@ -58,12 +66,31 @@ function bounded(peer: string, ids: readonly number[]): readonly number[] {
   return [...new Set([...mine, ...known, ...ids])].slice(0, MAX_PEER_DEVICES)
 }
 
+/**
+ * Tells the user that refused devices are back on his list, also since a time when this one was off: a device puts
+ * itself there when it is used, and contacts trust it until they are told.
+ */
+function tellReturned(devices: readonly number[]): void {
+  const refused = devices.filter((id) => refusedAt(omemo.account, id) !== undefined)
+  if (refused.length === 0) return
+  showToast(
+    `Открыто устройство, которое вы убрали: ${refused.join(', ')}. Друзья снова пишут и ему. Если оно не у вас, смените пароль и попросите их не доверять ему.`,
+    { sticky: true },
+  )
+}
+
 /** Answers the stored list, which stays the same object while the devices do. */
 function remember(peer: string, ids: readonly number[]): readonly number[] {
   const known = lists.get(peer)?.ids
   const kept = known && sameDevices(known, ids) ? known : ids
   lists.set(peer, { ids: kept, readAt: Date.now(), unreadable: false })
-  if (peer !== omemo.account) noteListed(peer, kept)
+  const isOwn = peer === omemo.account
+  // One's own that was never confirmed can be taken off and come back, too.
+  const met = isOwn
+    ? listDeviceTrust(peer).map(({ deviceId }) => deviceId)
+    : [...(deviceRoster(peer) ?? [])].map(Number)
+  const returned = noteListed(peer, kept, met)
+  if (isOwn) tellReturned(returned)
   keysLearned.tell()
   return kept
 }

@@ -24,7 +24,7 @@ import { omemo } from '@/crypto/manager/managerState'
 import { healOwnList, publishBundleAndDevices, refreshPreKeysSoon } from '@/crypto/manager/ownDevices'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import { dropRunningRepairs, repairPeer } from '@/crypto/manager/repairPeer'
-import { isTrustedDevice, refusedAt } from '@/crypto/trust/deviceTrust'
+import { isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -227,26 +227,9 @@ export async function forceAnnounce(): Promise<void> {
   }
 }
 
-/**
- * Tells the user that refused devices are back on his list: a device puts itself there when it is used, and contacts
- * trust it until they are told.
- */
-function tellReturned(added: readonly number[]): void {
-  const returned = added.filter((id) => refusedAt(omemo.account, id) !== undefined)
-  if (returned.length === 0) return
-  showToast(
-    `Открыто устройство, которое вы убрали: ${returned.join(', ')}. Друзья снова пишут и ему. Если оно не у вас, смените пароль и попросите их не доверять ему.`,
-    { sticky: true },
-  )
-}
-
 /** Takes the pushes of changed device lists. */
 export function handlePubsubEvent(stanza: Element): boolean {
-  const before = knownDeviceIds(omemo.account)
   const push = takeDeviceListPush(stanza)
-  if (push?.ids && push.publisher === omemo.account) {
-    healOwnList(push.ids)
-    if (before.length > 0) tellReturned(push.ids.filter((id) => !before.includes(id)))
-  }
+  if (push?.ids && push.publisher === omemo.account) healOwnList(push.ids)
   return push !== null
 }

@@ -146,13 +146,13 @@ test('a device was off the list when it was, however often the list changes afte
   seedDeviceBaseline(jid, [11, 12])
   const at = (ms: number, ids: number[]) => {
     vi.setSystemTime(1_800_000_000_000 + ms)
-    noteListed(jid, ids)
+    return noteListed(jid, ids, [11, 12])
   }
   const wasOff = (ms: number) => wasOffList(jid, 11, 1_800_000_000_000 + ms)
   at(0, [11, 12])
   at(100, [12])
   expect([50, 150].map(wasOff)).toEqual([false, true])
-  at(200, [11, 12])
+  expect(at(200, [11, 12])).toEqual([11])
   at(300, [12])
   at(400, [11, 12])
   expect([50, 150, 250, 350, 450].map(wasOff)).toEqual([false, true, false, true, false])

@@ -54,22 +54,29 @@ const absencesOf = (device: string): [from: number, to: number][] =>
     return [from ?? 0, to ?? 0]
   })
 
-/** A device list was read: a device that is missing there, and comes back, may have been stolen meanwhile. */
-export function noteListed(jid: string, listed: readonly number[]): void {
+/**
+ * A device list was read: a device that is missing there, and comes back, may have been stolen meanwhile. Answers which
+ * of the known ones came back.
+ */
+export function noteListed(jid: string, listed: readonly number[], known: readonly number[]): number[] {
   const changes: Record<string, string> = {}
-  for (const id of deviceRoster(bareJid(jid)) ?? []) {
-    const device = trustKey(jid, Number(id))
+  const returned: number[] = []
+  for (const id of known) {
+    const device = trustKey(jid, id)
     const absences = absencesOf(device)
     const last = absences.at(-1)
     const isAway = last?.[1] === 0
-    if (listed.includes(Number(id)) !== isAway) continue
-    if (isAway) last[1] = serverNow()
-    else absences.push([serverNow(), 0])
+    if (listed.includes(id) !== isAway) continue
+    if (isAway) {
+      last[1] = serverNow()
+      returned.push(id)
+    } else absences.push([serverNow(), 0])
     // The two oldest are merged: otherwise a thief could change the list until the one that counts is forgotten.
     if (absences.length > MAX_ABSENCES) absences.splice(0, 2, [absences[0]![0], absences[1]![1]])
     changes[absenceKey(device)] = absences.map((times) => times.join('-')).join(',')
   }
   changeTrustMap(changes)
+  return returned
 }
 
 /** Whether a known device was off its owner's list at that time, as far as this one knows. */
