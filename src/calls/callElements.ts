@@ -1,3 +1,5 @@
+/* XEP-0353: Jingle Message Initiation */
+
 import { childElements } from '@/core/elements'
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'

@@ -1,3 +1,5 @@
+/* XEP-0272: Multiparty Jingle (Muji) */
+
 import { announcedVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { isTresicSource } from '@/cabinmedia/state/computerSoundFlag'

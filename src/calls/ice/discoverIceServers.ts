@@ -1,3 +1,5 @@
+/* XEP-0215: External Service Discovery */
+
 import type { Element } from '@xmpp/client-core'
 import { iceServerUrls, sanitizeIceServers } from '@/calls/ice/iceServers'
 import { isLegacyIceHost } from '@/core/config'

@@ -1,3 +1,5 @@
+/* XEP-0166: Jingle */
+
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
 import { sealCallIq } from '@/calls/sealing/sealCallIq'

@@ -1,3 +1,9 @@
+/*
+ * XEP-0167: Jingle RTP Sessions, with
+ * XEP-0176: ICE-UDP Transport, XEP-0293: RTP Feedback, XEP-0294: RTP Header Extensions, XEP-0320: DTLS-SRTP,
+ * XEP-0338: Grouping
+ */
+
 import { xml, type Element } from '@xmpp/client-core'
 import { candidateElement } from '@/calls/sdp/candidates'
 import { type JingleRole, sendersFromDirection, type Senders } from '@/calls/sdp/directions'

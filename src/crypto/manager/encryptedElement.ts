@@ -1,3 +1,8 @@
+/*
+ * XEP-0384: OMEMO Encryption, in its first form, with XEP-0380: Explicit Message Encryption and XEP-0334: Message
+ * Processing Hints
+ */
+
 import { NS } from '@/core/namespaces'
 import { FALLBACK_BODY } from '@/core/protocol/omemoElements'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'

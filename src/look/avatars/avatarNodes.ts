@@ -1,9 +1,11 @@
+/* XEP-0084: User Avatar */
+
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { publishNode } from '@/xmpp/client/publishNode'
 
-/** The two nodes in which an account publishes its photo, as XEP-0084 has them. */
+/** The two nodes in which an account publishes its photo. */
 export const AVATAR_METADATA = 'urn:xmpp:avatar:metadata'
 export const AVATAR_DATA = 'urn:xmpp:avatar:data'
 type AvatarNode = typeof AVATAR_METADATA | typeof AVATAR_DATA

@@ -1,3 +1,5 @@
+/* XEP-0454: OMEMO Media Sharing */
+
 import { fromHex, type Bytes, toHex } from '@/core/bytes'
 
 /*

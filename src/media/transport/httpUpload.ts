@@ -1,3 +1,5 @@
+/* XEP-0363: HTTP File Upload */
+
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'

@@ -1,3 +1,5 @@
+/* XEP-0357: Push Notifications */
+
 import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'

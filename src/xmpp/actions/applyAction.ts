@@ -1,3 +1,5 @@
+/* XEP-0424: Message Retraction, XEP-0425: Moderated Message Retraction */
+
 import type { Element } from '@xmpp/client-core'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'

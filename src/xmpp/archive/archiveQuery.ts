@@ -1,3 +1,5 @@
+/* XEP-0313: Message Archive Management, in pages by XEP-0059: Result Set Management */
+
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'

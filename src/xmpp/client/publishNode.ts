@@ -1,3 +1,5 @@
+/* XEP-0060: Publish-Subscribe, XEP-0163: Personal Eventing Protocol */
+
 import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'

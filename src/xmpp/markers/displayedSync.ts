@@ -1,3 +1,5 @@
+/* XEP-0490: Message Displayed Synchronization. Its node tells the user's other devices how far each chat was read. */
+
 import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
@@ -9,10 +11,6 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-
-/*
- * The node that tells the user's other devices how far each chat was read.
- */
 
 const NODE = NS.MDS_DISPLAYED
 const NS_EVENT = 'http://jabber.org/protocol/pubsub#event'

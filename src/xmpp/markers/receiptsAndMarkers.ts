@@ -1,3 +1,5 @@
+/* XEP-0184: Message Delivery Receipts, XEP-0333: Chat Markers */
+
 import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'

@@ -1,3 +1,5 @@
+/* XEP-0359: Unique and Stable Stanza IDs, XEP-0203: Delayed Delivery */
+
 import type { Element } from '@xmpp/client-core'
 import { makeId } from '@/core/ids'
 import { bareJid, jidResource } from '@/core/jid'

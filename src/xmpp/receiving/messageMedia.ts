@@ -1,3 +1,5 @@
+/* XEP-0066: Out of Band Data */
+
 import type { Element } from '@xmpp/client-core'
 import { MAX_LINK_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { NS } from '@/core/namespaces'

@@ -1,3 +1,5 @@
+/* XEP-0402: PEP Native Bookmarks, and the older XEP-0048: Bookmarks in XEP-0049: Private XML Storage */
+
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'

@@ -1,3 +1,5 @@
+/* XEP-0421: Occupant Identifiers */
+
 import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidResource } from '@/core/jid'

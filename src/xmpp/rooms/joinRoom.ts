@@ -1,3 +1,5 @@
+/* XEP-0045: Multi-User Chat */
+
 import { bareJid, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'

@@ -1,3 +1,5 @@
+/* XEP-0085: Chat State Notifications */
+
 import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'

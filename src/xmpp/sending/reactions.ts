@@ -1,3 +1,5 @@
+/* XEP-0444: Message Reactions */
+
 import { makeId } from '@/core/ids'
 import { MAX_REACTION_LENGTH, MAX_REACTIONS, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'

@@ -1,3 +1,5 @@
+/* XEP-0198: Stream Management */
+
 import { NS } from '@/core/namespaces'
 import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'

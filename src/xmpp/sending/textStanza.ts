@@ -1,3 +1,5 @@
+/* XEP-0461: Message Replies */
+
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'

@@ -1,3 +1,5 @@
+/* XEP-0202: Entity Time */
+
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'

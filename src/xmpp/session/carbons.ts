@@ -1,3 +1,5 @@
+/* XEP-0280: Message Carbons */
+
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'

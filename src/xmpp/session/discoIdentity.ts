@@ -1,3 +1,5 @@
+/* XEP-0030: Service Discovery, XEP-0115: Entity Capabilities */
+
 import { childElements } from '@/core/elements'
 import { NS } from '@/core/namespaces'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'

@@ -1,3 +1,5 @@
+/* XEP-0199: XMPP Ping */
+
 import { conditionOf } from '@/core/errorText'
 import { NS } from '@/core/namespaces'
 import { hasClockMoved } from '@/core/serverTime'
