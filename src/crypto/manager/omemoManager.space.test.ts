@@ -265,6 +265,18 @@ test('a member without keys, or with broken ones, keeps no text from the others,
 
   await publish(far, bundleNode(keys.deviceId), bundleElement(keys))
   expect(await readers()).toEqual([boris!.jid, vera!.jid, anna!.jid])
+
+  // A number alone looks like a new phone at first.
+  const released = vi.fn()
+  await publish(far, DEVICE_LIST_NODE, deviceListElement([4242]))
+  here.onAnnounced('tremzor-omemo-device-list-changed', released)
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  vi.setSystemTime(Date.now() + 600_000) // the list is read anew
+  await expect(readers()).rejects.toMatchObject({ reason: 'no_trusted' })
+  await vi.waitUntil(() => vi.getTimerCount() > 0)
+  await vi.advanceTimersByTimeAsync(30_000)
+  await vi.waitUntil(() => released.mock.calls.length > 0, 15_000)
+  expect(await readers()).toEqual([boris!.jid, anna!.jid])
 })
 
 test('a page of archived texts is opened with one save of the keys', async () => {

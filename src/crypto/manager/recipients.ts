@@ -2,7 +2,7 @@ import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
-import { hasNoUsableKeys, isDeadDevice } from '@/crypto/manager/bundles'
+import { fetchBundle, hasNoUsableKeys, isDeadDevice } from '@/crypto/manager/bundles'
 import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
@@ -120,6 +120,9 @@ function demandDecisions(
   const doubtful = new Set(skipped.map(({ jid }) => jid))
   const waiting = people.filter((jid) => doubtful.has(jid) && !served.has(jid) && !cannotRead(jid))
   if (waiting.length === 0) return
+  // Anybody can list a number. Without keys there is nothing to decide, and the text goes once that is sure.
+  for (const { jid, deviceId } of skipped)
+    if (waiting.includes(jid) && !hasNoUsableKeys(jid, deviceId)) void fetchBundle(jid, deviceId)
   const names = memberNames(peer, waiting)
   const message = `Новое устройство: ${names}. Сверьте отпечаток в окне «Устройства OMEMO».`
   throw new EncryptRefused('no_trusted', message, waiting[0])
