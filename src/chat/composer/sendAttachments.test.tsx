@@ -69,9 +69,14 @@ const files = () => sent.map((text) => /share\.test\/(\w+)/.exec(text)?.[1])
 
 describe('a send of several files', () => {
   test('brings the pictures first, and says of other files that they are files', async () => {
-    await sendAttachments(place, [pick('one'), pick('two', 'image/svg+xml'), pick('three', 'video/mp4')])
-    expect(files()).toEqual(['two', 'one', 'three'])
-    expect(sent.map((text) => text.includes('"file"'))).toEqual([false, true, false])
+    await sendAttachments(place, [
+      pick('one'),
+      pick('two', 'image/svg+xml'),
+      pick('three', 'video/mp4'),
+      pick('four', '', 'IMG_4.HEIC'),
+    ])
+    expect(files()).toEqual(['two', 'four', 'one', 'three'])
+    expect(sent.map((text) => text.includes('"file"'))).toEqual([false, false, true, false])
   })
 
   test('that a broken line ends keeps the rest, to go by itself or with the next text, but once', async () => {

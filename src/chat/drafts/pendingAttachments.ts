@@ -108,13 +108,16 @@ export const setPendingAttachmentMode = (chosen: readonly PendingAttachment[], m
     ),
   })
 
+/** A system that can't open an iPhone's photos doesn't name their type either. They are photos all the same. */
+const typeByName = (name: string) => (/\.hei[cf]$/i.test(name) ? 'image/heic' : 'application/octet-stream')
+
 export function makePendingAttachment(
   file: Blob,
   name: string,
   mode: PendingAttachment['mode'] = 'auto',
 ): PendingAttachment {
   const picked = file instanceof File
-  const mime = (picked && file.type) || 'application/octet-stream'
+  const mime = (picked && file.type) || typeByName(picked ? file.name : name)
   const previewUrl = /^(image|video)\//.test(mime) ? URL.createObjectURL(file) : undefined
   return { file, name: picked ? file.name : name, mime, size: file.size, mode, previewUrl }
 }

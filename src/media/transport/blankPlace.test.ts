@@ -48,6 +48,15 @@ test.each([
   ['exif:GPSLatitude="55,45.3N" x="7"', 'exif:GPSLatitude="00,00.0N" x="7"'],
   ['<exif:GPSLongitude>37,37.1E</exif>7', '<exif:GPSLongitude>00,00.0E</exif>7'],
   ['©xyz +55.7558+037.6173/ 7', '©xyz +00.0000+000.0000/ 7'],
+  ['\0\0\0\x14loci\0\0\0\0place in numbers', `\0\0\0\x14loci${'\0'.repeat(12)} numbers`],
 ])('also where it stands in words: %s', async (words, bare) => {
   expect(await read([words])).toBe(new TextDecoder('latin1').decode(new TextEncoder().encode(bare)))
+})
+
+test.each([
+  ['tables', 'II*\0\b\0\0\0\xff\xff\xff\xff'],
+  ['boxes', '\0\0\0\bfree'],
+])('a file that seems to hold a great many %s keeps nobody waiting', { timeout: 20_000 }, async (_, one) => {
+  const file = new Blob([one.repeat(100_000)])
+  expect((await withBlankPlace(file)).size).toBe(file.size)
 })

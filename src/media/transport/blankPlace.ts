@@ -6,6 +6,8 @@ import type { Bytes } from '@/core/bytes'
  */
 
 const GPS_POINTER = 0x88_25
+/** Of entries, tables and boxes: who writes more wants to keep the program busy, or films for hours. */
+const MOST = 1000
 /** Bytes of one value, by its type. */
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8]
 
@@ -14,7 +16,7 @@ function blankTable(bytes: Bytes, start: number, little: boolean): void {
   const view = new DataView(bytes.buffer, start)
   /** Where the entries of a list stand. */
   const entriesAt = (list: number) =>
-    Array.from({ length: view.getUint16(list, little) }, (_, place) => list + 2 + place * 12)
+    Array.from({ length: Math.min(MOST, view.getUint16(list, little)) }, (_, place) => list + 2 + place * 12)
   const pointer = entriesAt(view.getUint32(4, little)).find((entry) => view.getUint16(entry, little) === GPS_POINTER)
   if (pointer === undefined) return
   const places = view.getUint32(pointer + 8, little)
@@ -28,10 +30,12 @@ function blankTable(bytes: Bytes, start: number, little: boolean): void {
 }
 
 function blankTables(bytes: Bytes): void {
-  for (let at = bytes.indexOf(42); at >= 0; at = bytes.indexOf(42, at + 1)) {
+  let found = 0
+  for (let at = bytes.indexOf(42); at >= 0 && found < MOST; at = bytes.indexOf(42, at + 1)) {
     const little = bytes[at - 1] === 73 && bytes[at - 2] === 73 && bytes[at + 1] === 0
     const big = bytes[at - 1] === 0 && bytes[at - 2] === 77 && bytes[at - 3] === 77
     if (!little && !big) continue
+    found++
     try {
       blankTable(bytes, at - (little ? 2 : 3), little)
     } catch (error) {
@@ -40,12 +44,22 @@ function blankTables(bytes: Bytes): void {
   }
 }
 
-/** A film has it in words: "+55.7558+037.6173/". */
-const WRITTEN_PLACE = /GPS\w{1,40}(?:=["']|>)[^"'<]{1,80}|[+-]\d\d\.\d{2,12}[+-]\d{3}\.\d{2,12}/g
+/** A film has it in words, "+55.7558+037.6173/", or in a box of numbers. */
+const WRITTEN_PLACE = /GPS\w{1,40}(?:=["']|>)[^"'<]{1,80}|[+-]\d\d\.\d{2,12}[+-]\d{3}\.\d{2,12}|\0\0[^]{2}loci\0{4}/g
+const LONGEST_WORDS = 200
+/** Turning bytes into letters takes long: in between, the page does what else it has to. */
+const READ_AT_ONCE_BYTES = 1024 * 1024
 
-function blankWords(bytes: Bytes): void {
-  for (const { 0: words, index } of new TextDecoder('latin1').decode(bytes).matchAll(WRITTEN_PLACE))
-    for (let at = index; at < index + words.length; at++) if (bytes[at]! >= 48 && bytes[at]! <= 57) bytes[at] = 48
+async function blankWords(bytes: Bytes, box: Blob): Promise<void> {
+  for (let from = 0; from < box.size; from += READ_AT_ONCE_BYTES) {
+    const part = await box.slice(from, from + READ_AT_ONCE_BYTES + LONGEST_WORDS).arrayBuffer()
+    for (const { 0: words, index } of new TextDecoder('latin1').decode(part).matchAll(WRITTEN_PLACE)) {
+      const start = from + index
+      if (words.startsWith('\0')) bytes.fill(0, start + 12, start + bytes[start + 2]! * 256 + bytes[start + 3]!)
+      else
+        for (let at = start; at < start + words.length; at++) if (bytes[at]! >= 48 && bytes[at]! <= 57) bytes[at] = 48
+    }
+  }
 }
 
 /** Whatever is larger holds moving pictures alone. */
@@ -55,7 +69,7 @@ async function blankBox(box: Blob): Promise<Blob> {
   if (box.size > LARGEST_READ_BYTES) return box
   const bytes = new Uint8Array(await box.arrayBuffer())
   blankTables(bytes)
-  blankWords(bytes)
+  await blankWords(bytes, box)
   return new Blob([bytes])
 }
 
@@ -66,7 +80,7 @@ export async function withBlankPlace(file: Blob): Promise<Blob> {
     const head = new DataView(await file.slice(at, at + 16).arrayBuffer())
     const size = head.byteLength < 16 ? 0 : head.getUint32(0)
     const length = size === 1 ? Number(head.getBigUint64(8)) : size
-    end = length < 8 ? file.size : at + length // the last one may leave its length out
+    end = length < 8 || boxes.length > MOST ? file.size : at + length // the last one may leave its length out
     boxes.push(await blankBox(file.slice(at, end)))
   }
   return new Blob(boxes, { type: file.type })

@@ -55,6 +55,11 @@ test.each<[string, given: number[], left: number[]]>([
     ],
     [...START, ...jpegPiece(0xe1, held), ...profile, ...size, ...pixels, ...size, ...pixels, ...END],
   ]),
+  [
+    'a JPEG with room between its pieces',
+    [...START, 0xff, ...jpegPiece(0xfe, bytes('GPS')), 0, ...size, ...pixels, ...END],
+    [...START, ...size, ...pixels, ...END],
+  ],
   ['a JPEG that breaks off', [...START, ...jpegPiece(0xfe, [1]), ...size, ...pixels], [...START, ...size, ...pixels]],
   [
     'a PNG',

@@ -32,8 +32,8 @@ const noteOfHolding = (held: number): Bytes =>
     0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, held, 0, 0, 0, 0, 0, 0,
   ])
 
-/** Pixels go on until a marker that can't stand among them. */
-function endOfPixels(bytes: Bytes, from: number): number {
+/** Pixels go on until a marker that can't stand among them. Some programs also fill up the room between two pieces. */
+function nextMarker(bytes: Bytes, from: number): number {
   for (let at = bytes.indexOf(0xff, from); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
     const next = bytes[at + 1] ?? 0
     if (next !== 0 && next !== 0xff && (next < 0xd0 || next > 0xd7)) return at
@@ -44,14 +44,13 @@ function endOfPixels(bytes: Bytes, from: number): number {
 function* jpegPieces(bytes: Bytes): Generator<Bytes> {
   const view = viewOf(bytes)
   yield bytes.subarray(0, 2)
-  for (let at = 2, end: number; at < bytes.length; at = end) {
+  for (let at = nextMarker(bytes, 2), next: number; at < bytes.length; at = next) {
     const marker = bytes[at + 1]!
     // Behind the end some phones add more pictures, or a film, with notes of their own.
     if (marker === 0xd9) return yield bytes.subarray(at, at + 2)
-    end = at + 2 + view.getUint16(at + 2)
-    if (bytes[at] !== 0xff) throw new Error('Not a JPEG')
-    if (marker === 0xda) end = endOfPixels(bytes, end)
-    const piece = bytes.subarray(at, end)
+    const end = at + 2 + view.getUint16(at + 2)
+    next = nextMarker(bytes, end)
+    const piece = bytes.subarray(at, marker === 0xda ? next : end)
     const isNote = marker === 0xfe || (marker > 0xe0 && marker < 0xf0 && marker !== 0xee)
     if (!isNote || textAt(piece, 4, 11) === 'ICC_PROFILE') yield piece
     else if (textAt(piece, 4, 4) === 'Exif') yield noteOfHolding(heldAs(piece.subarray(10)))
@@ -74,7 +73,7 @@ function* pngPieces(bytes: Bytes): Generator<Bytes> {
 function* webpPieces(bytes: Bytes): Generator<Bytes> {
   const view = viewOf(bytes)
   yield bytes.subarray(0, 12)
-  for (let at = 12, end: number; at < bytes.length; at = end) {
+  for (let at = 12, end: number; at + 8 <= bytes.length; at = end) {
     const size = view.getUint32(at + 4, true)
     end = at + 8 + size + (size % 2)
     const isNote = ['EXIF', 'XMP '].includes(textAt(bytes, at, 4))
@@ -84,7 +83,7 @@ function* webpPieces(bytes: Bytes): Generator<Bytes> {
 }
 
 const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Bytes>][] = [
-  [/^\xff\xd8/, jpegPieces],
+  [/^\xff\xd8\xff/, jpegPieces],
   [/^\x89PNG/, pngPieces],
   [/^RIFF.{4}WEBP/s, webpPieces],
 ]
@@ -96,7 +95,7 @@ const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Byte
 export async function withoutCameraNotes(picture: Blob): Promise<Blob> {
   const read = async (length: number) => new Uint8Array(await picture.slice(0, length).arrayBuffer())
   const head = textAt(await read(12), 0, 12)
-  if (head.slice(4, 8) === 'ftyp') return withBlankPlace(picture)
+  if (/^(?:.{4}ftyp|II\*\0|MM\0\*)/s.test(head)) return withBlankPlace(picture)
   const pieces = FORMATS.find(([begins]) => begins.test(head))?.[1]
   if (!pieces) return picture
   try {
